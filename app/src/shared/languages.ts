@@ -18,9 +18,8 @@ export interface Language {
   stop?: string;
 }
 
-/** In the order of the window's language pickers. */
 // prettier-ignore
-export const LANGUAGES: readonly Language[] = [
+const rows = [
   { code: 'en', name: 'English', english: 'English', search: 'אנגלית', script: 'latin', currency: 'USD' },
   { code: 'he', name: 'עברית', english: 'Hebrew', search: 'ivrit', script: 'hebrew', currency: 'ILS' },
   { code: 'ar', name: 'العربية', english: 'Arabic', search: 'ערבית', script: 'arabic', currency: 'USD' },
@@ -39,7 +38,12 @@ export const LANGUAGES: readonly Language[] = [
   { code: 'hi', name: 'हिन्दी', english: 'Hindi', search: 'הינדי', script: 'devanagari', currency: 'INR', stop: '।' },
   { code: 'fa', name: 'فارسی', english: 'Persian', search: 'farsi פרסית', script: 'arabic', currency: 'USD' },
   { code: 'ur', name: 'اردو', english: 'Urdu', search: 'אורדו', script: 'arabic', currency: 'PKR', stop: '۔' },
-];
+] as const satisfies Language[];
+
+export type LanguageCode = (typeof rows)[number]['code'];
+
+/** In the order of the window's language pickers. */
+export const LANGUAGES: readonly Language[] = rows;
 
 export const languageOf = (code: string) => LANGUAGES.find((one) => one.code === code);
 

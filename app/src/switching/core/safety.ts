@@ -1,6 +1,7 @@
-// Decides which labels and addresses change something, for the whole capture: most in English and Hebrew, the
-// next and the previous page in every language of the app. The patterns are
-// strings, because functions inside the captured pages compile the same ones.
+// Decides which labels and addresses change something, for the whole capture: most in English and Hebrew, the next and
+// the previous page in every language of the app (`page-words.ts`). The patterns are strings, because functions inside
+// the captured pages compile the same ones.
+import { wordsOnPages } from './page-words.ts';
 import { parseUrl } from './parse-url.ts';
 import { isSecretName } from './secret-names.ts';
 
@@ -22,44 +23,14 @@ const MORE = ['(?:load|show|view) more(?: (?:data|rows|results|records|items|ent
 const MORE_HEBREW = ['טען עוד', 'הצג עוד', 'עוד תוצאות', 'טען עוד תוצאות'];
 
 const PAGING_FORWARD = [
-  pager('next', 'forward', 'הבא', 'קדימה', ...MORE, ...MORE_HEBREW),
+  pager('next', 'forward', wordsOnPages('next'), ...MORE, ...MORE_HEBREW),
   pager(toPage('next'), 'ל?(?:ה?עמוד|ה?דף) הבא'),
-  pager(
-    ...[
-      'siguiente',
-      'suivant',
-      'suivante',
-      'weiter',
-      'nächste',
-      'avanti',
-      'successivo',
-      'próximo',
-      'próxima',
-    ],
-    ...['volgende', 'dalej', 'sonraki', 'следующая', 'следующий', 'далее', 'التالي', 'التالية'],
-    ...['następna', 'następny', 'بعدی', 'اگلا', 'अगला', '次へ', '次のページ', '下一页', '下一頁', '다음'],
-  ),
   wholeLabel(...FORWARD_ARROWS),
 ];
 
 const PAGING_BACKWARD = [
   pager(toPage('prev(?:ious)?'), 'ל?(?:ה?עמוד|ה?דף) הקודם'),
-  pager(
-    ...[
-      'prev',
-      'previous',
-      'back',
-      'הקודם',
-      'אחורה',
-      'anterior',
-      'précédent',
-      'précédente',
-      'zurück',
-      'indietro',
-    ],
-    ...['vorige', 'wstecz', 'önceki', 'предыдущая', 'предыдущий', 'назад', 'السابق', 'السابقة'],
-    ...['poprzednia', 'poprzedni', 'قبلی', 'پچھلا', 'पिछला', '前へ', '上一页', '上一頁', '이전'],
-  ),
+  pager('prev', 'previous', 'back', wordsOnPages('previous')),
   wholeLabel(...BACKWARD_ARROWS),
 ];
 

@@ -1,6 +1,7 @@
 // Decides which names of fields, labels, columns, classes and ids stand for a password, key or token, in all languages
-// of the app. Fields, lists, markup, answers, scripts and pictures are all judged by this. Only values are hidden,
-// never the names themselves.
+// of the app (`page-words.ts`). Fields, lists, markup, answers, scripts and pictures are all judged by this. Only values
+// are hidden, never the names themselves.
+import { joinedWords, spacedWords, wordsOnPages } from './page-words.ts';
 
 /** What stands before "pass" where it is no password: "bypass", "Reisepass", "boarding pass". */
 const OTHER_PASS =
@@ -13,35 +14,17 @@ const ENDINGS = [
   String.raw`pass[ _-]?(?:word|phrase|code)s?|pass?w(?:o?r?d)?s?|pswd?|pwd|pass(?<!(?:${OTHER_PASS})pass)`,
   String.raw`(?:pw|psk)(?<=(?<![\p{L}\d])(?:bind|root|user|admin|login|mail|smtp|ftp|db|wpa)?p(?:w|sk))`,
   String.raw`secrets?|token|nonce(?<!annonce)|[cx]srf`,
-  '(?:pa(?:ss|ß)|kenn)w(?:ort(?:e?s)?|örter)|geheimnis', // German
-  'wachtwoord(?:en)?|paswoord|geheim', // Dutch
-  String.raw`contrase[nñ]as?|clave[ _](?:secreta|de[ _]acceso)|secreto`, // Spanish
-  String.raw`mots?[ _-]?(?:de[ _-]?)?passe|mdp(?<!\p{L}mdp)|jeton`, // French
-  'senhas?|palavra[ _-]passe|segredo', // Portuguese
-  'parola(?! chiave)(?:s[ıi]|n[ıi]z)?|segreto|[sş][iİ]fre(?:m|s[iİ]|n[iİ]z)?|belirte(?:[cç]|ci)', // Italian, Turkish
-  'has[lł][oa]|sekret', // Polish
-  String.raw`парол\p{L}*|секрет|токен`, // Russian
-  String.raw`סי?סמ\p{L}*|טוקן|אסימון|סוד(?<![ימ]סוד)`, // Hebrew
-  String.raw`كلم(?:ة|ه|ات) ?(?:ال)?(?:مرور|سر)|رمز ?(?:ال)?(?:مرور|مميز|سري|دخول|وصول)|رقم ?(?:ال)?سري|باسوو?رد|توكن`, // Arabic
-  'رمز ?(?:عبور|ورود)|گذر[ \u200c]?واژه|پسوو?رد|کلمه ?عبور|توکن|پاس ?ورڈ|ٹوکن', // Persian, Urdu
-  'पासवर्ड|कूटशब्द|टोकन', // Hindi
+  spacedWords('secret'),
 ].join('|');
-/** For languages written without spaces, where a name may continue after these. */
-const INSIDE = [
-  'パスワード(?!ポリシー)|パスフレーズ|パスコード|暗証番号|秘密鍵|シークレット|トークン', // Japanese
-  '비밀 ?번호(?! ?정책)|비번|암호(?!화)|패스워드|시크릿|토큰', // Korean
-  '密[码碼钥鑰匙](?!策略|长度)|私[钥鑰]|口令|令牌|授[权權][码碼]', // Chinese
-].join('|');
+/** A name may continue after these. */
+const INSIDE = joinedWords('secret');
 
 /** A plain "key" may also be the name of a record or a stored file, so its value must look random. */
-const KEY =
-  'keys?|schl[uü]ssel|sleutel|clave|cl[eé]f?|chiave|chave|klucz|ключ|anahtar[ıi]?|מפתח|مفتاح|کلید|کنجی|कुंजी|キー|鍵|키';
+const KEY = `keys?|${wordsOnPages('key')}`;
 const KINDS =
   'api|private|secret|licen[cs]e|consumer|auth(?:entication)?|encryption|signing|security|activation|master|webhook|ssh|' +
-  'pre[ _-]?shared|wi[ _-]?fi|wlan|wpa2?|wep|' +
-  'geheimer?|gizli|tajny|секретный|خفیہ|गुप्त|एपीआई|비밀';
-const KINDS_BEHIND =
-  "(?:d(?:[ai'’]|el?) ?)?(?:api|wi[ _-]?fi|wlan|wpa2?|wep)|secr[eè]t[ae]|segreta|סודי|(?:ال)?سري|مخفی";
+  `pre[ _-]?shared|wi[ _-]?fi|wlan|wpa2?|wep|${wordsOnPages('secretBeforeKey')}`;
+const KINDS_BEHIND = `(?:d(?:[ai'’]|el?) ?)?(?:api|wi[ _-]?fi|wlan|wpa2?|wep)|${wordsOnPages('secretBehindKey')}`;
 const SURE_KEY = `(?:${KINDS}|access(?=[ _-]))[ _-]?(?:${KEY})|(?:${KEY}) (?:${KINDS_BEHIND})`;
 
 const WHICH = String.raw`\d{1,2}|text|value|hash|md5|salt|plain|clear|old|new|current|admin|confirm\w*|repeat|again`;

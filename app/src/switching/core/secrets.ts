@@ -1,4 +1,5 @@
 // Hides passwords, keys and tokens in everything that is sent to the platform.
+import { joinedWords, spacedWords } from './page-words.ts';
 import { areNamedSecret, hasName, namedValues, namesSecret, QUOTE } from './named-values.ts';
 import {
   isKeyName,
@@ -86,7 +87,7 @@ const PRIVATE_KEY = /(-----BEGIN [A-Z ]*PRIVATE KEY[A-Z ]*-----)(?:(?!-----END)[
  * count.
  */
 const IN_SENTENCE = new RegExp(
-  String.raw`(${SECRET_NAME}(?:\s[^\n:：="'<>]{1,30}?)?\s*(?:(?<!\p{L})(?:is|ist|lautet|est|es|è|é|jest|הוא|היא|هو|هي)(?!\p{L})|[:：](?!\d\d\b)|[–—は는은是为])\s*:?\s*${QUOTE}?)` +
+  String.raw`(${SECRET_NAME}(?:\s[^\n:：="'<>]{1,30}?)?\s*(?:(?<!\p{L})(?:is|${spacedWords('is')})(?!\p{L})|[:：](?!\d\d\b)|[–—]|${joinedWords('is')})\s*:?\s*${QUOTE}?)` +
     String.raw`(?=\S*\d)(?=\S*\p{L})[^\s"'<>]{4,}[\p{L}\d]`,
   'giu',
 );

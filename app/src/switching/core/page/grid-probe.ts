@@ -1,4 +1,5 @@
 // Finds out how to reach the other rows of each grid: by scrolling or with its pager.
+import { wordsOnPages } from '../page-words.ts';
 import { inactive, isScript, resolved } from './record/common.ts';
 import { deepClosest, deepContains, deepQ, deepWalk, upOf } from './shared/deep.ts';
 import { discoverGrids, horizontalScrollerOf, scrollerOf, upwards, type Grid } from './shared/grids.ts';
@@ -83,17 +84,15 @@ const staysHere = (element: Element) =>
 
 const numberIn = (text = '') => Number(text.replace(/,/g, '')) || 0;
 
-const TO = '[-–—~～〜]|to|עד|bis|à|al?|até|tot|do|до|إلى|الى|تا|سے|से|至';
-const OF = 'out of|of|/|מתוך|von|van|sur|de|di|z|из|من|از|में से|میں سے';
+const TO = `[-–—~～〜]|to|${wordsOnPages('to')}`;
+const OF = `out of|of|/|${wordsOnPages('of')}`;
 const PLACE_IN_ALL = new RegExp(
   `(?:(\\d[\\d,]*)\\s*(?:${TO})\\s*)?(\\d[\\d,]*)\\s*(?:${OF})\\s*(\\d[\\d,]*)`,
   'i',
 );
 /** A number of rows, as in "60 records". Doesn't match "20条/页", which is a page size. */
 const COUNTED = new RegExp(
-  '(\\d[\\d,]*)\\s*(?:רשומות|תוצאות|שורות|records|results|items|rows|entries|einträge|datensätze|ergebnisse|résultats|' +
-    'enregistrements|éléments|resultados|registros|elementos|itens|risultati|elementi|resultaten|rijen|wynik|rekord|pozycj|' +
-    'kayıt|sonuç|запис|результат|строк|نتيجة|نتائج|سجل|نتیجه|مورد|परिणाम|रिकॉर्ड|件(?!ずつ)|[条條](?!/)|건|개(?!씩))',
+  `(\\d[\\d,]*)\\s*(?:records|results|items|rows|entries|${wordsOnPages('records')})`,
   'i',
 );
 

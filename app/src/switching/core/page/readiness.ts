@@ -1,4 +1,5 @@
 // Finds out whether a document is ready for capture: it is drawn, and doesn't ask for a sign-in.
+import { wordsOnPages } from '../page-words.ts';
 import { withoutClock } from './shared/clock.ts';
 import { READOUT } from './shared/deep.ts';
 import { childrenOf, textsOf } from './shared/plain.ts';
@@ -63,11 +64,7 @@ function makeSignature() {
 
 const LOADING_SIGNS = '[aria-busy="true"], [role="progressbar"]:not([aria-valuenow])';
 const LOADING_CLASS = /(?:^|[\s_-])(?:spinner|loader)(?=$|[\s_-])|skeleton/i;
-const SAYS_LOADING = new RegExp(
-  '…$|\\.\\.\\.$|\\bloading\\b|טוען|wird geladen|wordt geladen|chargement|cargando|carregando|caricamento|ładowanie|' +
-    'yükleniyor|загрузка|загружается|تحميل|بارگذاری|بارگیری|لوڈ ہو|लोड हो|読み込み|로딩|불러오는|加载|載入',
-  'i',
-);
+const SAYS_LOADING = new RegExp(`…$|\\.\\.\\.$|\\bloading\\b|${wordsOnPages('loading')}`, 'i');
 const MOST_SAID = 60;
 
 /**
