@@ -2,7 +2,12 @@
 import { fromLocalInput, toLocalInput, zoneOrUtc } from '../../../shared/zoned-time.ts';
 import { asList, asRecord, asText, textList } from '../../screens/host/index.ts';
 import { selectedSenderIds } from '../messages/message-form.ts';
-import { sequencePayload, type ScheduleForm, type SequenceStep } from '../messages/send-schedule.ts';
+import {
+  sequencePayload,
+  type ScheduleForm,
+  type SendTimes,
+  type SequenceStep,
+} from '../messages/send-schedule.ts';
 import { localTimeZone, toZonedInputValue } from '../messages/send-times.ts';
 import type { Speech } from '../runtime/index.ts';
 
@@ -13,7 +18,9 @@ export interface CampaignStep extends SequenceStep {
 
 export type ReplyMode = 'inbox' | 'agent' | 'workflow';
 
-export interface CampaignForm extends ScheduleForm {
+export type CampaignForm = Omit<ScheduleForm, 'sequence_steps'> & SendTimes & CampaignFields;
+
+interface CampaignFields {
   /** The campaign or planned send that the form was filled from. */
   id?: string;
   updated_at?: string;
@@ -29,17 +36,6 @@ export interface CampaignForm extends ScheduleForm {
   reply_workflow_id: string;
   /** A workflow for replies that isn't approved yet. */
   reply_flow_draft?: unknown;
-  /**
-   * When the messages go out. What changes here also changes in `timing.tsx`, where the owner sets it, in `scheduleSent`
-   * below, which is sent, in `messages/departure-times.ts`, which calculates the times, and in `pacingProblem` of
-   * `steps.ts`, which checks them. `preview.tsx` and `review.tsx` show them before they are confirmed; `outreach/sends/`
-   * reads the saved ones in `campaign-records.ts` and shows them.
-   */
-  send_strategy: string;
-  send_window_timezone: string;
-  send_window_start_at: string;
-  send_window_end_at: string;
-  spread_hours?: string | number;
   sequence_steps?: CampaignStep[];
   transport_mode: string;
   batch_size: number;
@@ -137,7 +133,7 @@ const SENT = [
  * The times that the strategy needs; all others are emptied. The platform begins a "spread" as soon as it's confirmed,
  * so one with a later start is sent as a window of the same length.
  */
-function scheduleSent(form: CampaignForm) {
+function scheduleSent(form: CampaignForm): { [Key in keyof Required<SendTimes>]: SendTimes[Key] } {
   const { send_strategy, send_window_start_at, send_window_end_at, send_window_timezone, spread_hours } =
     form;
   const own = { send_strategy, send_window_start_at, send_window_end_at, send_window_timezone, spread_hours };

@@ -1,15 +1,9 @@
 // Calculates when a campaign's messages go out, from the same record that the platform is sent.
 import { HOUR_MS, MINUTE_MS } from '../../../shared/durations.ts';
 import { fromLocalInput, toLocalInput, zoneOrUtc } from '../../../shared/zoned-time.ts';
-import type { SequenceStep } from './send-schedule.ts';
+import type { SendTimes, SequenceStep } from './send-schedule.ts';
 
-/** All times as typed, in the campaign's time zone. */
-export interface SentSchedule {
-  send_strategy?: string;
-  send_window_timezone?: string;
-  send_window_start_at?: string;
-  send_window_end_at?: string;
-  spread_hours?: string | number;
+export interface SentSchedule extends Partial<SendTimes> {
   reference_at?: string;
   sequence_steps?: SequenceStep[];
 }

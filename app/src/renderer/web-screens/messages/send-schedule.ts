@@ -16,9 +16,22 @@ export interface SequenceStep {
   content?: MessageForm;
 }
 
-export interface ScheduleForm extends MessageForm {
-  send_strategy?: string;
-  send_window_start_at?: string;
+/**
+ * When a campaign's messages go out, with all times as typed, in the campaign's time zone. The compiler asks for a new
+ * field's default and for sending it. `departure-times.ts` calculates with it, the owner sets it in
+ * `campaigns/timing.tsx`, `leavingSummary` explains it before the owner confirms, and `outreach/sends/send-card.tsx` and
+ * `campaign-details.tsx` show it afterwards.
+ */
+export interface SendTimes {
+  /** "immediate", "scheduled", "sequence", "spread" or "window". */
+  send_strategy: string;
+  send_window_timezone: string;
+  send_window_start_at: string;
+  send_window_end_at: string;
+  spread_hours?: string | number;
+}
+
+export interface ScheduleForm extends MessageForm, Partial<SendTimes> {
   reference_at?: string;
   sequence_steps?: SequenceStep[];
 }
