@@ -2,10 +2,12 @@
 // They only open something or prepare the composer; none sends a message.
 import './navigation.css';
 import './sidebar-head.css';
+import { commandOf } from '../../../commands.ts';
 import { $ } from '../../../shared/element.ts';
 import { withKeysHere } from '../../../shared/keys.ts';
 import { late, loadAtIdle } from '../../../shared/late.ts';
 import { localize } from '../../../words/bound-texts.ts';
+import { joined } from '../../../words/figures.ts';
 import { t } from '../../../words/lookup.ts';
 import { destinations } from '../../ground/layout/index.ts';
 import { startComposerTools } from './composer-tools.ts';
@@ -37,6 +39,7 @@ export function startNavigation() {
 function startCommandPalette() {
   destinations.offer('btn-commands', () => palette.open((it) => it.openCommandPalette()));
   localize($('btn-commands'), () => t('commands_title'), 'ariaLabel');
-  localize($('btn-commands'), () => withKeysHere(`${t('commands_title')} · Ctrl+K`), 'tip');
+  const keys = commandOf('btn-commands').keys?.replace('MOD', 'Ctrl') ?? '';
+  localize($('btn-commands'), () => withKeysHere(joined(t('commands_title'), keys)), 'tip');
   loadAtIdle(palette);
 }

@@ -1,5 +1,5 @@
 // The state of the mailbox: what it shows, and the email being written. It is kept when the panel is closed.
-import type { MailFolder, MailMessage } from '../../../../shared/records/panel.ts';
+import type { MailboxListing, MailFolder, MailMessage } from '../../../../shared/records/panel.ts';
 import { confirmDialog } from '../../../controls/dialogs.ts';
 import { openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
 import { listeners } from '../../../shared/listeners.ts';
@@ -42,8 +42,8 @@ export const mailState = stateOfVisit('business', () => ({
   messages: [] as MailMessage[],
   /** The senders found in emails so far, by agent id. */
   senders: new Map<string, Sender>(),
-  counts: {} as { unread?: number; archived?: number },
-  agentCounts: {} as Record<string, { unread?: number }>,
+  counts: {} as NonNullable<MailboxListing['counts']>,
+  agentCounts: {} as NonNullable<MailboxListing['agent_counts']>,
   /** The time until which the reading pane confirms that an email was sent. */
   flashUntil: 0,
 }));
