@@ -88,7 +88,7 @@ function entryOf(subject: string, row: OwnersWrite['row'] & LocalFacts) {
   return { type: 'action', kind: 'write_file', subject, ...row, ...decision } as const;
 }
 
-/** A file too large for a backup goes to the recycle bin. Without one this throws, and the file stays. */
+/** Moves a file that is too large for a backup to the recycle bin. If there is none, this throws and the file stays. */
 async function recycleWhatNoBackupHolds(target: string): Promise<boolean> {
   const present = await unlessMissing(stat(target));
   if (!present?.isFile() || present.size <= LARGEST_BACKUP) return false;

@@ -160,7 +160,10 @@ export async function planRestore(target: Restorable) {
   return { ...plan, files: planned, databases, newer, narrowed };
 }
 
-/** New repositories. Agents' commits can't be told from the owner's, so the owner is asked if they worked beside it. */
+/**
+ * Repositories made since the restore point, which the restore removes. Agents' commits look like the owner's, so the
+ * owner is asked about a repository if they also worked in its folder.
+ */
 async function asNewRepositories(rels: string[], files: PlannedFile[], { point, folder }: Restorable) {
   const isAgents = rels.length ? await repositoriesOfAgents(folder, point.at_ms) : undefined;
   return mapFewAtOnce(MOST_AT_ONCE, rels, async (rel): Promise<PlannedFile> => {

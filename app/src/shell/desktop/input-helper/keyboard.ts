@@ -124,7 +124,10 @@ export async function openKeyboard({ X, root, server }: Display, test: XTest, ma
   }
 
   return {
-    /** `taken` resolves when the program has read all keys so far. Lent keys may only change after that. */
+    /**
+     * Types by giving spare keys the characters that the keyboard lacks. `taken` resolves when the program has read all
+     * keys so far: only then may a spare key get another character.
+     */
     async type(text: string, taken: (typed: string) => Promise<unknown>) {
       const characters = [...text.replace(/\r\n?/g, '\n')];
       for (let at = 0; at < characters.length && !isOver;) {

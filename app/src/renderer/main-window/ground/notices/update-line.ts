@@ -62,6 +62,6 @@ export function updateFailure(cause: unknown): string {
   const refusal = refusals.find(([form]) => form.test(message));
   if (refusal) return t(refusal[1]);
   const sentence = friendlyError(cause, 'updates_error');
-  // common failures, such as a full disk, have words in every language
+  // only sentences of our own are shown, such as for a full disk, not the error's English text
   return sentence === t('updates_error') || message.endsWith(sentence) ? '' : sentence;
 }

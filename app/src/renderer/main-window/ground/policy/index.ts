@@ -15,7 +15,7 @@ let bypassEnd: ReturnType<typeof setTimeout> | undefined;
 export function startPolicy() {
   qv2.onPermissionsChanged(takePolicy);
   whenSignedIn(lookAgain, { wait: false });
-  // timers stop while the computer sleeps
+  // a bypass may have ended while the computer slept, when timers stop
   window.addEventListener('focus', () => bypassEnd !== undefined && lookAgain());
 }
 

@@ -184,7 +184,7 @@ const isPlain = (text: string) => norm(text) !== '' && norm(text).length < 80;
 
 const SAYS_YES = /^(?:\d|on|true|yes|y)$/i;
 
-/** The label of a checkbox that is alone in its column, which may be nested in others. */
+/** The text before a control without a label, or before the elements around it that hold no other control. */
 function labelOfPlace(control: Element): string {
   let at = control.parentElement;
   for (let steps = 0; at && steps < 4 && deepQ(FIELDS, at).length === 1; steps++, at = at.parentElement) {
