@@ -24,9 +24,9 @@ import { openJournal } from './local-actions/journal.ts';
 import { openActivityLog, record, unwrittenRows } from './owner-files/activity-log.ts';
 import { openWorkPlaces } from './owner-files/place-record.ts';
 import { clearUnfinishedCopies } from './owner-files/private-copy.ts';
-import { beforeStep } from './owner-files/before-step.ts';
+import { beforeStep, uncoveredBefore } from './owner-files/before-step.ts';
 import { cutRestores } from './owner-files/owners-restore.ts';
-import { openRestorePoints, restoresUnderway, uncoveredBy } from './owner-files/restore-points.ts';
+import { openRestorePoints, restoresUnderway } from './owner-files/restore-points.ts';
 import { stepLooks } from './owner-files/step-watch.ts';
 import { brief } from './owner-files/work-brief.ts';
 import { adopt, pickedPaths, refusal } from './owner-files/work-places.ts';
@@ -221,7 +221,7 @@ function addSessionServices() {
       pickedPaths,
       refusal,
       restorePoint: beforeStep,
-      uncovered: uncoveredBy,
+      uncovered: uncoveredBefore,
       record,
     }),
   );

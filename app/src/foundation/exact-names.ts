@@ -96,6 +96,7 @@ export const readingStream = (path: string, options: { highWaterMark: number }) 
 
 export const lstat = (path: string): Promise<Stats> => inItsTurn(() => lstatAt(onDisk(path)));
 export const stat = (path: string): Promise<Stats> => inItsTurn(() => statAt(onDisk(path)));
+export const access = (path: string, rights: number) => files.access(onDisk(path), rights);
 export const statfs = (path: string) => files.statfs(onDisk(path));
 export const open = (path: string, flags: string, mode?: Mode) => files.open(onDisk(path), flags, mode);
 export const readFile = (path: string): Promise<Buffer> => files.readFile(onDisk(path));

@@ -1,29 +1,112 @@
+import { homedir, tmpdir } from 'node:os';
+import { basename, dirname, join } from 'node:path';
+import { access, constants, entriesOf } from '../foundation/exact-names.ts';
+import { isInside, pathBelow, realPath } from '../foundation/real-path.ts';
+import { foldersChangedBy } from '../permissions/changed-folders.ts';
 import { workFolderFor } from '../permissions/confinement.ts';
 import { PROGRAM_KINDS } from '../permissions/kind-groups.ts';
+import { protectionOf } from '../permissions/protected-places.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import type { ActionOrigin } from '../shared/records/action.ts';
 import type { PolicyRequest } from '../shared/records/permission.ts';
+import type { Uncovered } from '../shared/records/restore.ts';
+import { madeByTools } from './made-by-tools.ts';
 import { includesOthersWork } from './owners-changes.ts';
 import { realFolder } from './restore-plan.ts';
-import { saveWorkFolder } from './restore-points.ts';
+import { saveFolder, uncoveredBy } from './restore-points.ts';
 import { watchStep } from './step-watch.ts';
 
-/** Takes a restore point and, if the step runs a program, watches the folder until the returned function is called. */
+const MOST_NAMED = 5;
+const MOST_OTHERS = 5;
+const SYSTEMS = /^\/(dev|sys|boot|lib\w*)(\/|$)/;
+const IN_REPOSITORY = /[\\/]\.git([\\/].*)?$/;
+
+/**
+ * Takes restore points and, if the step runs a program, watches their folders until the returned function is called.
+ * Besides the work folder that holds `changedFolder`, these are other folders in which a program plainly works or writes.
+ */
 export async function beforeStep(changedFolder: string, origin: ActionOrigin, request: PolicyRequest) {
+  const folder = await realFolder(workFolderFor(changedFolder, request.place));
+  const ends = folder ? [await saveAndWatch(folder, origin, request)] : [];
+  for (const other of await otherFolders(changedFolder, folder, request))
+    ends.push(await saveAndWatch(other, origin, request, { isOther: true }));
+  const watched = ends.filter((end) => end !== undefined);
+  return watched.length ? () => Promise.all(watched.map((end) => end())) : undefined;
+}
+
+/** The files that these restore points will lack. The owner sees them with the question. */
+export async function uncoveredBefore(
+  changedFolder: string,
+  origin: ActionOrigin,
+  request: PolicyRequest,
+): Promise<Uncovered | undefined> {
+  const folder = await realFolder(workFolderFor(changedFolder, request.place));
+  const found = [folder && (await uncoveredBy(folder, origin))];
+  for (const other of await otherFolders(changedFolder, folder, request)) {
+    const lacking = await uncoveredBy(other, origin, { isOther: true });
+    found.push(lacking && { ...lacking, names: lacking.names.map((name) => join(other, name)) });
+  }
+  const all = found.filter((each) => typeof each === 'object');
+  if (all.length < 2) return all[0];
+  const count = all.reduce((sum, each) => sum + each.count, 0);
+  const names = all.flatMap((each) => each.names).slice(0, MOST_NAMED);
+  return { names, count, ...(all.some(({ more }) => more) && { more: true }) };
+}
+
+async function saveAndWatch(
+  folder: string,
+  origin: ActionOrigin,
+  { kind }: PolicyRequest,
+  { isOther = false } = {},
+) {
   const beganAt = Date.now();
-  const save = (options?: { again: true }) =>
-    saveWorkFolder(changedFolder, origin, request, options).catch(
+  const save = (again = false) =>
+    saveFolder(folder, origin, kind, { again, isOther }).catch(
       (failure: Error) => void console.error(`no restore point was taken: ${failure.message}`),
     );
   const point = await save();
-  const folder = await realFolder(workFolderFor(changedFolder, request.place));
-  if (!folder || !PROGRAM_KINDS.has(request.kind)) return undefined;
+  if (!PROGRAM_KINDS.has(kind) || (isOther && !point?.covered)) return undefined;
   const { owner_id = '' } = loadConfig();
   const who = { owner_id, conversation_id: origin.conversation_id };
   return watchStep(folder, who, point, async ({ files, hasMore }) => {
     // what the owner has done since an earlier point of the run is in none, and this program may destroy it
     const isOlder = point?.covered && point.at_ms < beganAt;
-    if (isOlder && (hasMore || (await includesOthersWork(folder, files, point.at_ms))))
-      await save({ again: true });
+    if (isOlder && (hasMore || (await includesOthersWork(folder, files, point.at_ms)))) await save(true);
   });
+}
+
+/** The real paths of further folders of the owner that a program plainly works or writes in, the outermost ones. */
+async function otherFolders(changedFolder: string, workFolder: string, request: PolicyRequest) {
+  const { kind, command, cwd = changedFolder, dirs = [], access: rights, place } = request;
+  if (!PROGRAM_KINDS.has(kind) || rights === 'read') return [];
+  const named = command === undefined ? [changedFolder, ...dirs] : foldersChangedBy(command, cwd);
+  const found: string[] = [];
+  for (const path of named) {
+    const inWorkFolder = await realFolder(workFolderFor(path, place));
+    const folder = inWorkFolder || (await realFolder(path.replace(IN_REPOSITORY, '')));
+    if (folder && (inWorkFolder || (await isOwnersWork(folder)))) found.push(folder);
+  }
+  const isWithin = (folder: string, other: string) => folder === other || Boolean(pathBelow(other, folder));
+  return [...new Set(found)]
+    .filter(
+      (folder) =>
+        !(workFolder && isWithin(folder, workFolder)) &&
+        !found.some((other) => other !== folder && isWithin(folder, other)),
+    )
+    .slice(0, MOST_OTHERS);
+}
+
+/** Whether a folder may hold work of the owner. Not their whole home, and nothing of the system or of programs. */
+async function isOwnersWork(folder: string): Promise<boolean> {
+  const isHidden = /^\.|[\\/]\./.test(pathBelow(realPath(homedir()), folder));
+  if (isHidden || folder === dirname(folder) || SYSTEMS.test(folder) || protectionOf(folder)) return false;
+  if ([homedir(), tmpdir()].some((place) => isInside(place, folder))) return false;
+  try {
+    await access(folder, constants.W_OK);
+    const beside = await entriesOf(dirname(folder));
+    const files = beside.filter(({ isFolder }) => !isFolder).map(({ name }) => name);
+    return madeByTools(basename(folder), files) !== 'yes';
+  } catch {
+    return false;
+  }
 }

@@ -123,11 +123,10 @@ test('after twenty commands a restore brings everything back except the file tha
   const before = look(folder);
   vi.mocked(statfs).mockResolvedValue({ bavail: 2_000_000, bsize: 1 } as StatsFs);
   onTestFinished(() => void vi.mocked(statfs).mockReset());
-  const request = { kind: 'run_command', agent_id: talk.agent, place: [folder] };
-  const named = await points.uncoveredBy(folder, origin, request);
-  const first = await points.saveWorkFolder(folder, origin, request);
+  const named = await points.uncoveredBy(folder, origin);
+  const first = await points.saveFolder(folder, origin, 'run_command');
   for (const command of COMMANDS) {
-    await points.saveWorkFolder(folder, origin, request);
+    await points.saveFolder(folder, origin, 'run_command');
     run(folder, command);
   }
   run(folder, 'rm Films/opening.mp4');

@@ -9,6 +9,7 @@ import {
   truncateSync,
   utimesSync,
 } from 'node:fs';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { fillGitFolder, git } from '../../../tests/support/git-folder.ts';
@@ -408,6 +409,45 @@ test('what changes while a program runs for long may be the owner’s, and is as
   expect(await undo(talk, at('page'), { force: true })).toMatchObject({ ok: true });
   expect(readFolder(folder)).toEqual({ page: 'old', notes: 'old' });
 });
+
+test('a command that ruins or deletes another folder of the owner can be undone there', async () => {
+  const { computer, folder } = await makePlace({ page: 'page' });
+  const books = { 'orders.csv': 'paid', '2025/orders.csv': 'paid' };
+  const accounts = fillFolder(computer.at('Accounts'), books);
+  fillFolder(computer.at('Photos'), { 'a.jpg': 'a' });
+  async function run(command: string, run_id: string) {
+    const asked = { kind: 'run_command', agent_id: 'maya', place: [folder], cwd: folder, command };
+    const end = await beforeStep(folder, { ...origin, run_id }, asked);
+    await startCommandLine(command, { cwd: folder, onOutput() {} }).ended;
+    await end?.();
+    return (await list()).filter((point) => point.run_id === run_id);
+  }
+  expect((await run('ls ../Photos', 'looks')).map((point) => point.folder)).toEqual([folder]);
+  for (const command of ['cd ../Accounts && echo > orders.csv && rm -r 2025', 'rm -rf ../Accounts']) {
+    const points = await run(command, command);
+    expect(points.map((point) => point.folder)).toEqual([accounts, folder]);
+    const plan = await preview(points[0]!.id);
+    expect(plan.ok && plan.files.filter(({ yours }) => yours)).toEqual([]);
+    expect(await restore(points[0]!.id)).toMatchObject({ ok: true, failed: [] });
+    expect(readFolder(accounts)).toEqual(books);
+  }
+});
+
+test.runIf(process.platform === 'linux')(
+  'what is saved before a command starts is certainly not its work',
+  async () => {
+    const { folder } = await makePlace({ page: 'old', mine: 'old' });
+    const who = { owner_id: talk.owner, conversation_id: talk.conversation };
+    const end = await watchStep(folder, who, undefined, async () => {
+      await sleep(100);
+      fillFolder(folder, { mine: 'saved after the look' });
+      await sleep(100);
+    });
+    fillFolder(folder, { page: 'by Maya' });
+    await end();
+    expect(await listed()).toEqual(['changed page']);
+  },
+);
 
 test('a run without a conversation is an agent’s too', async () => {
   const { folder, at } = await makePlace({ page: 'old' });

@@ -225,7 +225,9 @@ async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
       else if (earlier && (await wasLeftSo(earlier, left))) filed.set(place, earlier);
       continue;
     }
-    const isOn = !known || (await isVersion({ was, before: change.before }, known.left));
+    // two work folders, one in the other, both record the same change
+    const isAgain = known && isState(left) && isState(known.left) && isSameState(left, known.left);
+    const isOn = !known || isAgain || (await isVersion({ was, before: change.before }, known.left));
     const file = known ?? { ...change, rowIds: [], byProgram: false };
     if (by === 'program') file.byProgram = true;
     else file.rowIds.push(by.row);
@@ -287,6 +289,8 @@ async function changesByPrograms({ owner, conversation }: Whose): Promise<Change
     })),
   );
 }
+
+const isState = (left: ChangedFile['left']): left is FileState => typeof left !== 'string';
 
 /** Whether the file is as it was before the conversation again. Later changes are then the owner's. */
 async function isBack({ created, before }: ChangedFile, now: FileState): Promise<boolean> {

@@ -88,6 +88,8 @@ export interface PointRequest {
   conversationId?: string;
   ownerId?: string;
   again?: true;
+  /** If the folder has more files, none is saved. */
+  mostFiles?: number;
 }
 
 let home = '';
@@ -122,7 +124,7 @@ export function laterCopy(id: string): string {
 export async function takePoint(request: PointRequest): Promise<Checkpoint> {
   const point = await newPoint(request);
   await mkdir(join(home, point.id), { recursive: true, mode: 0o700 });
-  const outcome = await copyFolder(point).catch(async (failure: Error) => {
+  const outcome = await copyFolder(point, request.mostFiles).catch(async (failure: Error) => {
     await rm(savedCopy(point.id, ''), { recursive: true, force: true });
     return { skipped: `failed: ${cut(failure.message, 120)}` as const };
   });
@@ -130,9 +132,10 @@ export async function takePoint(request: PointRequest): Promise<Checkpoint> {
 }
 
 /** Files that a point couldn't hold if it were taken now. */
-export async function uncoveredIn(folder: string): Promise<Uncovered | undefined> {
+export async function uncoveredIn(folder: string, mostFiles?: number): Promise<Uncovered | undefined> {
   await mkdir(home, { recursive: true, mode: 0o700 });
-  const { found, held } = await planPoint(folder);
+  const { found, held } = await planPoint(folder, mostFiles);
+  if (mostFiles && !found.complete) return uncoveredPart([], false);
   const excluded = [...found.closed, ...held.uncovered.map(({ rel }) => rel)];
   return uncoveredPart(namesOfFileSets(excluded), found.complete);
 }
@@ -296,12 +299,15 @@ async function newPoint(request: PointRequest): Promise<Checkpoint> {
 }
 
 /** Which files a new point holds, and which copies of an earlier point it can use again. */
-async function planPoint(folder: string) {
+async function planPoint(folder: string, mostFiles?: number) {
   const earlier = (await allPoints()).find((point) => point.folder === folder && point.covered);
   // a folder that was saved before is always saved: an agent may have made it look like a folder that tools can make
   // again
   const { manifest: files = [], repositories } = (earlier && (await readPoint(earlier.id))) ?? {};
-  const found = await survey(folder, { earlier: { files, ...(repositories && { repositories }) } });
+  const found = await survey(folder, {
+    earlier: { files, ...(repositories && { repositories }) },
+    ...(mostFiles && { mostFiles }),
+  });
   async function earlierCopy({ rel, size, mtimeMs, mode }: SurveyedFile): Promise<string> {
     const copy = earlier ? savedCopy(earlier.id, rel) : '';
     const saved = copy ? await lstat(copy).catch(() => undefined) : undefined;
@@ -313,8 +319,10 @@ async function planPoint(folder: string) {
   return { found, held: await coverage(found, { from: folder, into: home, isHeld }), earlierCopy };
 }
 
-async function copyFolder({ id, folder }: Checkpoint) {
-  const { found, held, earlierCopy } = await planPoint(folder);
+async function copyFolder({ id, folder }: Checkpoint, mostFiles?: number) {
+  const { found, held, earlierCopy } = await planPoint(folder, mostFiles);
+  if (mostFiles && !found.complete)
+    return { skipped: 'too_large' as const, uncovered: uncoveredPart([], false)! };
   const files = [...held.files, ...held.history];
   for (const parent of new Set(files.map(({ rel }) => dirname(rel)))) {
     await mkdir(savedCopy(id, parent), { recursive: true }).catch((failure: unknown) => {

@@ -1,6 +1,6 @@
 /** How a folder differs from a restore point. Preview, restore and "Changes" all use this. */
 import { dirname, join, sep } from 'node:path';
-import { lstat, stat } from '../foundation/exact-names.ts';
+import { access, constants, entriesOf, lstat, stat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
@@ -28,7 +28,7 @@ const inOrder = new Intl.Collator(undefined, { numeric: true });
 /** How many files are compared at once. The remaining file threads are for the windows. */
 const MOST_AT_ONCE = 3;
 
-/** A point that has files, and its folder's present real path. */
+/** A point that has files, and its folder's present real path, also if that was deleted and can be made again. */
 export interface Restorable {
   point: Checkpoint & { manifest: string[] };
   folder: string;
@@ -47,9 +47,24 @@ export async function restorable(id: string): Promise<Restorable | RestoreRefusa
   const point = await readPoint(id);
   if (!point) return { ok: false, reason: 'no_such_point' };
   if (!point.covered || !point.manifest) return { ok: false, reason: 'not_covered', skipped: point.skipped };
-  const folder = await realFolder(point.folder);
+  const folder = (await realFolder(point.folder)) || ((await isDeleted(point)) && point.folder);
   if (!folder) return { ok: false, reason: 'folder_gone' };
   return { point: { ...point, manifest: point.manifest }, folder };
+}
+
+/** Whether a folder was deleted, not just renamed, and isn't on a disk that was removed. */
+async function isDeleted({ folder, folder_born }: Checkpoint): Promise<boolean> {
+  const parent = dirname(folder);
+  if (!folder_born || (await isThere(folder)) || (await realFolder(parent)) !== parent) return false;
+  const mayWrite = await access(parent, constants.W_OK).then(
+    () => true,
+    () => false,
+  );
+  for (const { name } of mayWrite ? await entriesOf(parent) : []) {
+    const found = await lstat(join(parent, name)).catch(() => undefined);
+    if (found?.birthtimeMs === folder_born) return false;
+  }
+  return mayWrite;
 }
 
 /** The real path; empty unless it is a folder. */
@@ -62,7 +77,7 @@ export async function realFolder(path: string): Promise<string> {
  * A folder that was made again counts if it holds a saved file. A different folder that a link now leads to doesn't.
  */
 export async function isSameFolder({ point, folder }: Restorable): Promise<boolean> {
-  const { birthtimeMs } = await stat(folder);
+  const { birthtimeMs = point.folder_born } = (await unlessMissing(stat(folder))) ?? {};
   if (!point.folder_born || Math.abs(birthtimeMs - point.folder_born) < TIME_TOLERANCE_MS) return true;
   if (folder !== point.folder) return false;
   for (const rel of point.manifest) if (await isThere(join(folder, rel))) return true;

@@ -444,14 +444,14 @@ test('a copy that fails leaves a record that says so, and no files', async () =>
 test('a restore goes only into the folder that was saved', async () => {
   const { computer, folder, take, restore } = await setUp({ a: 'saved' });
   const point = await take();
-  const record = computer.at(`profile/checkpoints/${point.id}/meta.json`);
-  const longAgo = { ...JSON.parse(readFileSync(record, 'utf8')), folder_born: 1000 };
-  computer.file(relative(computer.at(''), record), JSON.stringify(longAgo));
   const refusal = async (id = point.id) => Reflect.get(await points.restore(id), 'reason');
 
   expect(await refusal(`../checkpoints/${point.id}`)).toBe('no_such_point');
   renameSync(folder, computer.at('other'));
   expect(await refusal()).toBe('folder_gone');
+  const record = computer.at(`profile/checkpoints/${point.id}/meta.json`);
+  const longAgo = { ...JSON.parse(readFileSync(record, 'utf8')), folder_born: 1000 };
+  computer.file(relative(computer.at(''), record), JSON.stringify(longAgo));
   symlinkSync(computer.at('other'), folder);
   expect(await refusal()).toBe('different_folder');
   rmSync(folder);

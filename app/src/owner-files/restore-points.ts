@@ -1,10 +1,9 @@
 /** Saves a work folder before a run first changes it, so that all changes of the run can be undone in one step. */
+import { mkdir } from '../foundation/exact-names.ts';
 import { makeTurns } from '../foundation/turns.ts';
-import { workFolderFor } from '../permissions/confinement.ts';
 import { enabled } from '../settings/capability-switches.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import type { ActionOrigin } from '../shared/records/action.ts';
-import type { PolicyRequest } from '../shared/records/permission.ts';
 import type {
   CheckpointSummary,
   ConfirmedFile,
@@ -22,6 +21,8 @@ import { isSameFolder, planRestore, realFolder, restorable, type Restorable } fr
 import { openStepChanges } from './step-changes.ts';
 
 const REUSED_MS = 15 * 60_000;
+/** A folder with more files that an agent only names isn't saved: that would take too long. */
+const MOST_FILES_ELSEWHERE = 20_000;
 
 /**
  * Only one restore point or restore of a folder at a time. The actions' locks don't ensure this: a command and a write
@@ -39,17 +40,18 @@ export function openRestorePoints(profileFolder: string): Promise<void> {
   return store.sweepPoints();
 }
 
-/** Takes the point before an action in `changedFolder`. None outside the work folders. */
-export function saveWorkFolder(
-  changedFolder: string,
+/** Takes the point before an action in a folder. `isOther`: it isn't a work folder, so it may be too large to save. */
+export function saveFolder(
+  folder: string,
   origin: ActionOrigin,
-  { kind, place }: PolicyRequest,
-  { again }: { again?: true } = {},
+  reason: string,
+  { again = false, isOther = false } = {},
 ) {
   return before({
     ...(again && { again }),
-    folder: workFolderFor(changedFolder, place),
-    reason: kind,
+    ...(isOther && { mostFiles: MOST_FILES_ELSEWHERE }),
+    folder,
+    reason,
     runId: origin.run_id,
     agentId: origin.agent_id,
     agentName: origin.agent_name,
@@ -58,16 +60,15 @@ export function saveWorkFolder(
   });
 }
 
-/** The files that the point before an action will lack. The owner sees them with the question. */
+/** The files that the point of this folder, a real path, will lack before an action of the run. */
 export async function uncoveredBy(
-  changedFolder: string,
+  folder: string,
   { run_id }: ActionOrigin,
-  { place }: PolicyRequest,
+  { isOther = false } = {},
 ): Promise<Uncovered | undefined> {
-  const folder = enabled('checkpoints') && (await realFolder(workFolderFor(changedFolder, place)));
-  if (!folder) return undefined;
+  if (!enabled('checkpoints')) return undefined;
   const recent = await recentPoint(folder, run_id);
-  if (!recent) return store.uncoveredIn(folder);
+  if (!recent) return store.uncoveredIn(folder, isOther ? MOST_FILES_ELSEWHERE : undefined);
   return recent.uncovered ?? (recent.covered ? undefined : { names: [], count: 0, more: true });
 }
 
@@ -129,6 +130,7 @@ export function restore(
       // every point may have been deleted while this one waited
       if (!(await store.readPoint(id))) return { ok: false, reason: 'no_such_point' };
       if (!(await isSameFolder(target))) return { ok: false, reason: 'different_folder', folder };
+      await mkdir(folder, { recursive: true, mode: 0o700 }); // an agent may have deleted the whole folder
       const result = await withFoldersOpen(folder, foldersOf(target), () =>
         putBackUnlessInUse(target, confirmed, begins),
       );

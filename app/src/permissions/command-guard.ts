@@ -59,7 +59,10 @@ function findingsIn(text: string, severities: Finding['severity'][]): Finding[] 
   );
 }
 
-/** The folders in which a command line runs: `cwd`, and those that it changes to by "cd". */
+/**
+ * The folders in which a command line runs: `cwd`, and those that it changes to by "cd". A "cd" in brackets only holds
+ * there, so the next one may begin at `cwd` again.
+ */
 export function foldersOf(command: string, cwd: string): Set<string> {
   let here = resolve(cwd);
   const folders = new Set([here]);
@@ -67,8 +70,9 @@ export function foldersOf(command: string, cwd: string): Set<string> {
     const change = words.findIndex(({ text }) => /^(cd|chdir|pushd)$/i.test(text));
     const folder = change >= 0 && words.slice(change + 1).find(({ text }) => !/^(-|\/d$)/i.test(text));
     if (!folder) continue;
-    here = resolve(here, withHome(folder.text));
-    if (folders.add(here).size === MOST_FOLDERS) break;
+    const name = withHome(folder.text);
+    here = resolve(here, name);
+    if (folders.add(resolve(cwd, name)).add(here).size >= MOST_FOLDERS) break;
   }
   return folders;
 }

@@ -9,7 +9,7 @@ import { isUnseenPlace, spelledUsually } from '../foundation/network-path.ts';
 import { fitsWildcards, holdsWildcard } from '../foundation/wildcards.ts';
 import { codeBeside } from './code-beside.ts';
 import { foldersOf, scriptTargets } from './command-guard.ts';
-import { commandsIn, withoutQuoting } from './command-line.ts';
+import { commandsIn, withoutQuoting, type Word } from './command-line.ts';
 import { fileGuard } from './guarded-files.ts';
 import { knownCommand } from './known-commands.ts';
 import { programName } from './programs.ts';
@@ -55,15 +55,17 @@ export function readsLogins(command: string, cwd: string, opened: readonly strin
   );
 }
 
+/** Whether it is known to change nothing, apart from the files after ">". */
+export function onlyReads(words: Word[]): boolean {
+  const { isHarmless, isKnown } = knownCommand(words);
+  return isHarmless && words.every((word, index) => !index || isKnown(word));
+}
+
 /** Full paths. Empty for a command that only reads, since files can't change what it does. */
 export function placesNamedIn(command: string, cwd: string): string[] {
   const commands = commandsIn(command.slice(0, READ_BY_WORDS));
   const isLong = command.length > READ_BY_WORDS;
-  const onlyReads = commands.every(({ words }) => {
-    const { isHarmless, isKnown } = knownCommand(words);
-    return isHarmless && words.every((word, index) => !index || isKnown(word));
-  });
-  if (onlyReads && !isLong) return [];
+  if (commands.every(({ words }) => onlyReads(words)) && !isLong) return [];
 
   const words = [
     ...commands.flatMap(({ words, input }) => [...words, ...input]).map(({ text }) => text),
@@ -98,7 +100,8 @@ export function placesNamedIn(command: string, cwd: string): string[] {
   ];
 }
 
-const placesIn = (folders: string[], names: string[]) =>
+/** The full paths that these names have in each of the folders. */
+export const placesIn = (folders: string[], names: string[]) =>
   folders
     .flatMap((folder) => names.flatMap((name) => placesOf(folder, withHome(name))))
     .filter((place) => !isUnseenPlace(spelledUsually(place)));
@@ -114,6 +117,12 @@ function placesOf(folder: string, name: string): string[] {
     return [place]; // there is no such folder
   }
 }
+
+/** Replaces each place with wildcards by the existing ones that fit. */
+export const withFitting = (places: string[]) => [
+  ...places.filter((place) => !EXPANDED.test(place)),
+  ...placesFitting(places.filter((place) => EXPANDED.test(place))),
+];
 
 /** Existing files that a shell may insert for "t*.py", "[t]ool.py" or "$name.py". */
 function placesFitting(patterns: string[]): string[] {

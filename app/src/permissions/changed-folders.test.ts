@@ -1,0 +1,53 @@
+import { relative } from 'node:path';
+import { expect, test } from 'vitest';
+import { foldersChangedBy } from './changed-folders.ts';
+import { makeComputer } from './test-computer.ts';
+
+const onUnix = test.skipIf(process.platform === 'win32');
+
+onUnix.each([
+  ['cd ../Accounts && ./tidy', 'Accounts Shop'],
+  ['(cd sub && make); (cd ../Accounts; python3 tidy.py)', 'Accounts Shop Shop/sub'],
+  ['pushd ../Accounts; npm test; popd', 'Accounts Shop'],
+  ['git -C ../Accounts reset --hard', 'Accounts Shop'],
+  ['make -C../Accounts', 'Accounts Shop'],
+  ["bash -lc 'cd ../Accounts && make'", 'Accounts Shop'],
+  ['npm --prefix=../Accounts run build', 'Accounts Shop'],
+  ['rm -rf ../Accounts/2025', 'Accounts/2025 Shop'],
+  ['rm ../Accounts/*.csv', 'Accounts Shop'],
+  ["sed -i 's/a/b/' ../Accounts/list.csv", 'Accounts Shop'],
+  ["find ../Accounts -name '*.csv' | xargs -0 rm", 'Accounts Shop'],
+  ['cp -r ../Photos/a.jpg ../Accounts/', 'Accounts Shop'],
+  ['mv ../Photos/a.jpg .', 'Photos Shop'],
+  ['echo paid >> ../Accounts/list.csv', 'Accounts'],
+  ['sqlite3 ../Accounts/list.csv "delete from orders"', 'Accounts Shop'],
+])('%s', (command, folders) => {
+  const { at } = ownersFolders();
+  const found = foldersChangedBy(command, at('Shop')).map((folder) => relative(at(''), folder));
+  expect(found.sort().join(' ')).toBe(folders);
+});
+
+onUnix.each([
+  'ls -la ../Photos 2>&1',
+  'cd ../Photos && ls 2>/dev/null | wc -l',
+  'git -C ../Photos log --oneline',
+  'timeout 20 grep -r x ../Photos | sort',
+  "bash -c 'cd ../Photos; cat a.jpg'",
+  "cd ../Photos && sed -n '1,20p' a.jpg",
+  'find ../Photos -name a.jpg -exec grep -l x {} +',
+])('only reads: %s', (command) => {
+  expect(foldersChangedBy(command, ownersFolders().at('Shop'))).toEqual([]);
+});
+
+onUnix('what a program only reads need not be saved', () => {
+  const { at } = ownersFolders();
+  const command = 'python3 report.py ../Photos/a.jpg && cp ../Photos/a.jpg . && unzip ../Photos/a.jpg';
+  expect(foldersChangedBy(command, at('Shop'))).toEqual([at('Shop')]);
+});
+
+function ownersFolders() {
+  const computer = makeComputer();
+  for (const file of ['Shop/sub/a', 'Accounts/list.csv', 'Accounts/2025/a', 'Photos/a.jpg'])
+    computer.file(file);
+  return computer;
+}
