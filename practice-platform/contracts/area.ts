@@ -1,4 +1,5 @@
 // Contracts: preparing, sending and signing them in the browser, and the signed PDF files.
+import { answerOf, type Answer } from '../../app/src/shared/contract-fields.ts';
 import { DAY_MS } from '../../app/src/shared/durations.ts';
 import type { Ground } from '../ground.ts';
 import type { Area } from '../server/area.ts';
@@ -126,10 +127,18 @@ export function open(ground: Ground) {
       const [signer] = contract ? desk.nextToSign(contract) : [];
       if (!contract || !signer) return;
       const name = signer.name || 'Yael Mor';
-      const answers = desk.fieldsOf(contract, signer).map(({ id, type }) => {
-        const texts: Record<string, unknown> = { checkbox: true, signature: { method: 'typed', name } };
-        return [id, texts[type] ?? (type === 'date' ? new Date().toISOString().slice(0, 10) : name)];
-      });
+      const samples: Record<Answer, unknown> = {
+        text: name,
+        choice: name,
+        number: name,
+        file: name,
+        tick: true,
+        signature: { method: 'typed', name },
+        date: new Date().toISOString().slice(0, 10),
+      };
+      const answers = desk
+        .fieldsOf(contract, signer)
+        .map(({ id, type }) => [id, samples[answerOf(type) ?? 'text']]);
       desk.sign(contract, signer, name, Object.fromEntries(answers));
     },
     /** Somebody else saves the newest draft in another window. */

@@ -1,4 +1,5 @@
 // The platform's checks of a contract. Each refusal has a code.
+import { answerOf, isData, longestAnswer } from '../../app/src/shared/contract-fields.ts';
 import { Refusal } from '../server/routes.ts';
 import { isAsked, signersOf, type Field, type Spec, type Values } from './records.ts';
 
@@ -12,8 +13,6 @@ const isWithin = ({ x, y, width, height }: { x: number; y: number; width: number
   [width, height].every((value) => value > 0) &&
   x + width <= 1.0001 &&
   y + height <= 1.0001;
-
-const dataTypes = ['text', 'multiline', 'email', 'phone', 'number', 'date', 'select', 'radio'];
 
 /** `pagesOf` returns 0 for a missing file. */
 export function checkDraft(spec: Spec, pagesOf: (file: string) => number) {
@@ -58,8 +57,7 @@ function checkField(
     refuse('invalid_field_page');
   if (!isWithin(field)) refuse('invalid_field_bounds');
   const { min_length = 0, max_length, max_mb = 5 } = (field.input_policy ?? {}) as Record<string, number>;
-  const longest = field.type === 'multiline' ? 3000 : 500;
-  if (max_length !== undefined && (min_length > max_length || max_length > longest))
+  if (max_length !== undefined && (min_length > max_length || max_length > longestAnswer(field.type)))
     refuse('invalid_field_policy');
   if (max_mb < 1 || max_mb > 5) refuse('invalid_field_policy');
   if (field.condition) {
@@ -71,7 +69,7 @@ function checkField(
     const source = other(field.linked_to);
     const fits =
       source &&
-      dataTypes.includes(field.type) &&
+      isData(field.type) &&
       source.type === field.type &&
       source.recipient_id === field.recipient_id &&
       !source.linked_to &&
@@ -79,8 +77,8 @@ function checkField(
       !field.condition;
     if (!fits) refuse('invalid_field_link');
   }
-  const isChoice = ['select', 'radio'].includes(field.type);
-  if (isChoice && !field.options?.some((option) => option.trim())) refuse('option_list_values_invalid');
+  if (answerOf(field.type) === 'choice' && !field.options?.some((option) => option.trim()))
+    refuse('option_list_values_invalid');
 }
 
 /** Checks what a draft still needs before anyone is asked to sign. */
@@ -100,7 +98,7 @@ export function checkReady(spec: Spec, pagesOf: (file: string) => number) {
 export function checkedAnswers(fields: Field[], given: Values): Values {
   const values: Values = {};
   for (const field of fields) {
-    if (field.type === 'checkbox') values[field.id] = given[field.id] === true;
+    if (answerOf(field.type) === 'tick') values[field.id] = given[field.id] === true;
     else values[field.id] = given[field.linked_to || field.id] ?? '';
   }
   for (const field of fields) {
@@ -126,7 +124,7 @@ export function checkText({ id, type, validation, options, input_policy = {} }: 
   if (kind === 'number' && (value === '' || Number.isNaN(Number(value)))) refuse(`invalid_number:${id}`);
   if (kind === 'date' && Number.isNaN(Date.parse(value))) refuse(`invalid_date:${id}`);
   if (kind === 'israeli_id' && !isIsraeliId(value)) refuse(`invalid_text:${id}`);
-  if (options?.length && ['select', 'radio'].includes(type) && !options.includes(value))
+  if (options?.length && answerOf(type) === 'choice' && !options.includes(value))
     refuse(`invalid_text:${id}`);
   if (value.length < min_length || value.length > max_length) refuse(`invalid_text:${id}`);
   const isOutside = type === 'number' && ((min && Number(value) < min) || (max && Number(value) > max));

@@ -1,4 +1,5 @@
 // The page that a signing link opens: the document with the signer's fields, and a place to sign.
+import type { ContractField } from '../../app/src/shared/contract-fields.ts';
 import { html, Markup, page } from '../server/page.ts';
 
 interface State {
@@ -25,9 +26,12 @@ interface PageBox {
   height: number;
 }
 
+/** Fields with a control of their own, built in `control`. */
+type OwnControl = 'signature' | 'initials' | 'checkbox' | 'select' | 'radio' | 'attachment';
+
 interface PageField extends PageBox {
   id: string;
-  type: string;
+  type: ContractField;
   label: string;
   required: boolean;
   options?: string[];
@@ -198,6 +202,16 @@ function runPage() {
     ];
   }
 
+  /** Fields that are an input of this type; a long text has none. */
+  const inputs: Record<Exclude<ContractField, OwnControl>, string> = {
+    text: 'text',
+    multiline: '',
+    email: 'email',
+    phone: 'tel',
+    number: 'text',
+    date: 'date',
+  };
+
   function control(field: PageField, update: () => void): HTMLElement {
     const { id, type, label, required, options = [], input_policy: policy = {} } = field;
     const props = {
@@ -244,9 +258,8 @@ function runPage() {
       box.onchange = () => keep(box.files?.[0] ? { name: box.files[0].name } : '');
       return box;
     }
-    const kind = { email: 'email', phone: 'tel', date: 'date' }[type] ?? 'text';
-    const box =
-      type === 'multiline' ? make('textarea', props) : make('input', { ...props, type: kind, dir: 'auto' });
+    const kind = inputs[type];
+    const box = kind ? make('input', { ...props, type: kind, dir: 'auto' }) : make('textarea', props);
     box.value = String(given ?? '');
     box.oninput = () => keep(box.value);
     return box;

@@ -5,7 +5,9 @@ import english from './words/en.json' with { type: 'json' };
 test('every name of a code can be translated', () => {
   const named = Object.entries(tables).filter(([table]) => table !== 'LANGS'); // each is called in its own language
   const texts = named.flatMap(([, table]) =>
-    Object.prototype.toString.call(table) === '[object Object]' ? Object.values(Object(table)) : [],
+    Object.prototype.toString.call(table) === '[object Object]'
+      ? Object.values(Object(table)).map((row) => Object(row).name ?? row)
+      : [],
   );
   expect(texts).toContain('Webhook');
   expect(texts.filter((text) => !Object.hasOwn(english, `c:${String(text)}`))).toEqual([]);

@@ -1,5 +1,6 @@
 // What the platform's codes are called. The words are translated when they are shown, so a new one also needs a row in
 // `words/en.json` and `words/he.json`.
+import { CONTRACT_FIELDS } from '../../../shared/contract-fields.ts';
 import { LANGUAGES } from '../../../shared/languages.ts';
 import { t } from './words.ts';
 
@@ -9,16 +10,24 @@ type Table = Readonly<Record<string, string>>;
 const ACTIVE = ['sent', 'in_progress'];
 export const isActive = ({ status }: { status: string }) => ACTIVE.includes(status);
 
-export const STATES: Table = {
-  draft: 'Draft',
-  sent: 'Awaiting signature',
-  in_progress: 'In progress',
-  finalizing: 'Preparing final copies',
-  completed: 'Signed',
-  voided: 'Voided',
-  declined: 'Declined',
-  expired: 'Expired',
+interface ContractState {
+  name: string;
+  badge: '' | 'ok' | 'warn' | 'bad' | 'accent';
+  /** The color of the opened contract's card. */
+  card: 'draft' | 'wait' | 'done' | 'stopped';
+}
+
+export const STATES: Readonly<Record<string, ContractState>> = {
+  draft: { name: 'Draft', badge: '', card: 'draft' },
+  sent: { name: 'Awaiting signature', badge: 'accent', card: 'wait' },
+  in_progress: { name: 'In progress', badge: 'accent', card: 'wait' },
+  finalizing: { name: 'Preparing final copies', badge: 'accent', card: 'wait' },
+  completed: { name: 'Signed', badge: 'ok', card: 'done' },
+  voided: { name: 'Voided', badge: '', card: 'stopped' },
+  declined: { name: 'Declined', badge: 'bad', card: 'stopped' },
+  expired: { name: 'Expired', badge: 'warn', card: 'stopped' },
 };
+const stateOf = (status: string) => (Object.hasOwn(STATES, status) ? STATES[status] : undefined);
 
 export const EVENTS: Table = {
   change_requested: 'Signer requested a review',
@@ -93,26 +102,10 @@ export const MILESTONES: Table = {
   termination: 'Termination date',
 };
 
-/**
- * What signers can fill in. What a type can do is in `editor/field-rules.ts`, how its answer shows in
- * `contract-facts.ts`, what a template's file can't fill in `templates/mapping.ts`, which conditions it can have in
- * `editor/inspector.ts`, and how large its box is at first in `pages/geometry.ts`. The practice platform has the
- * signer's side: `signer-page.ts`, `checks.ts`, and `signNow` in `area.ts`, which fills in every field.
- */
-export const FIELD_TYPES: Table = {
-  signature: 'Signature',
-  initials: 'Initials',
-  text: 'Text',
-  multiline: 'Long text',
-  email: 'Email',
-  phone: 'Phone',
-  number: 'Number',
-  date: 'Date',
-  checkbox: 'Checkbox',
-  select: 'Dropdown',
-  radio: 'Choose one',
-  attachment: 'Attachment',
-};
+/** What signers can fill in. */
+export const FIELD_TYPES: Table = Object.fromEntries(
+  Object.entries(CONTRACT_FIELDS).map(([type, { name }]) => [type, name]),
+);
 
 export const VALIDATIONS: Table = {
   auto: 'Use field type',
@@ -167,7 +160,12 @@ export function wordIn(table: Table, code: string): string | undefined {
   return Object.hasOwn(table, code) ? t(table[code]!) : undefined;
 }
 
-export const statusLabel = (status: string) => wordIn(STATES, status) ?? status;
+export function statusLabel(status: string) {
+  const state = stateOf(status);
+  return state ? t(state.name) : status;
+}
+export const badgeTone = (status: string) => stateOf(status)?.badge ?? '';
+export const cardTone = (status: string) => stateOf(status)?.card ?? 'wait';
 export const typeLabel = (type: string) => wordIn(FIELD_TYPES, type) ?? type;
 /** "owner" isn't in `ROLES`, since nobody can be given that role. */
 export const roleLabel = (role: string) => (role === 'owner' ? t('Owner') : (wordIn(ROLES, role) ?? role));

@@ -1,4 +1,6 @@
 // Facts about a contract for the views: who signs, how far it is, which files there are, and what was answered.
+import { answerOf, fieldFacts } from '../../../shared/contract-fields.ts';
+import { cardTone } from './code-names.ts';
 import { day, dayTime, relative } from './dates.ts';
 import type { Contract, Field, Recipient, Values } from './records.ts';
 import { t } from './words.ts';
@@ -46,14 +48,8 @@ export function progress(contract: Contract) {
   };
 }
 
-/** The color of an opened contract's card. The badge for the same status has its own, in `tones` of `parts.ts`. */
-export type Tone = 'draft' | 'wait' | 'done' | 'stopped';
-
-export function statusFacts(contract: Contract): {
-  tone: Tone;
-  lines: string[];
-  facts: ReturnType<typeof progress>;
-} {
+/** What the card of an opened contract says. */
+export function statusFacts(contract: Contract) {
   const facts = progress(contract);
   const people = signers(contract);
   const name = people.length === 1 ? signerName(contract, people[0]!) : '';
@@ -71,24 +67,22 @@ export function statusFacts(contract: Contract): {
     ...(expires_at ? [t('The link is valid until {date}.', { date: day(expires_at) })] : []),
   ];
   const date = dayTime(facts.signedAt || facts.completedAt);
-  const told: Record<string, () => [Tone, string[]]> = {
-    draft: () => ['draft', [t('Draft. Not sent for signature yet.')]],
-    sent: () => ['wait', waiting()],
-    in_progress: () => ['wait', waiting()],
-    finalizing: () => ['wait', [t('All signatures are in. The signed document is being prepared.')]],
+  const told: Record<string, () => string[]> = {
+    draft: () => [t('Draft. Not sent for signature yet.')],
+    sent: waiting,
+    in_progress: waiting,
+    finalizing: () => [t('All signatures are in. The signed document is being prepared.')],
     completed: () => [
-      'done',
-      [name ? t('Signed by {name}, {date}.', { name, date }) : t('Signed by everyone, {date}.', { date })],
+      name ? t('Signed by {name}, {date}.', { name, date }) : t('Signed by everyone, {date}.', { date }),
     ],
     expired: () => [
-      'stopped',
-      [t('The request expired, {date}. The document was not signed.', { date: day(expires_at) })],
+      t('The request expired, {date}. The document was not signed.', { date: day(expires_at) }),
     ],
-    declined: () => ['stopped', [t('The recipient declined to sign.')]],
-    voided: () => ['stopped', [t('The request was voided. Earlier links no longer work.')]],
+    declined: () => [t('The recipient declined to sign.')],
+    voided: () => [t('The request was voided. Earlier links no longer work.')],
   };
-  const [tone, lines] = Object.hasOwn(told, status) ? told[status]!() : (['wait', []] as [Tone, string[]]);
-  return { tone, lines, facts };
+  const lines = Object.hasOwn(told, status) ? told[status]!() : [];
+  return { tone: cardTone(status), lines, facts };
 }
 
 export function contractFiles({ artifacts, documents }: Contract) {
@@ -140,14 +134,15 @@ export function compareInOrder(one: number[], other: number[]): number {
 
 function answerRow({ id, label, type }: Field, value: unknown): AnswerRow | undefined {
   if (value === undefined || value === null || value === '' || value === false) return undefined;
-  const row = { id, label, text: '', image: '', ltr: ['phone', 'email', 'number'].includes(type) };
-  if (type === 'checkbox') return { ...row, kind: 'check' };
+  const row = { id, label, text: '', image: '', ltr: fieldFacts(type)?.isLeftToRight === true };
+  const answer = answerOf(type);
+  if (answer === 'tick') return { ...row, kind: 'check' };
   if (typeof value === 'object') {
     const { method, image, name, text } = value as Record<string, string | undefined>;
-    const isSignature = type === 'signature' || type === 'initials';
-    if (isSignature && method === 'drawn') return { ...row, kind: 'signature', image: image ?? '' };
-    if (isSignature) return { ...row, kind: 'signature', text: name || text || '' };
+    if (answer === 'signature' && method === 'drawn')
+      return { ...row, kind: 'signature', image: image ?? '' };
+    if (answer === 'signature') return { ...row, kind: 'signature', text: name || text || '' };
     return name ? { ...row, kind: 'text', text: name } : undefined;
   }
-  return { ...row, kind: type === 'date' ? 'date' : 'text', text: String(value) };
+  return { ...row, kind: answer === 'date' ? 'date' : 'text', text: String(value) };
 }

@@ -3,7 +3,7 @@ import { rowsById, type LiveRow } from '../../shared/rows-by-id.ts';
 import { button, h, input, note, type Child } from '../kits/making/index.ts';
 import { errorWords } from './errors.ts';
 import type { ShellState } from './shell-state.ts';
-import { statusLabel } from './code-names.ts';
+import { badgeTone, statusLabel } from './code-names.ts';
 import { t } from './words.ts';
 
 /** A view in the screen's body. It is built once; `update` then shows the current state. */
@@ -18,16 +18,7 @@ export const muted = (...text: Child[]) => h('p.muted', text);
 export const pill = (text: string, tone: '' | 'ok' | 'warn' | 'bad' | 'accent' = '') =>
   h('span.ns-badge', { class: `ns-badge ${tone}` }, text);
 
-/** By a contract's status. Its opened view has a card whose color is in `statusFacts` of `contract-facts.ts`. */
-const tones: Record<string, 'ok' | 'warn' | 'bad' | 'accent'> = {
-  sent: 'accent',
-  in_progress: 'accent',
-  finalizing: 'accent',
-  completed: 'ok',
-  declined: 'bad',
-  expired: 'warn',
-};
-export const statePill = (status: string) => pill(statusLabel(status), tones[status] ?? '');
+export const statePill = (status: string) => pill(statusLabel(status), badgeTone(status));
 
 export function errNote(failure: unknown, retry?: () => unknown): HTMLElement {
   return h(

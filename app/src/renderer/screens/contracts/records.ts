@@ -65,7 +65,7 @@ export interface Field extends Placed {
   id: string;
   /** Empty if nobody is to fill it yet. */
   recipient_id: string;
-  /** One of `FIELD_TYPES` in `code-names.ts`, where a new type begins. */
+  /** A `ContractField`, or one that only a later version knows. */
   type: string;
   label: string;
   required: boolean;

@@ -1,4 +1,5 @@
 // All pages of the documents with the fields on them: placed by a click or Enter, moved and resized by pointer or keys.
+import { answerOf } from '../../../../shared/contract-fields.ts';
 import { h, livePart } from '../../kits/making/index.ts';
 import { problem } from '../errors.ts';
 import { moved, placedBox, resized, STEP, styleOf } from '../pages/geometry.ts';
@@ -8,7 +9,6 @@ import type { Box, Field } from '../records.ts';
 import { typeLabel } from '../code-names.ts';
 import { t } from '../words.ts';
 import type { Editing } from './editing.ts';
-import { isChoice } from './field-rules.ts';
 import { documentsOf, newId } from './state.ts';
 
 const ARROWS: Record<string, [dx: number, dy: number]> = {
@@ -38,7 +38,7 @@ export function fieldPages(editing: Editing) {
       label: typeLabel(type),
       required: true,
       ...placedBox(type, x, y),
-      ...(isChoice(type) && { options: [t('Option 1'), t('Option 2')] }),
+      ...(answerOf(type) === 'choice' && { options: [t('Option 1'), t('Option 2')] }),
     };
     spec.fields.push(made);
     editor.selected = made.id;

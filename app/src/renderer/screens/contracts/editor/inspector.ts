@@ -1,4 +1,5 @@
 // The form for the selected field. It is redrawn for another field, but not while the owner is typing in it.
+import { answerOf, isData } from '../../../../shared/contract-fields.ts';
 import { append, button, field as labelled, h, livePart, select, textarea } from '../../kits/making/index.ts';
 import { problem } from '../errors.ts';
 import { check, dateInput, muted, numberInput, section, textInput } from '../parts.ts';
@@ -9,9 +10,6 @@ import type { Editing } from './editing.ts';
 import {
   conditionSources,
   FORMATS,
-  isChoice,
-  isSigned,
-  isTyped,
   linkSources,
   rulesOf,
   setRule,
@@ -23,6 +21,8 @@ import { pageOf, fieldStepper } from './field-stepper.ts';
 
 const METHODS = { both: 'Draw or type name', drawn: 'Drawn signature only', typed: 'Typed name only' };
 const MOVING = 'Drag to move. Drag the corner to resize. Arrow keys move; Shift+arrow resizes.';
+
+const isTicked = (field?: Field) => answerOf(field?.type ?? '') === 'tick';
 
 export function inspector(editing: Editing, selectField: (id: string) => void) {
   const { shell, editor, edited, version } = editing;
@@ -42,7 +42,7 @@ export function inspector(editing: Editing, selectField: (id: string) => void) {
           button(t('Accept field'), () => change(field, { review_status: 'accepted' }), { kind: 'primary' }),
         basics(field),
         muted(t(MOVING)),
-        isChoice(field.type) && choices(field),
+        answerOf(field.type) === 'choice' && choices(field),
         advanced(field),
         h(
           '.ns-row',
@@ -89,7 +89,7 @@ export function inspector(editing: Editing, selectField: (id: string) => void) {
       value: id,
       label: slot_label || name || `${t('Recipient')} ${at + 1}`,
     }));
-    const isPlain = !isSigned(type) && type !== 'attachment';
+    const isPlain = !['signature', 'file'].includes(answerOf(type) ?? '');
     return [
       choice('Selected field type', choicesOf(FIELD_TYPES), type, (next) =>
         change(field, withType(field, next)),
@@ -148,7 +148,7 @@ export function inspector(editing: Editing, selectField: (id: string) => void) {
       (body) =>
         append(
           body,
-          isSigned(type) &&
+          answerOf(type) === 'signature' &&
             choice('Signature method for this field', choicesOf(METHODS), signature_method, (next) =>
               change(field, { signature_method: next }, true),
             ),
@@ -158,8 +158,7 @@ export function inspector(editing: Editing, selectField: (id: string) => void) {
               rulesOf(type).map((row) => ruleInput(field, row)),
             ),
           ),
-          !isSigned(type) &&
-            !['attachment', 'checkbox'].includes(type) &&
+          isData(type) &&
             choice(
               "Reuse this recipient's answer",
               [{ value: '', label: t('Independent field') }, ...linked],
@@ -167,7 +166,7 @@ export function inspector(editing: Editing, selectField: (id: string) => void) {
               (next) => change(field, { linked_to: next || undefined }),
               'The source answer fills this field automatically. Signatures and attachments cannot be linked.',
             ),
-          isTyped(type) &&
+          answerOf(type) === 'text' &&
             choice(
               "Validate the signer's answer",
               choicesOf(VALIDATIONS),
@@ -250,22 +249,19 @@ export function inspector(editing: Editing, selectField: (id: string) => void) {
     const equals = () => {
       if (!present) return null;
       const value = String(present.equals);
-      const offered =
-        source?.type === 'checkbox'
+      const offered = isTicked(source)
+        ? [
+            { value: 'true', label: t('Ticked') },
+            { value: 'false', label: t('Not ticked') },
+          ]
+        : source && answerOf(source.type) === 'choice'
           ? [
-              { value: 'true', label: t('Ticked') },
-              { value: 'false', label: t('Not ticked') },
+              { value: '', label: t('Choose') },
+              ...(source.options ?? []).map((one) => ({ value: one, label: one })),
             ]
-          : source && isChoice(source.type)
-            ? [
-                { value: '', label: t('Choose') },
-                ...(source.options ?? []).map((one) => ({ value: one, label: one })),
-              ]
-            : undefined;
+          : undefined;
       if (!offered) return labelled(t('Equals'), textInput(value, setEquals));
-      return choice('Equals', offered, value, (next) =>
-        setEquals(source?.type === 'checkbox' ? next === 'true' : next),
-      );
+      return choice('Equals', offered, value, (next) => setEquals(isTicked(source) ? next === 'true' : next));
     };
     return [
       choice(
@@ -273,7 +269,7 @@ export function inspector(editing: Editing, selectField: (id: string) => void) {
         [{ value: '', label: t('Always') }, ...sources.map(({ id, label }) => ({ value: id, label }))],
         present?.field_id ?? '',
         (field_id) => {
-          const isBox = sources.find(({ id }) => id === field_id)?.type === 'checkbox';
+          const isBox = isTicked(sources.find(({ id }) => id === field_id));
           change(field, { condition: field_id ? { field_id, equals: isBox ? true : '' } : undefined });
         },
       ),

@@ -1,14 +1,9 @@
 // Boxes on a page. Places and sizes are shares of the page from its top left corner, also in right-to-left languages.
+import { fieldFacts } from '../../../../shared/contract-fields.ts';
 import type { Box } from '../records.ts';
 
 export const STEP = 0.005;
 const SMALLEST = 0.01;
-
-const sizes: Record<string, [width: number, height: number]> = {
-  checkbox: [0.06, 0.07],
-  radio: [0.28, 0.18],
-  multiline: [0.28, 0.14],
-};
 
 const clamp = (value: number, most: number, least = 0) => Math.max(least, Math.min(value, most));
 /** Rounds off the tiny errors that many steps would add up to. */
@@ -16,7 +11,7 @@ const round = (value: number) => Math.round(value * 1e6) / 1e6;
 
 /** The box of a new field. Its corner is where the owner pointed, unless the box would then leave the page. */
 export function placedBox(type: string, x: number, y: number): Box {
-  const [width, height] = sizes[type] ?? [0.28, 0.07];
+  const [width, height] = fieldFacts(type)?.box ?? [0.28, 0.07];
   return {
     x: round(Math.min(clamp(x, 1), 1 - width)),
     y: round(Math.min(clamp(y, 1), 1 - height)),

@@ -1,4 +1,5 @@
 // Decides which column of a spreadsheet fills which place in a template, and turns the rows into contracts.
+import { answerOf } from '../../../../shared/contract-fields.ts';
 import { problem } from '../errors.ts';
 import type { Template, Values } from '../records.ts';
 import type { Entry } from '../routes.ts';
@@ -16,8 +17,6 @@ export interface Target {
 /** For each target's key the number of its column, as text; empty for none. */
 export type Mapping = Record<string, string>;
 
-const NOT_FILLED = ['signature', 'initials', 'attachment'];
-
 export function csvTargets({ name, spec }: Template): Target[] {
   const plain = { id: '', isBox: false };
   return [
@@ -30,13 +29,13 @@ export function csvTargets({ name, spec }: Template): Target[] {
       ];
     }),
     ...spec.fields
-      .filter(({ type, linked_to }) => !NOT_FILLED.includes(type) && !linked_to)
+      .filter(({ type, linked_to }) => !['signature', 'file'].includes(answerOf(type) ?? '') && !linked_to)
       .map(({ id, label, type }): Target => ({
         key: `field:${id}`,
         label,
         kind: 'field',
         id,
-        isBox: type === 'checkbox',
+        isBox: answerOf(type) === 'tick',
       })),
   ];
 }
