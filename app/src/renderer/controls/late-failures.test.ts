@@ -1,62 +1,52 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 
-const { told, shown } = vi.hoisted(() => ({ told: new Set<() => void>(), shown: [] as string[] }));
-vi.mock('./toast.ts', () => ({
-  onErrorToast: (hear: () => void) => (told.add(hear), () => told.delete(hear)),
-  toast(text: string) {
-    shown.push(text);
-    told.forEach((hear) => hear());
-  },
-}));
+const { shown } = vi.hoisted(() => ({ shown: [] as string[] }));
+vi.mock('./toast.ts', () => ({ toast: (text: string) => void shown.push(text) }));
 vi.mock('../words/lookup.ts', () => ({
   tf: (_: string, words: { name: string; why: string }) => words.name + words.why,
 }));
 vi.mock('../words/isolate.ts', () => ({ inOwnDirection: (name: string) => name }));
 
-const { toast } = await import('./toast.ts');
-const { reportLateFailure, shownInItsPlace } = await import('./late-failures.ts');
+const { reportLateFailure, shownInItsPlace, toastFailure } = await import('./late-failures.ts');
 
 beforeEach(() => void shown.splice(0));
 
-const [goals, mail] = [new Error('goals'), new Error('mail')];
+const aMoment = () => new Promise((resolve) => setTimeout(resolve, 5));
 
-test.each<[string, () => void, string[]]>([
+test.each<[string, (goals: Error, mail: Error) => unknown, string[]]>([
+  ['two that fail at once are both told', () => {}, ['Goals: no', 'Mail: no']],
   [
-    'two that fail at once are both told',
-    () => {
-      reportLateFailure('Goals', ': no', goals);
-      reportLateFailure('Mail', ': no', mail);
+    'one that several layers report is told once, also in other words',
+    (goals) => {
+      reportLateFailure('New goal', ': refused', goals);
+      reportLateFailure('New goal', ': refused', new Error('refused', { cause: goals }));
     },
     ['Goals: no', 'Mail: no'],
   ],
   [
-    'one that several layers report is told once',
-    () => {
-      reportLateFailure('Goals', ': no', goals);
-      reportLateFailure('New goal', ': refused');
-    },
-    ['Goals: no'],
-  ],
-  [
     'one that its own code tells isn’t told again, and the other one still is',
-    () => {
-      reportLateFailure('Goals', ': no', goals);
-      reportLateFailure('Mail', ': no', mail);
-      toast('Not sent', 'error');
-    },
-    ['Not sent', 'Goals: no'],
+    (goals) => toastFailure(goals, 'Not saved'),
+    ['Not saved', 'Mail: no'],
   ],
   [
-    'one that shows in its place needs no more words',
-    () => {
-      reportLateFailure('Goals', ': no', goals);
-      shownInItsPlace();
-    },
-    [],
+    'the toast of something else is nobody’s failure',
+    () => toastFailure(new Error('copy'), 'Not copied'),
+    ['Not copied', 'Goals: no', 'Mail: no'],
   ],
-])('%s', async (_, fail, expected) => {
-  fail();
-  await new Promise((resolve) => setTimeout(resolve, 5));
+  ['one that shows in its place needs no more words', (goals) => shownInItsPlace(goals), ['Mail: no']],
+  [
+    'one that its own code tells too late was told already',
+    async (goals) => {
+      await aMoment();
+      toastFailure(goals, 'Not saved');
+    },
+    ['Goals: no', 'Mail: no'],
+  ],
+])('%s', async (_, then, expected) => {
+  const [goals, mail] = [new Error('goals'), new Error('mail')];
+  reportLateFailure('Goals', ': no', goals);
+  reportLateFailure('Mail', ': no', mail);
+  await then(goals, mail);
+  await aMoment();
   expect(shown).toEqual(expected);
-  expect(told.size).toBe(0);
 });

@@ -8,6 +8,7 @@ import { isUnsure } from '../shared/unanswered.ts';
 import { friendlyError } from '../words/failure-sentences.ts';
 import { t, type WordKey } from '../words/lookup.ts';
 import { whileBusy } from './busy-button.ts';
+import { sayFailed } from './failure-lines.ts';
 import { reportLateFailure } from './late-failures.ts';
 
 const markStands = { saved: 1800, failed: 4000 };
@@ -43,22 +44,25 @@ export async function oneWrite(
     } catch (failure) {
       unsure = isUnsure(failure); // whether it was saved is unknown, so no mark is shown
       const usual = () => (refusal && isRefusal(failure) ? t(refusal) : friendlyError(failure, fallback));
-      sayWhy(control, explain ? () => explain(failure) : usual);
+      sayWhy(control, explain ? () => explain(failure) : usual, failure);
     }
     if (marks && !unsure) flash(control, done);
   });
   return done;
 }
 
-/** Shows a sentence under the row's text, or as a toast if the row is no longer visible. `null` removes it. */
-export function sayWhy(control: HTMLElement, sentence: Words | null) {
+/**
+ * Shows a sentence under the row's text, or as a toast if the row is no longer visible. `null` removes it. `failure` is
+ * what was thrown, if the sentence is about that.
+ */
+export function sayWhy(control: HTMLElement, sentence: Words | null, failure?: unknown) {
   const row = rowOf(control);
   row?.querySelector('.write-why')?.remove();
   if (sentence === null) return;
   const place = begunIn.get(control);
-  if (place && !row?.checkVisibility()) reportLateFailure(place, textOf(sentence));
+  if (place && !row?.checkVisibility()) reportLateFailure(place, textOf(sentence), failure ?? control);
   if (!row) return;
-  const why = el('p', 'write-why', sentence);
+  const why = sayFailed(el('p', 'write-why'), failure, sentence);
   why.role = 'alert';
   why.dir = 'auto';
   // in a settings row it gets its own line, so that the control doesn't move under the pointer

@@ -9,6 +9,7 @@ import { whileLocked } from './locked-form.ts';
 import { iconButton } from './icon-button.ts';
 import { earlierChangesNote } from './earlier-changes-note.ts';
 import { copiesKeptIn, hasBegunIn, keepFields, type Kept, type KeptFields } from './kept-fields.ts';
+import { failureIn } from './failure-lines.ts';
 import { reportLateFailure } from './late-failures.ts';
 
 export interface DialogContent {
@@ -126,7 +127,8 @@ export function guardLeave(node: HTMLDialogElement, mayClose?: DialogContent['ma
       node.close();
       answered.addEventListener('abort', () => {
         const why = saidIn(node); // the closed dialog can't show this error any more
-        if (why && why !== before) reportLateFailure(node.querySelector('h2')!.textContent, why);
+        if (why && why !== before)
+          reportLateFailure(node.querySelector('h2')!.textContent, why, failureIn(node) ?? node);
       });
     }
   }

@@ -1,17 +1,12 @@
 // A short message at the foot of the window that disappears by itself.
 import './toast.css';
 import { h } from '../shared/h.ts';
-import { listeners } from '../shared/listeners.ts';
 
 export type ToastKind = '' | 'ok' | 'error';
 
 let box: HTMLElement | undefined;
-const errors = listeners();
-
-export const onErrorToast = errors.add;
 
 export function toast(text: string, kind: ToastKind = '', ms = kind === 'error' ? 6000 : 3500) {
-  if (kind === 'error') errors.tell();
   const toasts = (box ??= document.body.appendChild(
     h('.ns-toasts', { role: 'status', 'aria-live': 'polite', popover: 'manual' }),
   ));

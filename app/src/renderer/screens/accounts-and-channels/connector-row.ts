@@ -143,7 +143,12 @@ export function connectorRow(tab: Tab, entry: CatalogEntry, around: ConnectorAct
         const words = extra.length
           ? 'connectorsCard.errConnectTokenFields'
           : 'connectorsCard.errConnectToken';
-        return status(line, connectorWhy(failure, t(words, { name: inOwnDirection(service) })), 'error');
+        return status(
+          line,
+          connectorWhy(failure, t(words, { name: inOwnDirection(service) })),
+          'error',
+          failure,
+        );
       }
       token.value = '';
       close();

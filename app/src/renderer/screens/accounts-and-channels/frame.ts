@@ -93,7 +93,7 @@ export function tabGround(
     clear: () => status(line),
     /** Shows the platform's own reason, or `fallback` when it names none. */
     sayFailed(failure: unknown, fallback: string) {
-      status(line, errorText(failure, fallback), 'error');
+      status(line, errorText(failure, fallback), 'error', failure);
       line.scrollIntoView({ block: 'nearest' });
     },
     say(text: string) {

@@ -69,7 +69,7 @@ export function mcpServers({ ctx }: Tab, around: ConnectorActions) {
       await around.reload();
     } catch (failure) {
       token.value = '';
-      status(line, connectorWhy(failure, t('connectorsCard.errMcpConnect')), 'error');
+      status(line, connectorWhy(failure, t('connectorsCard.errMcpConnect')), 'error', failure);
     }
   }
 

@@ -113,7 +113,7 @@ export function openSaving({ ctx }: Tab, { title, body, save, failed, onSaved, k
       await onSaved?.();
     } catch (failure) {
       const why = failure instanceof Unready ? failure.message : errorText(failure, failed);
-      if (!sheet.node.open) return ctx.toast(why, 'error');
+      if (!sheet.node.open) return ctx.toastFailure(failure, why);
       status(line, why, 'error');
       line.scrollIntoView({ block: 'nearest' });
     }

@@ -80,7 +80,7 @@ export function signInWait(
         const attempt = await ctx.qv2.connectOauth(provider, input);
         if (!ctx.signal.aborted) follow(attempt, service);
       } catch (failure) {
-        status(line, errorText(failure, t('connect_failed')), 'error');
+        status(line, errorText(failure, t('connect_failed')), 'error', failure);
       }
     },
   };

@@ -167,7 +167,7 @@ export function socialTab(tab: Tab): TabPane {
     } catch (failure) {
       if (readFailure(failure).status !== 402)
         return sayFailed(failure, t('socialConnect.card.errConnect', { platform: inOwnDirection(label) }));
-      status(refused, readFailure(failure).sentence || t('socialConnect.card.needsSlot'), 'error');
+      status(refused, readFailure(failure).sentence || t('socialConnect.card.needsSlot'), 'error', failure);
       await view.reload();
     }
   }

@@ -182,7 +182,7 @@ export function whatsAppTab({ ctx, wait, line, clear, sayFailed }: Tab): TabPane
         });
         return !!saved;
       } catch (failure) {
-        status(failed, textWithoutSecret(failure, t('whatsappIdentity.errSave')), 'error');
+        status(failed, textWithoutSecret(failure, t('whatsappIdentity.errSave')), 'error', failure);
         return false;
       }
     }

@@ -133,7 +133,7 @@ export function editorsTab({ ctx, calls, appId, places, listOf, changed }: Parts
       setReady();
       await readAgain();
     } catch (failure) {
-      status(line, errorText(failure, t('acc_perms_grant_failed')), 'error');
+      status(line, errorText(failure, t('acc_perms_grant_failed')), 'error', failure);
     }
     return isGranted;
   }
@@ -151,7 +151,7 @@ export function editorsTab({ ctx, calls, appId, places, listOf, changed }: Parts
       try {
         ctx.toast(t('acc_perms_revoked', { n: await calls.revoke(one) }), 'ok');
       } catch (failure) {
-        ctx.toast(errorText(failure, t('acc_perms_revoke_failed')), 'error');
+        ctx.toastFailure(failure, errorText(failure, t('acc_perms_revoke_failed')));
       }
       status(line);
       await readAgain();

@@ -188,7 +188,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     } catch (failure) {
       const words =
         part.failing === 'acc_perms_share_failed' ? 'acc_perms_share_failed' : 'acc_perms_save_failed';
-      ctx.toast(errorText(failure, t(words)), 'error');
+      ctx.toastFailure(failure, errorText(failure, t(words)));
     }
     if (ctx.signal.aborted) return;
     const left = sent;

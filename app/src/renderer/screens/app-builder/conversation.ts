@@ -215,7 +215,7 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
     try {
       await app.routes.stopBuild(own.job.id);
     } catch (failure) {
-      if (following === own) toast(errorText(failure), 'error');
+      if (following === own) ctx.host.toastFailure(failure);
       return;
     }
     if (!app.isOpen()) return;

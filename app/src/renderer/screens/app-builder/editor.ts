@@ -6,7 +6,7 @@ import { troubleNote } from '../../controls/old-note.ts';
 import { framePainted } from '../../shared/frame-painted.ts';
 import { changedLines, mergedLines } from '../../shared/merged-lines.ts';
 import { fill, h } from '../host/index.ts';
-import { button, errorNote, errorText, refusalOf, toast, type MakingContext } from '../kits/making/index.ts';
+import { button, errorNote, refusalOf, toast, type MakingContext } from '../kits/making/index.ts';
 import type { OpenApp } from './open-app.ts';
 import type { OpenFile } from './routes.ts';
 import { asInFile, asTyped, type unsavedEdits } from './unsaved-edits.ts';
@@ -152,7 +152,7 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
       sent = { ...own, content: asInFile(text, own), isGone: false };
       await app.routes.saveFile(sent);
     } catch (failure) {
-      ctx.host.toast(errorText(failure), 'error');
+      ctx.host.toastFailure(failure);
       return;
     }
     toast(t('cr_st_saved'), 'ok');
@@ -214,7 +214,7 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
     try {
       await app.routes.deleteFile(path);
     } catch (failure) {
-      ctx.host.toast(errorText(failure), 'error');
+      ctx.host.toastFailure(failure);
       return;
     }
     edits.delete(path);

@@ -6,6 +6,7 @@ import { keepFields, type Values } from '../../controls/kept-fields.ts';
 import { saveOver } from '../../controls/save-over.ts';
 import { openCopy } from '../../controls/working-copy.ts';
 import { failureLine } from '../../controls/fields.ts';
+import { sayFailed } from '../../controls/failure-lines.ts';
 import { inOwnDirection } from '../../words/isolate.ts';
 import { badge, fill, h, loadedView, openAddress } from '../host/index.ts';
 import {
@@ -130,7 +131,7 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
           });
           if (saved) await view.reload();
         } catch (failure) {
-          fill(why, errorText(failure));
+          sayFailed(why, failure, errorText(failure));
           box.focus();
         }
       }
@@ -159,7 +160,7 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
       if (!isSeen) return toast(t('seen_changed'), 'error');
       version = await app.routes.publish();
     } catch (failure) {
-      return ctx.host.toast(`${t('w:studio.publishFailed')}: ${errorText(failure)}`, 'error');
+      return ctx.host.toastFailure(failure, `${t('w:studio.publishFailed')}: ${errorText(failure)}`);
     }
     if (!app.isOpen()) return;
     await copyText(address);

@@ -187,7 +187,11 @@ export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Ar
       restored = await app.routes.restore(version);
     } catch (failure) {
       const isOfPlan = readFailure(failure).status === 403;
-      return ctx.host.toast(isOfPlan ? t('w:studio.set.ver.needsPlan') : errorText(failure), 'error', 8000);
+      return ctx.host.toastFailure(
+        failure,
+        isOfPlan ? t('w:studio.set.ver.needsPlan') : errorText(failure),
+        8000,
+      );
     }
     if (!app.isOpen()) return;
     void onRestored(restored.messages);
@@ -201,7 +205,7 @@ export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Ar
     try {
       messages = await app.routes.undoRestore(restored.undoId);
     } catch (failure) {
-      ctx.host.toast(errorText(failure), 'error');
+      ctx.host.toastFailure(failure);
     }
     if (!app.isOpen()) return;
     void onRestored(messages);

@@ -60,7 +60,7 @@ async function cancel({ ctx, routes, changed }: Hub, { id }: AppTender) {
   try {
     await routes.cancel(id);
   } catch (failure) {
-    return ctx.toast(ctx.errorText(failure), 'error');
+    return ctx.toastFailure(failure);
   }
   ctx.toast(t('acc_hub_cancelled_msg'), 'ok');
   changed();

@@ -44,7 +44,7 @@ export function proposalForm(hub: Hub, tenderId: string, onSent: () => void): HT
       });
     } catch (failure) {
       if (title.checkVisibility()) status(line, failure);
-      else ctx.toast(ctx.errorText(failure), 'error');
+      else ctx.toastFailure(failure);
       return false;
     }
     ctx.toast(t('acc_hub_p_sent'), 'ok');

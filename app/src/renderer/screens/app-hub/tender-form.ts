@@ -50,7 +50,7 @@ export function tenderForm({ ctx, routes, changed, goTo }: Hub): HTMLElement {
       goTo('mine');
     } catch (failure) {
       if (postButton.checkVisibility()) status(line, failure);
-      else ctx.toast(ctx.errorText(failure), 'error');
+      else ctx.toastFailure(failure);
     }
     paintButton();
     return isPosted;

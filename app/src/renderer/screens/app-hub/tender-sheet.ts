@@ -124,7 +124,7 @@ export function openTenderSheet(hub: Hub, box: HTMLElement, listed: AppTender) {
       if (!(await isAsSeen(proposal))) return ctx.toast(t('seen_changed'), 'error');
       await routes.select(proposal.id);
     } catch (failure) {
-      return ctx.toast(ctx.errorText(failure), 'error');
+      return ctx.toastFailure(failure);
     }
     ctx.toast(t('acc_hub_selected_msg'), 'ok');
     changed();

@@ -1,5 +1,6 @@
 // Asks for the key of the owner's own provider account. Beyond its field and one request, the key is kept nowhere.
 import { whileLocked } from '../../controls/locked-form.ts';
+import { sayFailed } from '../../controls/failure-lines.ts';
 import { h } from '../host/index.ts';
 import { button, field, input } from '../kits/making/index.ts';
 import type { Library } from './library.ts';
@@ -14,8 +15,8 @@ export async function askForKey({ ctx, routes }: Library): Promise<boolean> {
   let isTaken = false;
   let attempt: Promise<void> | undefined;
 
-  function tell(text: string) {
-    problem.textContent = text;
+  function tell(text: string, failure?: unknown) {
+    sayFailed(problem, failure, text);
     problem.hidden = !text;
   }
   async function connect() {
@@ -28,7 +29,7 @@ export async function askForKey({ ctx, routes }: Library): Promise<boolean> {
     } catch (failure) {
       key.value = '';
       key.focus();
-      tell(failureWords(failure));
+      tell(failureWords(failure), failure);
     }
   }
   const confirm = button(t('a:avatarCopy.connect'), () => (attempt = whileLocked(dialog.node, connect)), {

@@ -52,7 +52,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
         await act();
         return true;
       } catch (failure) {
-        ctx.toast(ctx.errorText(failure), 'error');
+        ctx.toastFailure(failure);
         return false;
       }
     },

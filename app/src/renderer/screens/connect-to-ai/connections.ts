@@ -136,7 +136,7 @@ export function tokenList(ctx: ScreenContext, appName: (id: string) => string) {
       status(line, t('mcp.msg.revoked'), 'ok');
       await view.reload();
     } catch (failure) {
-      status(line, errorText(failure, t('mcp.msg.revokeFailed')), 'error');
+      status(line, errorText(failure, t('mcp.msg.revokeFailed')), 'error', failure);
     }
   }
 

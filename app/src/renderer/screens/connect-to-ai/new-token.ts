@@ -147,7 +147,7 @@ export function newToken(ctx: ScreenContext, onMade: () => unknown) {
       );
       onMade();
     },
-    failed: (failure) => status(line, errorText(failure, t('mcp.msg.createFailed')), 'error'),
+    failed: (failure) => status(line, errorText(failure, t('mcp.msg.createFailed')), 'error', failure),
   });
 
   async function create() {

@@ -160,7 +160,7 @@ function actionsOfView(ctx: MakingContext, title: () => string, why = errorWords
   const fail = (failure: unknown) => void (ctx.alive && toast(why(failure), 'error'));
   /** The window only tells of failed changes, not of failed downloads. */
   const notSaved = (failure: unknown) =>
-    ctx.alive ? fail(failure) : reportLateFailure(title(), why(failure));
+    ctx.alive ? fail(failure) : reportLateFailure(title(), why(failure), failure);
 
   return {
     ctx,

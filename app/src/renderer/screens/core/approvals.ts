@@ -34,7 +34,7 @@ export function openApprovals(ctx: ScreenContext, calls: Calls, { changed, decid
     } catch (failure) {
       decided.delete(approval.id);
       changed.tell();
-      ctx.toast(ctx.errorText(failure), 'error');
+      ctx.toastFailure(failure);
       return;
     }
     told.tell({ approval, yes, run });

@@ -33,7 +33,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     onChange(app, trouble) {
       const isOnShow = !ctx.signal.aborted && page?.app()?.id === app.id;
       page?.showRemix(isOnShow ? trouble : undefined);
-      if (trouble && !isOnShow) ctx.toast(trouble.text, 'error');
+      if (trouble && !isOnShow) ctx.toastFailure(trouble.failure, trouble.text);
     },
   });
 

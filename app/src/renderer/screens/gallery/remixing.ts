@@ -10,6 +10,8 @@ import { t } from './words.ts';
 export interface RemixTrouble {
   text: string;
   madeId?: string;
+  /** What was thrown, if a call has failed. */
+  failure?: unknown;
 }
 
 interface Listener {
@@ -27,8 +29,9 @@ export function remixing(ctx: ScreenContext, { onCount, onChange }: Listener) {
     if (isRunning) return;
     isRunning = true;
     onChange(app);
-    const trouble = await work().catch((failure) => ({
+    const trouble = await work().catch((failure: unknown) => ({
       text: ctx.errorText(failure, t('gallery.remix.error')),
+      failure,
     }));
     isRunning = false;
     onChange(app, trouble);

@@ -6,7 +6,7 @@
 // `objectUrl` replace the page's own timers and listeners. Never give a secret to `ctx.cached`.
 import type { Route } from '../../../shared/platform-path.ts';
 import { toast, type ToastKind } from '../../controls/toast.ts';
-import { lateFailureText } from '../../controls/late-failures.ts';
+import { lateFailureText, toastFailure } from '../../controls/late-failures.ts';
 import type { CopyPlace } from '../../controls/working-copy.ts';
 import { chooseFiles, saveFile } from '../../shared/page-files.ts';
 import { qv2In } from '../../shared/qv2.ts';
@@ -60,6 +60,10 @@ export function makeCtx(opening: ScreenOpening, signal: AbortSignal) {
     /** An error that comes after the owner has left the screen also names the screen. */
     toast(text: string, kind?: ToastKind, ms?: number) {
       toast(kind === 'error' && signal.aborted ? lateFailureText(t(title), text) : text, kind, ms);
+    },
+    /** For what a call has thrown. If the owner has left, `send` may have told them already. */
+    toastFailure(failure: unknown, text = errorText(failure), ms?: number) {
+      toastFailure(failure, signal.aborted ? lateFailureText(t(title), text) : text, ms);
     },
     fmtDate,
     errorText,

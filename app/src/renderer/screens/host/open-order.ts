@@ -83,7 +83,7 @@ export function openOrder<Answer>(ctx: ScreenContext, key: string, own: Visit<An
         (answer) => () => give(answer),
         (failure: unknown) => () => {
           if (!orders.visit) return void ctx.partFailed(failure);
-          shownInItsPlace();
+          shownInItsPlace(failure);
           orders.visit.failed(failure, of);
         },
       );

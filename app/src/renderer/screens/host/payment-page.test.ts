@@ -68,7 +68,7 @@ test('a failure is told even after the screen was left, but a page that opened i
   const failing = fails();
   later.leave();
   await failing;
-  expect(reportLateFailure.mock.calls).toEqual([['Upgrade', expect.any(String)]]);
+  expect(reportLateFailure.mock.calls).toEqual([['Upgrade', expect.any(String), 'no browser']]);
 });
 
 test('a payment page that takes over a minute is given up, and isn’t opened when it comes later', async () => {

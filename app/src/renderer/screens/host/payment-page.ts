@@ -26,7 +26,7 @@ const COMES_WITHIN_MS = 60_000;
 export function paymentPage(ctx: ScreenContext, purchase: Purchase, { changed, opened, failed }: Visit) {
   const since = performance.now();
   /** Needed after the whole screen was left, too: `send` tells failed calls, but not a page that didn't open. */
-  const partFailed = (failure: unknown) => reportLateFailure(ctx.title(), errorText(failure));
+  const partFailed = (failure: unknown) => reportLateFailure(ctx.title(), errorText(failure), failure);
   const order = openOrder<number>({ ...ctx, begun: ctx.begunAnywhere, partFailed }, `payment: ${purchase}`, {
     changed,
     failed,

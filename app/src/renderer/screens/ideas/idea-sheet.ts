@@ -44,7 +44,7 @@ export function openIdeaSheet(ctx: ScreenContext, box: HTMLElement, idea: AppIde
     try {
       await handOver(`${t('build_system')}: ${(prompt.value || composed).trim()}`);
     } catch (failure) {
-      ctx.toast(ctx.errorText(failure), 'error');
+      ctx.toastFailure(failure);
     }
     startButton.textContent = t('start_app');
   }

@@ -94,7 +94,7 @@ export function secretForm(ctx: ScreenContext, { reloadList, onClose }: Around) 
       reloadList();
       return true;
     } catch (failure) {
-      status(line, textWithoutSecret(failure, t('secretsCard.errSave')), 'error');
+      status(line, textWithoutSecret(failure, t('secretsCard.errSave')), 'error', failure);
       return false;
     }
   }

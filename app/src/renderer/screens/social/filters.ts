@@ -145,7 +145,7 @@ function addBusiness(hub: Hub) {
       await hub.reloadLists();
       if (id) hub.narrow({ businesses: [id] });
     } catch (failure) {
-      ctx.toast(failureText(failure, t('genericError')), 'error');
+      ctx.toastFailure(failure, failureText(failure, t('genericError')));
     }
   }
 

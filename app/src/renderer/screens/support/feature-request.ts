@@ -147,6 +147,6 @@ async function savePicture(ctx: ScreenContext, name: string, address: string) {
       Uint8Array.from(text, (character) => character.charCodeAt(0)),
     );
   } catch (failure) {
-    ctx.toast(ctx.errorText(failure), 'error');
+    ctx.toastFailure(failure);
   }
 }

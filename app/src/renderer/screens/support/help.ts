@@ -128,7 +128,7 @@ function contactForm(ctx: ScreenContext, tickets: LoadedView<SupportTicket[]>) {
       status(line, t('acc_sent'), 'ok');
       void tickets.reload();
     },
-    failed: (failure) => status(line, errorText(failure, t('helpPage.errSend')), 'error'),
+    failed: (failure) => status(line, errorText(failure, t('helpPage.errSend')), 'error', failure),
   });
   return { node: form, listed: letters.listed };
 }

@@ -90,7 +90,7 @@ export function openShareDialog(
       const known = SHARE_REFUSAL_KEYS.get(readFailure(failure).message);
       const mayBeDone = isUnsure(failure); // the change may have been made, so read what is true now
       if (mayBeDone) await readSharing(ctx, id).then(take, () => {});
-      status(line, mayBeDone ? ctx.errorText(failure) : t(known ?? refused), 'error');
+      status(line, mayBeDone ? ctx.errorText(failure) : t(known ?? refused), 'error', failure);
     }
     isBusy = false;
     answered();

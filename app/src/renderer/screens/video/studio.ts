@@ -4,6 +4,7 @@ import { isUnanswered } from '../../shared/unanswered.ts';
 import { isAsShown } from '../../controls/as-shown.ts';
 import { endCopies, openCopy } from '../../controls/working-copy.ts';
 import { listeners } from '../../shared/listeners.ts';
+import { untilSignedIn } from '../../shared/signed-out.ts';
 import { openOrder, paymentPage } from '../host/index.ts';
 import { detailText, errorText, refusalOf, type MakingContext } from '../kits/making/index.ts';
 import { canMake, creditsAfter, missingFor, wrongReferences, type Priced } from './order-checks.ts';
@@ -108,6 +109,12 @@ export function openStudio(
    */
   const failed = (failure: unknown, fallback: string) => detailText(failure) || errorText(failure, fallback);
 
+  function sayFailed(failure: unknown, fallback: string) {
+    const why = failed(failure, fallback);
+    say(why);
+    untilSignedIn(failure, () => state.error === why && say(''));
+  }
+
   const quoted = () => (state.quote.state === 'known' ? state.quote.quote : undefined);
   const missing = () => missingFor(state, isAdmin);
   const canGenerate = () => canMake(state, isAdmin);
@@ -210,7 +217,7 @@ export function openStudio(
         if (--left <= 0) stopCheckout();
       });
     },
-    failed: (failure) => say(failed(failure, t('w:videoStudio.err.checkoutFailed'))),
+    failed: (failure) => sayFailed(failure, t('w:videoStudio.err.checkoutFailed')),
   });
   /** Buys a pack of credit, named by its price in cents. */
   function buy(cents: number) {
@@ -296,7 +303,7 @@ export function openStudio(
       state.credits = { ...(state.credits ?? readCredits({})), spendableCents: cents, usd: cents / 100 };
     }
     if (!isUnanswered(failure)) {
-      state.error = failed(failure, t('w:videoStudio.err.generationFailed'));
+      sayFailed(failure, t('w:videoStudio.err.generationFailed'));
       return;
     }
     // the order may have been accepted, which the list and the balance will show
@@ -311,7 +318,7 @@ export function openStudio(
     try {
       state.references = await change();
     } catch (failure) {
-      state.error = failed(failure, fallback);
+      sayFailed(failure, fallback);
       await loadReferences().catch(() => {}); // the failure of the change itself is shown
     }
     state.referencesChanging--;
@@ -369,6 +376,7 @@ export function openStudio(
     paint,
     onPaint: painters.add,
     say,
+    sayFailed,
     failed,
     start,
     canGenerate,

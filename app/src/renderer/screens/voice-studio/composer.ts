@@ -101,7 +101,7 @@ export function composer(studio: Studio, columns: HTMLElement) {
       propose(await studio.direct(text, instructions.value));
     } catch (failure) {
       const isSignedOut = Object(failure).status === 401;
-      ctx.host.toast(problem(isSignedOut ? 'signin' : 'direction_failed'), 'error');
+      ctx.host.toastFailure(failure, problem(isSignedOut ? 'signin' : 'direction_failed'));
     }
   }
   function propose(text: string) {
@@ -181,7 +181,7 @@ export function composer(studio: Studio, columns: HTMLElement) {
     done: show,
     failed(failure) {
       const why = isUnanswered(failure) ? t('w:voiceStudio.unknownOutcome') : failureWords(failure);
-      ctx.host.toast(why, 'error');
+      ctx.host.toastFailure(failure, why);
     },
   });
 

@@ -69,7 +69,7 @@ export function openStudio(ctx: MakingContext) {
   }
 
   const sayRefused = (failure: unknown) =>
-    reportLateFailure(t('w:voiceStudio.newVoice'), failureWords(failure));
+    reportLateFailure(t('w:voiceStudio.newVoice'), failureWords(failure), failure);
   let onRefused = sayRefused;
   /** Makes one voice at a time, even if the dialog or the screen was left meanwhile. */
   const creation = openOrder<Voice>(ctx.host, 'voice', {
@@ -134,7 +134,7 @@ export function openStudio(ctx: MakingContext) {
         await ctx.del(route`/api/voice-studio/voices/${id}`);
         await load();
       } catch (failure) {
-        ctx.host.toast(failureWords(failure), 'error');
+        ctx.host.toastFailure(failure, failureWords(failure));
       }
     },
 

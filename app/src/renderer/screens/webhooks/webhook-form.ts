@@ -140,7 +140,7 @@ export function webhookForm(
       showSecret(secret, { name: nameOf(webhook), of: id });
       reloadList();
     },
-    failed: (failure) => ctx.toast(errorText(failure, t('webhooks_create_failed')), 'error'),
+    failed: (failure) => ctx.toastFailure(failure, errorText(failure, t('webhooks_create_failed'))),
   });
 
   function paintSubmit() {

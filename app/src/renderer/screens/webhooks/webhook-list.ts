@@ -1,16 +1,7 @@
 // The webhooks, with the deliveries of the one that the owner acted on last.
 import { literal, panelRow, panelRows } from '../../controls/panel-parts.ts';
 import { iconEl } from '../../look/icons.ts';
-import {
-  badge,
-  emptyNote,
-  errorText,
-  fill,
-  h,
-  loadedView,
-  openOrder,
-  type ScreenContext,
-} from '../host/index.ts';
+import { badge, emptyNote, fill, h, loadedView, openOrder, type ScreenContext } from '../host/index.ts';
 import { rowActions, type Named } from '../kits/account/index.ts';
 import { deliveryLog } from './delivery-log.ts';
 import {
@@ -120,7 +111,7 @@ export function webhookList(ctx: ScreenContext, { showSecret, onListed }: Around
 
   const told = (work: Promise<unknown>) => work.catch(sayFailed);
   function sayFailed(failure: unknown) {
-    ctx.toast(errorText(failure), 'error');
+    ctx.toastFailure(failure);
   }
 
   function nameAgents(known: Named[]) {

@@ -78,7 +78,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
       status(line, `✓ ${t('saved')}`, 'ok');
       ctx.later(SAVED_MS, () => status(line));
     } catch (failure) {
-      status(line, now ? failure : t('workspace_load_failed'), 'error');
+      status(line, now ? failure : t('workspace_load_failed'), 'error', failure);
     }
   }
 

@@ -278,7 +278,7 @@ export default function CampaignComposer(props: Props) {
     } else {
       if (outcome.step) goTo(outcome.step);
       setError(outcome.problem);
-      if (outcome.problem && !isInSight()) reportLateFailure(form.name, outcome.problem);
+      if (outcome.problem && !isInSight()) reportLateFailure(form.name, outcome.problem, outcome);
     }
     setConfirming(false);
   }

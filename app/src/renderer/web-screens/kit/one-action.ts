@@ -85,7 +85,7 @@ export function useOneAction(
         setError,
         errorText(...about) {
           const why = latest.current(...about);
-          if (!isInSight() && place && why) reportLateFailure(place, why);
+          if (!isInSight() && place && why) reportLateFailure(place, why, about[0]);
           untilSignedIn(about[0], () => setError((now) => (now === why ? '' : now)));
           return why;
         },

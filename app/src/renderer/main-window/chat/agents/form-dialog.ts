@@ -5,9 +5,9 @@ import { dialogActions, makeDialog } from '../../../controls/dialogs.ts';
 import { whileLocked } from '../../../controls/locked-form.ts';
 import { guardLeave } from '../../../controls/open-dialog.ts';
 import { keepFields, type Kept, type KeptFields } from '../../../controls/kept-fields.ts';
+import { sayFailed } from '../../../controls/failure-lines.ts';
 import { button, el, type Words } from '../../../shared/element.ts';
 import { isComposing } from '../../../shared/keys.ts';
-import { localize } from '../../../words/bound-texts.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 
 /** Call `holds` once the fields are there, to keep what is typed in them. */
@@ -22,8 +22,8 @@ export function formDialog(message: { title: Words; body?: Words }, className: s
   cancel.addEventListener('click', () => kept?.end());
   dialog.append(fields, line, actions);
 
-  function say(words: () => string, tone: 'failure' | 'muted' = 'failure') {
-    localize(line, words).className = `form-line ${tone}`;
+  function say(words: () => string, tone: 'failure' | 'muted' = 'failure', failure?: unknown) {
+    sayFailed(line, failure, words).className = `form-line ${tone}`;
   }
 
   /**
@@ -31,7 +31,7 @@ export function formDialog(message: { title: Words; body?: Words }, className: s
    * fields are locked meanwhile, and an owner who leaves before the answer is told of a refusal.
    */
   function action(className: string, label: Words, work: () => Promise<unknown>, { sends = false } = {}) {
-    const run = () => work().catch((failure) => say(() => friendlyError(failure)));
+    const run = () => work().catch((failure) => say(() => friendlyError(failure), 'failure', failure));
     const control = button(className, label, () =>
       whileBusy(control, () => {
         line.textContent = '';

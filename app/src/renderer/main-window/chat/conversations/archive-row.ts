@@ -1,8 +1,8 @@
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { failureLine } from '../../../controls/fields.ts';
 import { ownDirection } from '../../../controls/row-parts.ts';
+import { sayFailed } from '../../../controls/failure-lines.ts';
 import { button, el, type Words } from '../../../shared/element.ts';
-import { localize } from '../../../words/bound-texts.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 
 interface Archived {
@@ -22,7 +22,7 @@ export function archiveRow({ title, sub, restoreLabel, restore }: Archived) {
   const control = button('', restoreLabel, () =>
     whileBusy(control, () => {
       error.textContent = '';
-      return restore().catch((failure) => localize(error, () => friendlyError(failure)));
+      return restore().catch((failure) => sayFailed(error, failure, () => friendlyError(failure)));
     }),
   );
   const row = el('div', 'panel-item archive-row');

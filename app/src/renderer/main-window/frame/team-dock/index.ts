@@ -16,7 +16,7 @@ export function startTeamDock() {
   qv2.onTeamFileNotSaved((why) =>
     toast(tf('download_failed', { status: friendlyError({ message: why }) }), 'error'),
   );
-  qv2.onTeamNotSent((business, why) => tellOnce(placeIn(business), friendlyError(why)));
+  qv2.onTeamNotSent((business, why) => tellOnce(placeIn(business), why));
 }
 
 function placeIn(business: string) {
@@ -27,10 +27,11 @@ function placeIn(business: string) {
 const told = new Set<string>();
 
 /** Shows a failure only once: a task for many agents fails once for each. */
-function tellOnce(place: string, why: string) {
+function tellOnce(place: string, failure: object) {
+  const why = friendlyError(failure);
   const words = place + why;
   if (told.has(words)) return;
   told.add(words);
   setTimeout(() => told.delete(words), 10_000);
-  reportLateFailure(place, why);
+  reportLateFailure(place, why, failure);
 }

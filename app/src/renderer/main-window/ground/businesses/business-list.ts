@@ -2,7 +2,6 @@ import { MAIN_BUSINESS, type Business } from '../../../../shared/records/basics.
 import { tellBusinessOpened } from '../../../shared/account.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { mayRebuildScreens } from '../../../shared/unsaved-work.ts';
-import { friendlyError } from '../../../words/failure-sentences.ts';
 import { moveToBusiness, stillHere } from '../place/index.ts';
 import { whenSignedIn } from '../sign-in/index.ts';
 import { businesses } from './open-business.ts';
@@ -51,7 +50,7 @@ async function open(id: string) {
   try {
     await qv2.businessSelect(id);
   } catch (failure) {
-    saySwitchFailed(() => friendlyError(failure));
+    saySwitchFailed(failure);
     return;
   } finally {
     markSwitching(false);

@@ -1,9 +1,11 @@
 import type { Business } from '../../../../shared/records/basics.ts';
 import { failedNote, loadingNote } from '../../../controls/load-notes.ts';
+import { sayFailed } from '../../../controls/failure-lines.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { walkByArrows } from '../../../shared/arrow-keys.ts';
 import { $, el } from '../../../shared/element.ts';
 import { localize } from '../../../words/bound-texts.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
 import { businessDisplayName, businesses } from './open-business.ts';
 
@@ -41,8 +43,8 @@ export function markSwitching(switching: boolean) {
 }
 
 /** The failure shows until the next try. */
-export function saySwitchFailed(sentence: () => string) {
-  const note = el('p', 'switch-failure failure', sentence);
+export function saySwitchFailed(failure: unknown) {
+  const note = sayFailed(el('p', 'switch-failure failure'), failure, () => friendlyError(failure));
   note.role = 'alert';
   $('business-switcher').append(note);
 }

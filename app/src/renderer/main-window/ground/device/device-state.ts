@@ -2,6 +2,7 @@
 // owner can authorize it again.
 import type { BuildView } from '../../../../shared/records/basics.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
+import { sayFailed } from '../../../controls/failure-lines.ts';
 import { readAppInfo } from '../../../shared/app-info.ts';
 import { button, el } from '../../../shared/element.ts';
 import { listeners } from '../../../shared/listeners.ts';
@@ -86,7 +87,7 @@ export function reauthorizeButton(status: HTMLElement): HTMLButtonElement {
       made.disabled = true;
       localize(made, () => t('device_reauthorized'));
     } catch (failure) {
-      localize(status, () => friendlyError(failure));
+      sayFailed(status, failure, () => friendlyError(failure));
     }
   }
   return made;

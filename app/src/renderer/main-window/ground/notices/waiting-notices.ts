@@ -33,9 +33,6 @@ export function startWaitingNotices() {
 function endSessionNotice() {
   hideNotice('session');
   tellSignedIn();
-  // in a form, this sentence no longer applies; a view that couldn't be read says it until it has been read
-  for (const line of document.querySelectorAll('[role=alert]:not(.fail-note *)'))
-    if (line.textContent === t('err_signed_out')) line.textContent = '';
   if (isExpired) readOutdated();
   isExpired = false;
 }

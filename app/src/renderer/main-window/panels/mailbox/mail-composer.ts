@@ -4,6 +4,7 @@ import { toast } from '../../../controls/toast.ts';
 import { button } from '../../../shared/element.ts';
 import { fill, h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
+import { untilSignedIn } from '../../../shared/signed-out.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { mailButton, type Reading } from './mail-parts.ts';
@@ -143,6 +144,11 @@ async function sendMail(compose: Compose) {
     });
   } catch (failure) {
     Object.assign(compose, { isSending: false, failure });
+    untilSignedIn(failure, () => {
+      if (compose.failure !== failure) return;
+      compose.failure = undefined;
+      mailEvents.changed.tell();
+    });
     // the owner has closed the form and believes that the email was sent
     if (!document.querySelector('.mail-composer') || mailState().compose !== compose)
       toast(`${t('mail_not_sent')} ${friendlyError(failure)}`, 'error');

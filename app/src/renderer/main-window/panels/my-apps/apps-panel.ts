@@ -7,6 +7,7 @@ import { iconButton } from '../../../controls/icon-button.ts';
 import { iconLabel } from '../../../controls/icon-label.ts';
 import { panelRead } from '../../../controls/panel-read.ts';
 import { panelSearch } from '../../../controls/panel-search.ts';
+import { sayFailed } from '../../../controls/failure-lines.ts';
 import { appInfo } from '../../../shared/app-info.ts';
 import { button } from '../../../shared/element.ts';
 import { fill, h } from '../../../shared/h.ts';
@@ -73,7 +74,7 @@ export function openApps() {
   const act: CardAction = (control, work, fallback) =>
     whileBusy(control, async () => {
       fill(failure);
-      await work().catch((why: unknown) => fill(failure, () => friendlyError(why, fallback)));
+      await work().catch((why: unknown) => sayFailed(failure, why, () => friendlyError(why, fallback)));
     });
 
   function cardOf(app: AppRecord) {

@@ -37,7 +37,7 @@ export function brokenNote(reopen: () => unknown): HTMLElement {
       takePolicy(await qv2.permissionsBeginAnew());
       if (note.isConnected) reopen();
     } catch (failure) {
-      sayWhy(startOver, () => friendlyError(failure, 'set_not_saved'));
+      sayWhy(startOver, () => friendlyError(failure, 'set_not_saved'), failure);
     }
   }
   return note;

@@ -27,7 +27,7 @@ export function changePolicy(control: HTMLElement, change: () => Promise<PolicyV
     } catch (failure) {
       await readAfterFailure();
       const place = control.isConnected ? control : section?.querySelector<HTMLElement>('.section-foot');
-      if (place) sayWhy(place, () => friendlyError(failure, 'set_not_saved'));
+      if (place) sayWhy(place, () => friendlyError(failure, 'set_not_saved'), failure);
     }
   });
 }

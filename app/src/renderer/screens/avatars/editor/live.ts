@@ -1,7 +1,7 @@
 // The live test: a call with the published avatar in a window of its own, or the reason why it can't start yet.
 import { h } from '../../host/index.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { button, errorText, icon } from '../../kits/making/index.ts';
+import { button, icon } from '../../kits/making/index.ts';
 import { linesOf } from '../config.ts';
 import { isDeploymentId } from '../embed/snippet.ts';
 import { linkTo } from '../site.ts';
@@ -54,7 +54,7 @@ export function liveTab(editor: Editor) {
     try {
       await qv2.create.avatarLive(linkTo(ctx, sharing.url) || `/avatar/${encodeURIComponent(id)}`);
     } catch (failure) {
-      ctx.host.toast(errorText(failure), 'error');
+      ctx.host.toastFailure(failure);
     }
   }
   const allow = () =>

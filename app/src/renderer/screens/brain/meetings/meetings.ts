@@ -3,8 +3,7 @@ import { busyButton } from '../../../controls/busy-button.ts';
 import { whileSent } from '../../../controls/locked-form.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { panelRow, panelRows } from '../../../controls/panel-parts.ts';
-import { toast } from '../../../controls/toast.ts';
-import { lateFailureText } from '../../../controls/late-failures.ts';
+import { lateFailureText, toastFailure } from '../../../controls/late-failures.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
 import { isUnsure } from '../../../shared/unanswered.ts';
@@ -82,7 +81,7 @@ export function meetingsView(brain: Brain) {
         ' ',
         refusal === 'meeting_subscription' && button('tiny-btn', t('see_plans'), seePlans),
       );
-      if (!line.checkVisibility()) toast(lateFailureText(t('tab_meetings'), why), 'error');
+      if (!line.checkVisibility()) toastFailure(failure, lateFailureText(t('tab_meetings'), why));
       if (isUnsure(failure)) await view.reload(); // the bot may have been sent all the same
       return false;
     }

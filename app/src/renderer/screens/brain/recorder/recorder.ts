@@ -32,6 +32,8 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
     onEnd: () => void finish(),
   });
   let recording: Recording | undefined;
+  /** The recording that couldn't be sent. */
+  let unsent: Recording | undefined;
   let stopMeter = () => {};
 
   const title = h('input', {
@@ -159,6 +161,7 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
   async function save(own: Recording) {
     recording = own;
     own.isInRecorder = true;
+    unsent = undefined;
     const file = recordedFile(own);
     const row = progressRow(file.name);
     // one block, so that the next recording can remove it even if this one is still being sent
@@ -184,6 +187,7 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
         ),
       );
     } catch (failure) {
+      unsent = own;
       row.fail(ctx.errorText(failure, t('upload_failed')));
       row.node.append(busyButton('', t('try_again'), () => save(own)));
       own.isInRecorder = node.isConnected;
@@ -233,7 +237,7 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
      * Call this when the panel was closed: a recording that couldn't be sent is then offered at the top of the screen.
      */
     letGo() {
-      if (recording && result.querySelector('[role=alert]')) recording.isInRecorder = false;
+      if (unsent) unsent.isInRecorder = false;
       brain.offerRecording();
     },
   };

@@ -108,8 +108,10 @@ export function composer(room: Room, { actions, product, offerUndo, onSend }: Ar
     const outcome = await asked.stop();
     isStopping = false;
     paint();
-    if (outcome === 'failed') toast(t('w:agentProgress.stopFailed'), 'error');
-    else toast(t(outcome === 'partly' ? 'w:agentProgress.stoppedPartly' : 'w:agentProgress.stopped'), 'ok');
+    if (outcome === 'failed') {
+      // if the owner has left, they are told with the name of the screen
+      if (ctx.alive) toast(t('w:agentProgress.stopFailed'), 'error');
+    } else toast(t(outcome === 'partly' ? 'w:agentProgress.stoppedPartly' : 'w:agentProgress.stopped'), 'ok');
   }
 
   return {

@@ -1,6 +1,7 @@
 // "Write or paste a contract": a title and a formatted text, from which the platform makes a document.
 import { writingDirection } from '../../../../shared/languages.ts';
 import { whileLocked } from '../../../controls/locked-form.ts';
+import { sayFailed } from '../../../controls/failure-lines.ts';
 import { button, field, h, select } from '../../kits/making/index.ts';
 import { errorWords, problem } from '../errors.ts';
 import { loading, muted, textInput } from '../parts.ts';
@@ -46,7 +47,7 @@ export async function composeDialog({ shell, editor, changed }: Editing) {
       dialog.close();
       changed();
     } catch (failure) {
-      why.textContent = errorWords(failure);
+      sayFailed(why, failure, errorWords(failure));
     }
     paper.inert = false;
   }

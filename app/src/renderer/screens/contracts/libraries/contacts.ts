@@ -2,6 +2,7 @@
 import { route } from '../../../../shared/platform-path.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { endCopies } from '../../../controls/working-copy.ts';
+import { sayFailed } from '../../../controls/failure-lines.ts';
 import { rowsAnew } from '../../../shared/long-list.ts';
 import { isEmail } from '../../../shared/mailbox.ts';
 import { button, field, h, input, livePart } from '../../kits/making/index.ts';
@@ -100,7 +101,7 @@ export function contactsView(shell: Shell): View {
           });
         else await api.addToLibrary(wid, 'contact', payload.name, payload);
       } catch (reason) {
-        why.textContent = errorWords(reason);
+        sayFailed(why, reason, errorWords(reason));
         return;
       }
       dialog.close();

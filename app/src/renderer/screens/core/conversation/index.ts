@@ -255,7 +255,7 @@ export function openConversation(parts: Parts, news: CoreNews) {
       const runs = [...new Set(messages.map(({ run }) => run).filter(Boolean))];
       if (runs.length && !work.runs().size) work.restore(runs, Math.min(...messages.map(({ at }) => at)));
     } catch (failure) {
-      if (own === current) ctx.toast(ctx.errorText(failure), 'error');
+      if (own === current) ctx.toastFailure(failure);
     } finally {
       if (own === current) thread.setOpening(false);
     }

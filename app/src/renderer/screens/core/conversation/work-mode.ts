@@ -56,7 +56,7 @@ export function workMode(ctx: ScreenContext, calls: Calls, changed: () => void) 
     } catch (failure) {
       if (!isWanted()) return;
       paint(before, false); // the change may have taken effect all the same
-      ctx.toast(ctx.errorText(failure), 'error');
+      ctx.toastFailure(failure);
       await load();
     } finally {
       isChanging = false;

@@ -119,7 +119,7 @@ export function workView(
     try {
       await ctx.window.selectAgent(card?.agent || member.id, card?.conversation);
     } catch (failure) {
-      ctx.toast(ctx.errorText(failure), 'error');
+      ctx.toastFailure(failure);
     }
   }
 

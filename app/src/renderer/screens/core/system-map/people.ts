@@ -43,7 +43,7 @@ export function peopleOf({ ctx, systemCalls, systems, phone, code, repaint }: Pa
     } catch (failure) {
       customer.stage = before;
       select.value = before;
-      ctx.toast(ctx.errorText(failure), 'error');
+      ctx.toastFailure(failure);
     }
     repaint();
   }

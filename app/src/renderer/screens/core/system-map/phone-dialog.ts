@@ -1,5 +1,6 @@
 // What the phone agent needs before it may call: a number that the owner has proven, and their consent.
 import { whileBusy } from '../../../controls/busy-button.ts';
+import { sayFailed } from '../../../controls/failure-lines.ts';
 import { fill, h, type ScreenContext } from '../../host/index.ts';
 import { t } from '../words.ts';
 import type { CallRequest, NumberStatus, SystemCalls } from './calls.ts';
@@ -49,7 +50,7 @@ export function phoneCalls(ctx: ScreenContext, systemCalls: SystemCalls, systems
           try {
             await send();
           } catch (failure) {
-            alert.textContent = refusalWords(failure);
+            sayFailed(alert, failure, refusalWords(failure));
           }
         });
       };
@@ -200,7 +201,7 @@ export function phoneCalls(ctx: ScreenContext, systemCalls: SystemCalls, systems
     } catch (failure) {
       free();
       if (['needs_number', 'no_verified_phone'].includes(refusalOf(failure) ?? '')) dial(id, 'number');
-      else ctx.toast(refusalWords(failure), 'error');
+      else ctx.toastFailure(failure, refusalWords(failure));
     }
   }
 
@@ -222,7 +223,7 @@ export function phoneCalls(ctx: ScreenContext, systemCalls: SystemCalls, systems
         return true;
       }
       if (isInForm) throw failure;
-      ctx.toast(refusalWords(failure), 'error');
+      ctx.toastFailure(failure, refusalWords(failure));
       return false;
     }
   }

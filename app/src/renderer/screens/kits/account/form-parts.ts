@@ -1,5 +1,6 @@
 import { labelled } from '../../../controls/fields.ts';
 import { reportIfCovered } from '../../../controls/late-failures.ts';
+import { sayFailed } from '../../../controls/failure-lines.ts';
 import { errorText, h } from '../../host/index.ts';
 
 export function field(label: string, input: HTMLElement, hint?: string): HTMLLabelElement {
@@ -11,13 +12,19 @@ export function field(label: string, input: HTMLElement, hint?: string): HTMLLab
 /** Says how a change in a form or a list went. Hidden until `status` fills it. */
 export const statusLine = () => h('p.acc-status', { role: 'status', hidden: true });
 
-/** Shows a text or a failure. Without a value the line is hidden. */
-export function status(line: HTMLElement, value?: unknown, kind: '' | 'ok' | 'error' = '') {
+/** Shows a text or a failure; without a value the line is hidden. `failure` is what was thrown, if a text tells it. */
+export function status(
+  line: HTMLElement,
+  value?: unknown,
+  kind: '' | 'ok' | 'error' = '',
+  failure?: unknown,
+) {
   const isFailure = typeof value === 'object' && value !== null;
+  const thrown = isFailure ? value : failure;
   const look = isFailure ? 'error' : kind;
   line.className = `acc-status ns-${look || 'muted'}`;
   line.role = look === 'error' ? 'alert' : 'status';
-  line.textContent = isFailure ? errorText(value) : String(value || '');
+  sayFailed(line, thrown, isFailure ? errorText(value) : String(value || ''));
   line.hidden = !value;
-  if (look === 'error') reportIfCovered(line);
+  if (look === 'error') reportIfCovered(line, thrown);
 }

@@ -13,11 +13,11 @@ export interface UploadOptions {
   onProgress?(share: number): void;
 }
 
-const failureOf = (status: number, answer: unknown, code = 'error') => {
+const failureOf = (status: number, answer: unknown, code = 'error', cause?: unknown) => {
   const told = asRecord(answer);
   const detail = asRecord(told.detail);
   const message = asText(told.message) || asText(told.detail) || asText(detail.message);
-  return Object.assign(new Error(message), {
+  return Object.assign(new Error(message, { cause }), {
     status,
     code: asText(told.code) || asText(detail.code) || code,
   });
@@ -47,7 +47,7 @@ export async function uploadVersion(
       .send(`PUT ${path}`, ctx.qv2.screen.putChunk(path, bytes, range))
       .catch((failure: unknown) => {
         // sending a piece twice does no harm: the platform tells where to go on
-        throw isUnanswered(failure) ? failureOf(0, {}, 'incomplete') : failure;
+        throw isUnanswered(failure) ? failureOf(0, {}, 'incomplete', failure) : failure;
       });
     const answer = asRecord(data);
     if (status === 409 && typeof answer.offset === 'number') {

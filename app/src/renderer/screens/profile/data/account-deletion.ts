@@ -28,7 +28,7 @@ export function accountDeletion(ctx: ScreenContext): HTMLElement {
     try {
       await ctx.api('DELETE', '/api/auth/account', { confirmation });
     } catch (failure) {
-      status(line, errorText(failure, t('profile.49')), 'error');
+      status(line, errorText(failure, t('profile.49')), 'error', failure);
       word.disabled = false;
       fill(remove, t('profile.32'));
       return enable();

@@ -76,7 +76,7 @@ export function dataExport(ctx: ScreenContext): HTMLElement {
       latest = { status: 'queued', expires_at: '' };
       status(line, t('acc_profile_export_started'), 'ok');
     } catch (failure) {
-      status(line, errorText(failure, t('acc_profile_export_failed')), 'error');
+      status(line, errorText(failure, t('acc_profile_export_failed')), 'error', failure);
     }
     isStarting = false;
     await read();

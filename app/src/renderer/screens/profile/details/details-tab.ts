@@ -109,7 +109,7 @@ export function detailsForm(ctx: ScreenContext, record: ProfileRecord): HTMLElem
       ctx.window.renameOwner(done.saved.full_name);
       status(line, t('saved'), 'ok');
     } catch (failure) {
-      status(line, textWithoutSecret(failure, t('profile.47')), 'error');
+      status(line, textWithoutSecret(failure, t('profile.47')), 'error', failure);
     }
   }
 

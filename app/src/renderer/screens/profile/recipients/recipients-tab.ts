@@ -175,7 +175,7 @@ export function recipientsTab(ctx: ScreenContext): HTMLElement {
       await work();
     } catch (failure) {
       const isRefused = [400, 403, 404, 422].includes(readFailure(failure).status);
-      status(line, isRefused ? t(refused) : errorText(failure, t(refused)), 'error');
+      status(line, isRefused ? t(refused) : errorText(failure, t(refused)), 'error', failure);
     }
     running = '';
     if (!ctx.signal.aborted) paint();

@@ -56,7 +56,7 @@ export function passwordPanel(ctx: ScreenContext, record: ProfileRecord): HTMLEl
       again.hidden = false;
       again.focus();
     } catch (failure) {
-      status(line, errorText(failure, t('profile.47')), 'error');
+      status(line, errorText(failure, t('profile.47')), 'error', failure);
     } finally {
       enable();
     }

@@ -239,7 +239,7 @@ export function twoStepPanel(ctx: ScreenContext, actions: SecurityActions) {
       const { saved } = await ctx.saveFile(CODES_FILE, `Zevovozo recovery codes\n\n${text}\n`);
       if (saved) uncopied.release(text);
     } catch (failure) {
-      ctx.toast(ctx.errorText(failure), 'error');
+      ctx.toastFailure(failure);
     }
   }
 

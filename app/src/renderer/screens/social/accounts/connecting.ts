@@ -2,6 +2,7 @@
 // the accounts are read again and again until the result shows.
 import { qv2 } from '../../../shared/qv2.ts';
 import { isWebAddress } from '../../../../shared/web-address.ts';
+import { untilSignedIn } from '../../../shared/signed-out.ts';
 import { paymentPage, readFailure, type ScreenContext } from '../../host/index.ts';
 import { failureText } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
@@ -50,13 +51,18 @@ export function connecting(ctx: ScreenContext, hub: Hub, changed: () => void) {
     Object.assign(state, next);
     changed();
   }
+  function fail(failure: unknown) {
+    const trouble = failureText(failure, t('genericError'));
+    change({ trouble });
+    untilSignedIn(failure, () => state.trouble === trouble && change({ trouble: '' }));
+  }
   const payment = paymentPage(ctx, 'account slots', {
     changed,
     opened() {
       checkoutAt ??= Date.now(); // the payment was begun before this sheet was open
       changed();
     },
-    failed: (failure) => change({ trouble: failureText(failure, t('genericError')) }),
+    failed: (failure) => fail(failure),
   });
   const isBusy = () => !!state.busyWith || !!checkoutAt || payment.isOpening();
 
@@ -118,7 +124,8 @@ export function connecting(ctx: ScreenContext, hub: Hub, changed: () => void) {
         state.busyWith = '';
         const hasNoPlace = readFailure(failure).status === 402;
         if (hasNoPlace) await read();
-        change({ trouble: hasNoPlace ? t('acc.noSlot') : failureText(failure, t('genericError')) });
+        if (hasNoPlace) change({ trouble: t('acc.noSlot') });
+        else fail(failure);
       }
     },
     /** Opens the blocked address from the owner's own click, which the browser allows. */
@@ -152,7 +159,8 @@ export function connecting(ctx: ScreenContext, hub: Hub, changed: () => void) {
       try {
         await calls.disconnect(id);
       } catch (failure) {
-        change({ busyWith: '', trouble: failureText(failure, t('genericError')) });
+        state.busyWith = '';
+        fail(failure);
         return false;
       }
       await read();

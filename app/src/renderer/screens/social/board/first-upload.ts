@@ -33,7 +33,7 @@ export function firstUpload(view: ScreenContext, hub: Hub) {
       if (view.signal.aborted) return ctx.toast(t('review.uploadDone', { n: file.name }), 'ok');
       hub.openItem(item.id);
     } catch (failure) {
-      ctx.toast(failureText(failure, t('review.uploadFailed')), 'error');
+      ctx.toastFailure(failure, failureText(failure, t('review.uploadFailed')));
     } finally {
       status.textContent = '';
       void hub.reloadLists(); // also after a failure: the item may have been made

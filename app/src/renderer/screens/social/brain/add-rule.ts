@@ -3,6 +3,7 @@ import { busyButton } from '../../../controls/busy-button.ts';
 import { labelled } from '../../../controls/fields.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { whileLocked } from '../../../controls/locked-form.ts';
+import { sayFailed } from '../../../controls/failure-lines.ts';
 import { fill, h } from '../../host/index.ts';
 import { networkIds, networkLabel } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
@@ -84,7 +85,7 @@ export function addRule(hub: Hub, business: string, saved: () => unknown) {
       });
     } catch (failure) {
       note.className = 'failure';
-      note.textContent = actionFailure(failure);
+      sayFailed(note, failure, actionFailure(failure));
       return false;
     }
     body.value = channel.value = style.value = '';

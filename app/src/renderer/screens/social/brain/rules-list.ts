@@ -6,6 +6,7 @@ import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
 import { saveOver } from '../../../controls/save-over.ts';
 import { openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
+import { sayFailed } from '../../../controls/failure-lines.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
 import { firstRows, grownList } from '../../../shared/long-list.ts';
@@ -113,7 +114,7 @@ function ruleRow(ctx: ScreenContext, hub: Hub, id: string, { saved, openItem }: 
     try {
       await calls.changeRule(id, what);
     } catch (failure) {
-      refused.textContent = actionFailure(failure);
+      sayFailed(refused, failure, actionFailure(failure));
       return false;
     }
     await saved();
@@ -158,7 +159,7 @@ function ruleRow(ctx: ScreenContext, hub: Hub, id: string, { saved, openItem }: 
       });
       if (!isDone) return;
     } catch (failure) {
-      refused.textContent = actionFailure(failure);
+      sayFailed(refused, failure, actionFailure(failure));
       return;
     }
     own.end();

@@ -6,6 +6,7 @@ import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
 import { saveOver } from '../../../controls/save-over.ts';
 import { whileLocked } from '../../../controls/locked-form.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
+import { sayFailed } from '../../../controls/failure-lines.ts';
 import { button } from '../../../shared/element.ts';
 import { firstRows, grownList } from '../../../shared/long-list.ts';
 import { keptRows } from '../kept-rows.ts';
@@ -40,7 +41,7 @@ export function stylesCard(hub: Hub, business: string, saved: () => unknown) {
     try {
       await change();
     } catch (failure) {
-      refused.textContent = actionFailure(failure);
+      sayFailed(refused, failure, actionFailure(failure));
       return false;
     }
     await saved();

@@ -4,6 +4,7 @@ import { busyButton, whileBusy } from '../../../controls/busy-button.ts';
 import { copiesIn } from '../../../controls/working-copy.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
+import { sayFailed } from '../../../controls/failure-lines.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { grownList, lastRows } from '../../../shared/long-list.ts';
 import { isComposing } from '../../../shared/keys.ts';
@@ -37,8 +38,8 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
   /** How many answers have recorded something. Undefined until the history is loaded, which isn't a change. */
   let recorded: number | undefined;
   let stopPoll = () => {};
-  /** The message of the last failed poll. The next successful one removes it. */
-  let unloaded = '';
+  /** Whether `trouble` says that a poll has failed. The next successful one empties it. */
+  let isUnread = false;
   const begin = ctx.newest();
   let isCurrent = begin();
 
@@ -51,7 +52,10 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
     list,
   );
   const trouble = h('p.failure', { role: 'alert' });
-  const say = (words: string) => void (trouble.textContent = words);
+  function say(words: string, failure?: unknown) {
+    isUnread = false;
+    sayFailed(trouble, failure, words);
+  }
   const files = attachments(ctx, hub, say, paintSend);
   // an item has its own draft; all businesses share one
   const of = item || 'hub';
@@ -138,7 +142,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
     try {
       const received = await hub.calls.messages(business, item, after);
       if (!isWanted()) return;
-      if (trouble.textContent === unloaded) say('');
+      if (isUnread) say('');
       const latest = latestUpdate(received); // only polled messages count: those before one just sent may be missing
       if (latest > after) after = latest;
       if (recorded === undefined) recorded = countRecorded(received);
@@ -148,7 +152,10 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
       const why = errorText(failure, t('loadError'));
       const retry = () => busyButton('ghost', windowWord('request_retry'), load);
       if (recorded === undefined) fill(state, h('.fail-note', h('p.empty', { role: 'alert' }, why), retry()));
-      else say((unloaded = why));
+      else if (isUnread || !trouble.firstChild) {
+        say(why, failure); // never over what the owner has to know of their own message
+        isUnread = true;
+      }
       arm();
     }
   }
@@ -191,7 +198,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
       if (isWanted()) show(mergeMessages(messages, [message]));
     } catch (failure) {
       sending = '';
-      say(failureText(failure, t('genericError')));
+      say(failureText(failure, t('genericError')), failure);
       if (ctx.signal.aborted) return false;
       keep();
     }
@@ -207,7 +214,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
       if (isWanted()) show(mergeMessages(messages, [message]));
       void changed();
     } catch (failure) {
-      say(actionFailure(failure));
+      say(actionFailure(failure), failure);
     }
   }
 

@@ -3,6 +3,7 @@ import { failureLine } from '../../../controls/fields.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { whileLocked } from '../../../controls/locked-form.ts';
 import { openCopy } from '../../../controls/working-copy.ts';
+import { sayFailed } from '../../../controls/failure-lines.ts';
 import { button } from '../../../shared/element.ts';
 import { fill, h, repaint, type ScreenContext } from '../../host/index.ts';
 import { failureText, networkTile } from '../../kits/social/index.ts';
@@ -157,7 +158,7 @@ export function commentRow(
       await work();
       state = next;
     } catch (failure) {
-      refused.textContent = failureText(failure, t('genericError'));
+      sayFailed(refused, failure, failureText(failure, t('genericError')));
     }
     isBusy = false;
     const isDone = !refused.textContent;

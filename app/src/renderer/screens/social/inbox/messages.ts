@@ -4,6 +4,7 @@ import { whileBusy } from '../../../controls/busy-button.ts';
 import { backButton } from '../../../controls/back-button.ts';
 import { copiesIn } from '../../../controls/working-copy.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
+import { sayFailed } from '../../../controls/failure-lines.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { longList } from '../../../shared/long-list.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
@@ -92,7 +93,7 @@ export function messagesTab(ctx: ScreenContext, hub: Hub): HubView {
       if (isSent) return isOpen && read();
       const why = failureText(failure, t('genericError'));
       if (isOpen) trouble.textContent = why;
-      else ctx.toast(`${to.name}: ${why}`, 'error');
+      else ctx.toastFailure(failure, `${to.name}: ${why}`);
     });
     paintComposer();
   }
@@ -107,7 +108,7 @@ export function messagesTab(ctx: ScreenContext, hub: Hub): HubView {
     } catch (failure) {
       if (!isWanted()) return;
       messages ??= [];
-      trouble.textContent = failureText(failure, t('genericError'));
+      sayFailed(trouble, failure, failureText(failure, t('genericError')));
     }
     paintMessages();
   }

@@ -1,6 +1,7 @@
 import { route } from '../../../../shared/platform-path.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { failureLine, labelled } from '../../../controls/fields.ts';
+import { sayFailed } from '../../../controls/failure-lines.ts';
 import { button } from '../../../shared/element.ts';
 import { h } from '../../host/index.ts';
 import { failureText } from '../../kits/social/index.ts';
@@ -29,7 +30,7 @@ export function importVersion(hub: Hub, item: string, onDone: (outcome: UploadOu
       sheet.close();
       void onDone(outcome);
     } catch (failure) {
-      refused.textContent = failureText(failure, t('genericError'));
+      sayFailed(refused, failure, failureText(failure, t('genericError')));
     }
   }
 

@@ -1,6 +1,7 @@
 import { labelled, failureLine } from '../../../controls/fields.ts';
 import type { OpenDialog } from '../../../controls/open-dialog.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
+import { sayFailed } from '../../../controls/failure-lines.ts';
 import { button } from '../../../shared/element.ts';
 import { h } from '../../host/index.ts';
 import { failureText } from '../../kits/social/index.ts';
@@ -50,7 +51,7 @@ export function newIdea(hub: Hub, prefill: IdeaPrefill | undefined): OpenDialog 
       sheet.close();
       void hub.reloadLists();
     } catch (failure) {
-      refused.textContent = failureText(failure, t('genericError'));
+      sayFailed(refused, failure, failureText(failure, t('genericError')));
     }
   }
 

@@ -1,6 +1,7 @@
 // The slides of a carousel in their order, which is changed by dragging or with buttons.
 import { isAsShown } from '../../../controls/as-shown.ts';
 import { dragAs, takeDrops } from '../../../controls/dragging.ts';
+import { sayFailed } from '../../../controls/failure-lines.ts';
 import { nameControl } from '../../../shared/localized-nodes.ts';
 import { keptRows } from '../kept-rows.ts';
 import { t as tOfWindow } from '../../../words/lookup.ts';
@@ -92,7 +93,7 @@ export function carouselStrip(review: Review, addFiles: (files: File[]) => unkno
       note.textContent = t('slides.saved');
     } catch (failure) {
       wanted = undefined;
-      refused.textContent = failureText(failure, t('genericError'));
+      sayFailed(refused, failure, failureText(failure, t('genericError')));
     } finally {
       isSaving = false;
       if (!ctx.signal.aborted) draw();

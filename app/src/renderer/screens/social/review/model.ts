@@ -79,7 +79,7 @@ export function openReview(ctx: ScreenContext, hub: Hub, id: string, draw: () =>
     try {
       await act();
     } catch (failure) {
-      hub.ctx.toast(failureText(failure, t('genericError')), 'error');
+      hub.ctx.toastFailure(failure, failureText(failure, t('genericError')));
       return false;
     }
     await saved();

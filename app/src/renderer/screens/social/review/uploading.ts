@@ -103,7 +103,7 @@ export function uploading(review: Review, paint: () => void) {
       show('checking');
       await take(readOutcome(answer), file.name, stays);
     } catch (failure) {
-      hub.ctx.toast(failureText(failure, t('review.uploadFailed')), 'error');
+      hub.ctx.toastFailure(failure, failureText(failure, t('review.uploadFailed')));
     } finally {
       show(undefined);
     }

@@ -2,6 +2,7 @@
 // plans it once: even after a lost answer, the same post is never published twice.
 import { HOUR_MS } from '../../../../shared/durations.ts';
 import { route } from '../../../../shared/platform-path.ts';
+import { untilSignedIn } from '../../../shared/signed-out.ts';
 import { mergeBeforeSave } from '../../../controls/save-over.ts';
 import { openCopy } from '../../../controls/working-copy.ts';
 import { t as tOfWindow } from '../../../words/lookup.ts';
@@ -217,7 +218,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
       try {
         if (!(await follow(slot))) return stop();
       } catch (failure) {
-        return stop(failureText(failure, t('genericError')));
+        return fail(failure);
       }
     }
     const { at } = state;
@@ -245,11 +246,17 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
         format,
       });
     } catch (failure) {
-      return stop(failure instanceof BadFile ? failure.message : failureText(failure, t('genericError')));
+      return fail(failure);
     }
     state.phase = onBoard = '';
     if (isApprovedLater) return t('sched.compose.stillProcessing');
     return t(slot ? 'post.scheduledFor' : 'sched.done', { t: plannedTime(at, hub.zone()) });
+  }
+
+  function fail(failure: unknown): '' {
+    const trouble = failure instanceof BadFile ? failure.message : failureText(failure, t('genericError'));
+    untilSignedIn(failure, () => state.trouble === trouble && change({ trouble: '' }));
+    return stop(trouble);
   }
 
   function stop(trouble = ''): '' {

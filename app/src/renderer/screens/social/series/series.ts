@@ -3,6 +3,7 @@ import './series.css';
 import { failureLine, labelled } from '../../../controls/fields.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import type { OpenDialog } from '../../../controls/open-dialog.ts';
+import { sayFailed } from '../../../controls/failure-lines.ts';
 import { button } from '../../../shared/element.ts';
 import { grownList } from '../../../shared/long-list.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
@@ -215,7 +216,7 @@ export function seriesSheet(hub: Hub): OpenDialog {
       sheet.close();
       hub.postsChanged(t('series.done', { n: Number(count) || order.length }));
     } catch (failure) {
-      refused.textContent = failureText(failure, t('genericError'));
+      sayFailed(refused, failure, failureText(failure, t('genericError')));
     }
     isSending = false;
     paint();

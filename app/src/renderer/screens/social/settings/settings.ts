@@ -6,6 +6,7 @@ import { keepFields } from '../../../controls/kept-fields.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { troubleNote } from '../../../controls/old-note.ts';
 import type { OpenDialog } from '../../../controls/open-dialog.ts';
+import { sayFailed } from '../../../controls/failure-lines.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { fill, h, partOf, readFailure } from '../../host/index.ts';
 import { failureText } from '../../kits/social/index.ts';
@@ -71,7 +72,10 @@ export function settingsSheet(hub: Hub): OpenDialog {
     refused.textContent = isTrouble ? text : '';
     note.textContent = isTrouble ? '' : text;
   }
-  const sayFailed = (failure: unknown) => say(failureText(failure, t('genericError')), true);
+  function fail(failure: unknown) {
+    say('');
+    sayFailed(refused, failure, failureText(failure, t('genericError')));
+  }
 
   async function save(work: () => Promise<unknown>, { quietly = false } = {}) {
     const before = state.settings;
@@ -80,7 +84,7 @@ export function settingsSheet(hub: Hub): OpenDialog {
       await work();
       if (!quietly || state.settings !== before) say(t('saved'));
     } catch (failure) {
-      sayFailed(failure);
+      fail(failure);
     }
     paint();
   }
@@ -108,7 +112,7 @@ export function settingsSheet(hub: Hub): OpenDialog {
       updates = (await calls.changeUpdate({ [update]: isOn })) ?? { ...updates!, [update]: isOn };
       return true;
     } catch (failure) {
-      if (readFailure(failure).code !== 'phone_not_verified') sayFailed(failure);
+      if (readFailure(failure).code !== 'phone_not_verified') fail(failure);
       else {
         // the number isn't verified any more, whatever was read before
         updates = { ...updates!, isVerified: false };
@@ -140,7 +144,7 @@ export function settingsSheet(hub: Hub): OpenDialog {
         });
         sentTo = wanted;
       } catch (failure) {
-        sayFailed(failure);
+        fail(failure);
       }
       paint();
     });
@@ -165,7 +169,7 @@ export function settingsSheet(hub: Hub): OpenDialog {
       try {
         await calls.confirmPhone(sentTo, code.value);
       } catch (failure) {
-        return sayFailed(failure);
+        return fail(failure);
       }
       const update = waiting;
       waiting = undefined;

@@ -135,7 +135,7 @@ export function openBuilds(ctx: ScreenContext, calls: Calls, callId: () => strin
       const path = route`/apps/${app}/preview?qve2_preview=1&qve2_no_ab=1&qve2_no_analytics=1`;
       if (!(await qv2.openAuthed(path))) throw new Error('not opened');
     } catch (failure) {
-      if (!ctx.signal.aborted) ctx.toast(ctx.errorText(failure, t('preview_failed')), 'error');
+      if (!ctx.signal.aborted) ctx.toastFailure(failure, ctx.errorText(failure, t('preview_failed')));
     }
   }
 

@@ -282,7 +282,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
     done() {},
     failed(failure, campaign) {
       // otherwise the open campaign shows the failure
-      if (state.work.id !== campaign || !isInSight()) ctx.host.toast(filmFailed(failure), 'error');
+      if (state.work.id !== campaign || !isInSight()) ctx.host.toastFailure(failure, filmFailed(failure));
     },
   });
   async function film() {

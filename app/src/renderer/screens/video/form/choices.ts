@@ -113,7 +113,7 @@ export function modelChoices(studio: Studio): LivePart[] {
         box.value = '';
         await studio.loadModels();
       } catch (failure) {
-        studio.say(studio.failed(failure, t('w:videoStudio.err.saveKeyFailed')));
+        studio.sayFailed(failure, t('w:videoStudio.err.saveKeyFailed'));
       }
     }
     return h(

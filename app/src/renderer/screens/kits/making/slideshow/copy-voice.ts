@@ -1,5 +1,6 @@
 // The dialog that takes a writing style from a text that the owner likes.
 import { whileLocked } from '../../../../controls/locked-form.ts';
+import { sayFailed } from '../../../../controls/failure-lines.ts';
 import { h } from '../../../host/index.ts';
 import { button, field, input, textarea } from '../elements.ts';
 import type { Maker } from './maker.ts';
@@ -24,7 +25,7 @@ export function copyVoice({ ctx, routes, state, paint }: Maker) {
         opened.close();
       });
     } catch (refused) {
-      failure.textContent = failureWords(refused);
+      sayFailed(failure, refused, failureWords(refused));
     }
   }
   const opened = ctx.host.dialog({

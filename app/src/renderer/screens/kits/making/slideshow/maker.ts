@@ -3,6 +3,7 @@ import { isAsShown } from '../../../../controls/as-shown.ts';
 import { endCopies, openCopy } from '../../../../controls/working-copy.ts';
 import { listeners } from '../../../../shared/listeners.ts';
 import { newIn, orFound } from '../../../../shared/unanswered.ts';
+import { untilSignedIn } from '../../../../shared/signed-out.ts';
 import { mayReplace, openOrder } from '../../../host/index.ts';
 import type { MakingContext } from '../context.ts';
 import { newBrief, type Brief, type HistoryItem, type Photo, type Slide, type Slideshow } from './records.ts';
@@ -76,6 +77,11 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
   function say(error: string) {
     state.error = error;
     paint();
+  }
+  function fail(failure: unknown) {
+    const why = failureWords(failure);
+    say(why);
+    untilSignedIn(failure, () => state.error === why && say(''));
   }
 
   /** Shows another slideshow, or a newer state of the same one. */
@@ -159,7 +165,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     },
     failed(failure) {
       comeBack();
-      state.error = failureWords(failure);
+      fail(failure);
     },
   });
   state.isGenerating = order.isUnderWay();
@@ -202,7 +208,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
       await routes.rate(id, isRated ? 1 : 0);
     } catch (failure) {
       mark(!isRated);
-      say(failureWords(failure));
+      fail(failure);
     }
   }
 
@@ -215,7 +221,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
       for (const kind of ['slides', 'publishing']) endCopies(ctx.host.copyOf(kind, item.id));
     } catch (failure) {
       state.history = before;
-      say(failureWords(failure));
+      fail(failure);
     }
   }
 
@@ -229,7 +235,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
           name: slideFile(slides.indexOf(slide) + 1, slides.length, slide.url),
         })),
       )
-      .catch((failure: unknown) => ctx.host.toast(failureWords(failure), 'error'));
+      .catch((failure: unknown) => ctx.host.toastFailure(failure, failureWords(failure)));
     state.isSaving = false;
     paint();
   }

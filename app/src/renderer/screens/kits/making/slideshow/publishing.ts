@@ -120,16 +120,20 @@ export function publishing(maker: Maker) {
   const working = (on: Outlet, act: () => Promise<string>, show?: Slideshow) =>
     on.place(async () => {
       const [sent, was] = [copy, written()];
+      let failure: unknown;
       const told = await act().then(
         (message) => ({ message, isTrouble: false }),
-        (failure: unknown) => ({
-          message: failure instanceof Refused ? failure.message : detailText(failure) || errorText(failure),
-          isTrouble: true,
-        }),
+        (thrown: unknown) => {
+          failure = thrown;
+          const message =
+            thrown instanceof Refused ? thrown.message : detailText(thrown) || errorText(thrown);
+          return { message, isTrouble: true };
+        },
       );
       if (show && !told.isTrouble) sent?.mergeRecord(was);
       if (!show || (ctx.alive && isShown(show))) Object.assign(on, told);
-      else ctx.host.toast(told.message, told.isTrouble ? 'error' : 'ok');
+      else if (told.isTrouble) ctx.host.toastFailure(failure, told.message);
+      else ctx.host.toast(told.message, 'ok');
     });
   function refuse(on: Outlet, message: string) {
     Object.assign(on, { message, isTrouble: true });

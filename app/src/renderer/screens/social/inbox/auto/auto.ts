@@ -2,6 +2,7 @@
 import './auto.css';
 import { failureLine, makeToggle } from '../../../../controls/fields.ts';
 import { busyButton, whileBusy } from '../../../../controls/busy-button.ts';
+import { sayFailed } from '../../../../controls/failure-lines.ts';
 import { iconEl } from '../../../../look/icons.ts';
 import { button } from '../../../../shared/element.ts';
 import { appendRows, firstRows } from '../../../../shared/long-list.ts';
@@ -25,7 +26,7 @@ export function autoTab(ctx: ScreenContext, hub: Hub): HubView {
     try {
       await work();
     } catch (failure) {
-      refused.textContent = failureText(failure, t('genericError'));
+      sayFailed(refused, failure, failureText(failure, t('genericError')));
       return;
     }
     asksAbout = '';

@@ -1,6 +1,7 @@
 // The state of the guides: people who comment an item's keyword get its guide as a private message.
 import { whileBusy } from '../../../../controls/busy-button.ts';
 import { failureLine } from '../../../../controls/fields.ts';
+import { sayFailed } from '../../../../controls/failure-lines.ts';
 import { iconEl } from '../../../../look/icons.ts';
 import { appendRows, firstRows } from '../../../../shared/long-list.ts';
 import {
@@ -47,7 +48,7 @@ export function guidesView(ctx: ScreenContext, hub: Hub, { isEmbedded = false } 
     try {
       view.repaint(await hub.calls.checkGuides());
     } catch (failure) {
-      refused.textContent = failureText(failure, t('genericError'));
+      sayFailed(refused, failure, failureText(failure, t('genericError')));
     }
     check.disabled = false;
     checkWord.textContent = t('dm.checkNow');

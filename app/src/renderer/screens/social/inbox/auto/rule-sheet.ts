@@ -5,6 +5,7 @@ import { failureLine, labelled } from '../../../../controls/fields.ts';
 import type { Values } from '../../../../controls/kept-fields.ts';
 import type { OpenDialog } from '../../../../controls/open-dialog.ts';
 import { saveOver } from '../../../../controls/save-over.ts';
+import { sayFailed } from '../../../../controls/failure-lines.ts';
 import { button } from '../../../../shared/element.ts';
 import { h, partOf } from '../../../host/index.ts';
 import { failureText, networkLabel } from '../../../kits/social/index.ts';
@@ -190,7 +191,7 @@ export function ruleSheet(hub: Hub, rule: AutoReply | undefined, onSaved: () => 
         if (!saved) return;
       }
     } catch (failure) {
-      refused.textContent = failureText(failure, t('genericError'));
+      sayFailed(refused, failure, failureText(failure, t('genericError')));
       return;
     }
     sheet.close();

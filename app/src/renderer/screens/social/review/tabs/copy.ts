@@ -115,7 +115,7 @@ export const copyTab: OpenTab = (_, review) => {
       if (!saved) return;
     } catch (failure) {
       const why = failureText(failure, t('genericError'));
-      return own === copy ? say(why, true) : reportLateFailure(nameOf(on), why);
+      return own === copy ? say(why, true) : reportLateFailure(nameOf(on), why, failure);
     }
     if (own === copy) say(t('saved')); // else another network's texts are shown by now
     await review.saved();
