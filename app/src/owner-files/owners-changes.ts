@@ -36,22 +36,23 @@ export async function madeByAgents(
   await catchUp();
   const made = new Map<string, FileState>();
   const links = new Map<string, string>();
-  /** What a restore only put back where it had been is as old as it looks. */
-  const known = new Set<string>();
-  const isFirst = (place: string) => !known.has(place) && Boolean(known.add(place));
+  /** Whether a place was empty at that time: what a restore only puts back where it had been isn't new. */
+  const wasEmpty = new Map<string, boolean>();
   for (const step of await changesSince(since, () => true)) {
-    for (const [rel, mark] of step.marks ?? []) {
-      const place = pathBelow(folder, join(step.folder, rel));
-      if (isFirst(place) && isByOwner(step)) links.set(place, mark);
-    }
     for (const [rel, target] of step.beside ? [] : (step.links ?? []))
       links.set(pathBelow(folder, join(step.folder, rel)), target);
     for (const { rel, was, now, undone } of step.files) {
       const place = pathBelow(folder, join(step.folder, rel));
-      const isNew = isFirst(place) && !undone;
+      if (!wasEmpty.has(place)) wasEmpty.set(place, !was);
+      const isNew = wasEmpty.get(place) && !undone;
       if (!was && (isByOwner(step) ? isNew : !step.beside)) made.set(place, now);
       else if (isByOwner(step) || !now) made.delete(place);
       else if (made.has(place)) made.set(place, now);
+    }
+    for (const [rel, mark] of step.marks ?? []) {
+      const place = pathBelow(folder, join(step.folder, rel));
+      if (!wasEmpty.has(place)) wasEmpty.set(place, isByOwner(step));
+      if (isByOwner(step) && wasEmpty.get(place)) links.set(place, mark);
     }
   }
   return (file) =>

@@ -191,7 +191,7 @@ test('what an older point brought back goes again with a newer one that lacks it
   await agentRuns(() => ['gone', 'link'].forEach((name) => rmSync(at(name))));
   const older = await newest();
   const newer = await before({ folder, reason: 'run_command' });
-  await restore(older);
+  for (const id of [older, newer!.id, older]) await restore(id);
   expect(readFolder(folder)).toMatchObject({ gone: 'old' });
   renameSync(`${folder}-moved`, at('moved')); // the owner's, with its old time
   expect(await planOf(newer!.id)).toEqual([
