@@ -12,7 +12,12 @@ export async function runBench(names: string[]): Promise<boolean> {
   for (const file of files) {
     const { measure } = (await import(file.address)) as { measure(): Promise<Figure[]> };
     console.log(file.name);
-    for (const figure of await measure()) allHold = printFigure(figure) && allHold;
+    try {
+      for (const figure of await measure()) allHold = printFigure(figure) && allHold;
+    } catch (failure) {
+      console.log('  failed, not measured:', failure); // the other files are measured nevertheless
+      allHold = false;
+    }
   }
   return allHold;
 }

@@ -3,13 +3,12 @@
 import type { Page } from 'playwright-core';
 import { readyConversations } from '../../practice-platform/conversations/ready-conversations.ts';
 import { timeAt } from '../../practice-platform/server/routes.ts';
-import { write } from '../support/chat.ts';
+import { loadAllEarlier, write } from '../support/chat.ts';
 import { median, times, type Figure } from '../support/figure.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 
 const runs = 11;
 const { of120, of600, hebrew } = readyConversations;
-const storedRows = '#messages [data-message-id]';
 
 export async function measure(): Promise<Figure[]> {
   const app = await startPracticeApp();
@@ -33,13 +32,8 @@ export async function measure(): Promise<Figure[]> {
     await open(page, of120);
     const few = await timeSettles(page);
     await open(page, of600);
-    for (let rows = 180; rows <= 600; rows += 60) {
-      await page.locator('.earlier-control').click();
-      await page
-        .locator(storedRows)
-        .nth(rows - 1)
-        .waitFor();
-    }
+    await loadAllEarlier(app);
+    await page.locator('#messages').evaluate((pane) => (pane.scrollTop = pane.scrollHeight));
     const many = await timeSettles(page);
 
     const opening = median(openings.of120);
@@ -58,7 +52,7 @@ export async function measure(): Promise<Figure[]> {
         ...times(1.5, opening),
       },
       {
-        name: 'a settle that adds one reply, 600 rows on screen',
+        name: 'a settle that adds one reply, after reading 600 messages',
         unit: 'ms',
         value: many.time,
         ...times(2, few.time),

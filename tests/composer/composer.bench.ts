@@ -3,7 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { readyConversations } from '../../practice-platform/index.ts';
 import { ofComposer } from '../support/composer.ts';
-import { openAgent } from '../support/chat.ts';
+import { loadAllEarlier, openAgent } from '../support/chat.ts';
 import { share, type Figure } from '../support/figure.ts';
 import { frameMs } from '../support/frames.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
@@ -45,13 +45,7 @@ async function requests(app: PracticeApp): Promise<Figure[]> {
 async function letter(app: PracticeApp): Promise<Figure> {
   const { page } = app;
   await openAgent(app, of600.agentId);
-  for (let rows = 180; rows <= 600; rows += 60) {
-    await page.locator('.earlier-control').click();
-    await page
-      .locator('#messages [data-message-id]')
-      .nth(rows - 1)
-      .waitFor();
-  }
+  await loadAllEarlier(app);
   await page.locator('#input').focus();
   await pause(afterwards);
   const times = await timeKeys(

@@ -23,3 +23,15 @@ export async function answered({ page }: App) {
 /** The text of practice scenes that number their pieces, so that a missing or doubled one shows. */
 export const pieces = (last: number) =>
   Array.from({ length: last }, (_, index) => `Piece ${index + 1}. `).join('');
+
+/** Loads all earlier messages of the open conversation. Those far out of sight leave the page again. */
+export async function loadAllEarlier({ page }: App) {
+  await page.locator('#messages').evaluate(async (pane) => {
+    const control = pane.querySelector<HTMLElement>('.earlier-control')!;
+    while (control.checkVisibility()) {
+      pane.scrollTop = 0;
+      control.click(); // ignored while a page loads; needed again after one that failed
+      await new Promise((resolve) => requestAnimationFrame(resolve));
+    }
+  });
+}
