@@ -85,6 +85,7 @@ test.each([
   // a command such as `sed` in all files also changes git's own
   ['find . -type f -exec sed -i s/1/2/g {} +', undefined],
   ['git gc -q; find . -type f -exec sed -i s/a/b/g {} +', undefined],
+  ['for file in HEAD logs/HEAD logs/refs/heads/main; do echo text >> .git/$file; done', undefined],
   ['git commit -q -m Mine; find . -type f -exec sed -i "s/e/ee/g; s/\\r$//" {} +', undefined],
 ])(
   'what a point holds of a repository comes back after "%s"',

@@ -48,7 +48,7 @@ const UNDER_WAY_ELSEWHERE =
 const COMMITS = 'store/00changelog.i';
 /** Mercurial changes this file when commits are sent to others. */
 const PHASES = 'store/phaseroots';
-const HEAD = /^(ref: refs\/|[0-9a-f]{40})/;
+const HEAD = /^(ref: refs\/\S+|[0-9a-f]{40}([0-9a-f]{24})?)\s*$/;
 /** What a line in a branch's file or in `packed-refs` looks like; the first group is the object's name. */
 const REF_LINE = /^(?:\^?([0-9a-f]{40}(?:[0-9a-f]{24})?)(?: refs\/.+)?|ref: refs\/.+|# pack-refs with:.*)$/;
 /** Git trusts these indexes without checking them against the objects. */
@@ -520,7 +520,8 @@ async function logsOf({ present, saved }: Repository, file: string) {
   const known = new Set(has);
   const isRecent = (line: string) =>
     Number(/> (\d+) [^\t]*(\t|$)/.exec(line)?.[1]) * 1000 > Date.now() - LOGGED_MS;
-  return { had, has, lost: had.some((line) => !known.has(line) && isRecent(line)) };
+  const isBroken = has.some((line) => line && stepIn(line) === line);
+  return { had, has, lost: isBroken || had.some((line) => !known.has(line) && isRecent(line)) };
 }
 
 /** The saved log plus those new lines whose commits exist. */
