@@ -68,6 +68,8 @@ equip($set, $file, \\%wanted);
 `;
 
 export const ACCESS_LIST = 'system.posix_acl_access';
+/** A folder's list that new files in it get. */
+export const INHERITED_LIST = 'system.posix_acl_default';
 /** The kinds of entries of an access list, in their order. */
 const OF = { owner: 1, account: 2, group: 4, otherGroup: 8, most: 16, others: 32 };
 const NOBODY = 0xffffffff;

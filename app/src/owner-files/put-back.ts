@@ -2,7 +2,7 @@
 import { dirname, join } from 'node:path';
 import { atomicCopy, flushFile } from '../foundation/atomic-write.ts';
 import { chmod, lstat, rmdir, stat } from '../foundation/exact-names.ts';
-import { giveAttributes } from '../foundation/file-attributes.ts';
+import { attributesOf, giveAttributes, INHERITED_LIST } from '../foundation/file-attributes.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { isInside } from '../foundation/real-path.ts';
 import { fewAtOnce, mapFewAtOnce } from '../shared/few-at-once.ts';
@@ -140,11 +140,13 @@ export async function putBack(
     target,
     files.filter(({ does }) => does !== 'remove'),
   );
+  const places = ['', ...(point.folders ?? []).map(({ rel }) => rel)].map((rel) => join(folder, rel));
+  const inheritsList = [...(await attributesOf(places)).values()].some((own) => INHERITED_LIST in own);
   async function bringBackFile(rel: string) {
     const undoCopy = undoPoint && savedCopy(undoPoint.id, rel);
     const way = ways.get(rel);
     refuseClosable(way);
-    const how = { copy: copyOf(rel), undoCopy, mode: narrowed.get(rel) };
+    const how = { copy: copyOf(rel), undoCopy, mode: narrowed.get(rel), inheritsList };
     if (way) await restoreBelowProgram(target, rel, { ...how, isDatabase: way === 'database' });
     const hasComeBack = way || (await restoreFile(target, rel, how));
     if (hasComeBack || differs.has(rel)) done.came_back++;
@@ -263,6 +265,8 @@ interface HowBack {
   undoCopy: string | undefined;
   /** Instead of the saved mode. */
   mode: number | undefined;
+  /** New files may get an access list from their folder, which the saved one may not have had. */
+  inheritsList: boolean;
 }
 
 const ownedWith = (owned: Owned, mode = owned.mode): Owned => ({ ...owned, mode });
@@ -271,7 +275,11 @@ const ownedWith = (owned: Owned, mode = owned.mode): Owned => ({ ...owned, mode 
  * Returns whether anything but the time was restored. A file that is as saved isn't touched, so that programs that have
  * it open and its hard links notice nothing.
  */
-async function restoreFile({ point, folder }: Restorable, rel: string, { copy, undoCopy, mode }: HowBack) {
+async function restoreFile(
+  { point, folder }: Restorable,
+  rel: string,
+  { copy, undoCopy, mode, inheritsList }: HowBack,
+) {
   const path = join(folder, rel);
   const saved = await stat(copy);
   const present = await unlessMissing(lstat(path));
@@ -286,7 +294,7 @@ async function restoreFile({ point, folder }: Restorable, rel: string, { copy, u
   const whenReady = hasSameBytes ? undefined : () => recycleUnlessHeld(path, undoCopy);
   await atomicCopy(copy, path, whenReady, { flushes: false });
   const attributes = noted(point.attributes, rel);
-  if (attributes) await giveAttributes(path, attributes);
+  if (attributes || inheritsList) await giveAttributes(path, attributes ?? {});
   await giveTo(path, owned, attributes);
   return !hasSameBytes || !hasSamePermissions;
 }

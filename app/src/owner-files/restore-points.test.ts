@@ -23,7 +23,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder, type FolderMap } from '../../../tests/support/folders.ts';
 import { atomicWrite } from '../foundation/atomic-write.ts';
-import { attributesOf, giveAttributes } from '../foundation/file-attributes.ts';
+import { attributesOf, giveAttributes, INHERITED_LIST, listWith } from '../foundation/file-attributes.ts';
 import { makeComputer } from '../permissions/test-computer.ts';
 import { set } from '../settings/capability-switches.ts';
 import { DAY_MS, MINUTE_MS } from '../shared/durations.ts';
@@ -300,6 +300,19 @@ test('a file keeps its tags when it is edited, and gets them back when it was de
   ]);
   await giveAttributes(at('team'), { 'user.note': '' });
   expect(await points.preview(id)).toMatchObject({ files: [{ rel: 'team' }] });
+});
+
+test('a file that nobody else may read stays so in a folder whose new files are shared', async (context) => {
+  const { folder, at, take, restore } = await setUp({ pay: 'secret' });
+  const own = async () => (await attributesOf([at('pay')])).get(at('pay'));
+  chmodSync(at('pay'), 0o640);
+  const shared = listWith({ accounts: [65534], groups: [] }, 0o770);
+  await giveAttributes(folder, { [INHERITED_LIST]: shared });
+  if (!(await attributesOf([folder])).size) return context.skip(); // not every disk supports such lists
+  const { id } = await take();
+  rmSync(at('pay'));
+  await restore(id);
+  expect([await own(), statSync(at('pay')).mode & 0o777]).toEqual([undefined, 0o640]);
 });
 
 test('a link comes back with its time, and goes again when the restore is undone', async () => {
