@@ -23,6 +23,17 @@ test.each([
   expect(namesOf(path, mounts)).toEqual([path, ...others]);
 });
 
+test('a program in a container calls the same files otherwise', () => {
+  const container = readMounts(`70 60 0:80 / / rw - overlay overlay rw
+71 70 254:0 /home/dana/shop/db /data rw - ext4 /dev/vda rw
+`);
+  expect(namesOf('/data/CURRENT', mounts, container)).toEqual([
+    '/home/dana/shop/db/CURRENT',
+    '/srv/all homes/dana/shop/db/CURRENT',
+  ]);
+  expect(namesOf('/etc/hosts', mounts, container)).toEqual([]);
+});
+
 test('other computers write to a disk in the network, and a memory stick knows no owners', () => {
   const isShared = (path: string) => isOnNetwork(path, mounts);
   expect(['/mnt/office/prices', '/mnt/disk/prices', '/mnt'].map(isShared)).toEqual([true, false, false]);

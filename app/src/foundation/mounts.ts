@@ -1,5 +1,5 @@
 // Reads which disks are mounted where. A disk that is mounted twice gives each of its files a second path.
-import { readFileSync } from 'node:fs';
+import { readFileSync, readlinkSync } from 'node:fs';
 
 /** Types of file systems that other computers can write to as well. */
 const NETWORK =
@@ -28,17 +28,34 @@ interface Mount {
 /** Keys are the paths of the mounts, "" for the root. `ofDisk` lists all mounts of the same disk. */
 type MountTable = ReadonlyMap<string, { folder: string; type: string; ofDisk: Mount[] }>;
 
-let known: { at: number; mounts: MountTable } | undefined;
+/** The mounts that programs see, by their mount namespace; "" is this process's own. */
+const known = new Map<string, { at: number; mounts: MountTable }>();
 
 /** All paths of the same file. Only to compare, never to open: another disk may be mounted over one of them. */
 export function namesAcrossMounts(real: string): string[] {
   return process.platform === 'linux' ? namesOf(real, presentMounts()) : [real];
 }
 
+/**
+ * Returns a function for all paths here of the file that a process calls `path`. A program in a container sees a folder
+ * under another path than the owner.
+ */
+export function namesFor(pid: string): (path: string) => string[] {
+  const mounts = presentMounts();
+  const seen = mountsSeenBy(pid);
+  return (path) => namesOf(path, mounts, seen);
+}
+
 /** The device number of the disk on which a real path lies, as "major:minor". */
 export function diskAt(real: string): string {
   const mounts = presentMounts();
   return mounts.get(mountAbove(real, mounts))?.ofDisk[0]?.disk ?? '';
+}
+
+/** The disks that are mounted below a real folder now, each with what tells it from another, by their paths. */
+export function disksBelow(folder: string): Map<string, string> {
+  const disks = [...readMounts(mountTable('self'))].filter(([place]) => place.startsWith(`${folder}/`));
+  return new Map(disks.map(([place, mount]) => [place, `${mount.ofDisk[0]?.disk} ${mount.folder}`]));
 }
 
 const typeAt = (real: string, mounts: MountTable) => mounts.get(mountAbove(real, mounts))?.type ?? '';
@@ -51,10 +68,29 @@ export const countsWrittenBytes = (real: string, mounts = presentMounts()) =>
   COUNTS_BYTES.test(typeAt(real, mounts));
 export const knowsOwners = (real: string, mounts = presentMounts()) => !OWNERLESS.test(typeAt(real, mounts));
 
-function presentMounts(): MountTable {
-  if (!known || performance.now() - known.at > TABLE_TRUSTED_MS)
-    known = { at: performance.now(), mounts: readMounts(mountTable()) };
-  return known.mounts;
+const presentMounts = () => mountsIn('', 'self');
+
+function mountsSeenBy(pid: string): MountTable {
+  const space = spaceOf(pid);
+  const mounts = space && space !== spaceOf('self') ? mountsIn(space, pid) : undefined;
+  return mounts?.size ? mounts : presentMounts();
+}
+
+function mountsIn(space: string, pid: string): MountTable {
+  const found = known.get(space);
+  if (found && performance.now() - found.at < TABLE_TRUSTED_MS) return found.mounts;
+  const mounts = readMounts(mountTable(pid));
+  known.set(space, { at: performance.now(), mounts });
+  return mounts;
+}
+
+/** The number of the process's mount namespace; empty if the system doesn't tell. */
+function spaceOf(pid: string): string {
+  try {
+    return readlinkSync(`/proc/${pid}/ns/mnt`);
+  } catch {
+    return '';
+  }
 }
 
 function mountAbove(real: string, mounts: MountTable): string {
@@ -63,15 +99,19 @@ function mountAbove(real: string, mounts: MountTable): string {
   return place;
 }
 
-export function namesOf(real: string, mounts: MountTable): string[] {
-  const place = mountAbove(real, mounts);
-  const { folder = '', ofDisk = [] } = mounts.get(place) ?? {};
+/** `seen` are the mounts by which the path was found, if not these. */
+export function namesOf(real: string, mounts: MountTable, seen = mounts): string[] {
+  const place = mountAbove(real, seen);
+  const { folder = '', ofDisk = [] } = seen.get(place) ?? {};
   const onDisk = folder + withoutEnd(real).slice(place.length);
-  const others = ofDisk
+  const others = (seen === mounts ? ofDisk : mountsOf(ofDisk[0]?.disk, mounts))
     .filter((mount) => `${onDisk}/`.startsWith(`${mount.folder}/`))
     .map((mount) => mount.place + onDisk.slice(mount.folder.length) || '/');
-  return [...new Set([real, ...others])];
+  return [...new Set(seen === mounts ? [real, ...others] : others)];
 }
+
+const mountsOf = (disk: string | undefined, mounts: MountTable) =>
+  [...mounts.values()].find(({ ofDisk }) => ofDisk[0]?.disk === disk)?.ofDisk ?? [];
 
 export function readMounts(table: string): MountTable {
   const mounts = table.split('\n').flatMap((line): Mount[] => {
@@ -88,9 +128,9 @@ export function readMounts(table: string): MountTable {
   );
 }
 
-function mountTable(): string {
+function mountTable(pid: string): string {
   try {
-    return readFileSync('/proc/self/mountinfo', 'utf8');
+    return readFileSync(`/proc/${pid}/mountinfo`, 'utf8');
   } catch {
     return ''; // no such table on this system
   }

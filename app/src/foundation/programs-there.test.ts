@@ -5,7 +5,14 @@ import { expect, onTestFinished, test } from 'vitest';
 import { makeFolder } from '../../../tests/support/folders.ts';
 import { countsWrittenBytes } from './mounts.ts';
 import { GROUP_MARK } from './process-identity.ts';
-import { holdersOf, isOpenAnywhere, othersAreIn, ownersWriters, writtenSoFar } from './programs-there.ts';
+import {
+  holdersOf,
+  isOpenAnywhere,
+  othersAreIn,
+  ownersWriters,
+  savedBeside,
+  writtenSoFar,
+} from './programs-there.ts';
 
 /** A program that isn't this one's child. */
 function startAside(command: string, cwd: string, env = {}) {
@@ -55,6 +62,25 @@ test.runIf(process.platform === 'linux')('a file manager that shows the folder i
   writeFileSync(join(home, 'save'), '');
   await expect.poll(() => isThere(), { timeout: 5000 }).toBe(true);
 });
+
+test.runIf(process.platform === 'linux')(
+  'what a synchronising client saves meanwhile is counted',
+  async () => {
+    const site = makeFolder({ 'a.html': '' });
+    const home = makeFolder();
+    const client =
+      'fs.watch(process.argv[1]); setInterval(() => fs.existsSync("save") && fs.writeFileSync("b", process.env.PATH.padEnd(9000)), 20)';
+    startAside(`exec "${process.execPath}" -e '${client}' "${site}"`, home);
+    await expect
+      .poll(() => othersAreIn(site, [], { since: 0, before: new Map(), wasMoved: async () => true }))
+      .toBe(true);
+    const before = await writtenSoFar();
+    expect(await savedBeside(site, [], before)).toBe(0);
+    writeFileSync(join(home, 'save'), '');
+    if (countsWrittenBytes(home))
+      await expect.poll(() => savedBeside(site, [], before), { timeout: 5000 }).toBeGreaterThan(9000);
+  },
+);
 
 test('what agents have left running is nobody else', async () => {
   const site = makeFolder();
@@ -111,3 +137,10 @@ test.runIf(process.platform === 'linux')(
     expect([await isOpenAnywhere(orders), await isOpenAnywhere(free)]).toEqual([true, false]);
   },
 );
+
+test.runIf(process.platform === 'linux')('a file is open also below a name that isn’t text', async () => {
+  const home = makeFolder();
+  startAside("mkdir $(printf '\\347'); exec sleep 60 3>>$(printf '\\347')/log", home);
+  const log = join(home, '\udce7', 'log');
+  await expect.poll(() => ownersWriters([log]), { timeout: 5000 }).toEqual(new Map([[log, ['sleep']]]));
+});

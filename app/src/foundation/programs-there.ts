@@ -1,8 +1,9 @@
 // Finds programs that use the owner's files or folders. Works on Linux only, and for programs of this account.
-import { lstatSync, readdirSync, readFileSync, readlinkSync, statSync } from 'node:fs';
+import { readdirSync, readFileSync, readlinkSync, statSync } from 'node:fs';
 import { dirname, sep } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { countsWrittenBytes, diskAt, isOnNetwork } from './mounts.ts';
+import { lstatSync, nameOf as textOf } from './exact-names.ts';
+import { countsWrittenBytes, diskAt, isOnNetwork, namesFor } from './mounts.ts';
 import { openForWriting } from './open-elsewhere.ts';
 import { GROUP_MARK } from './process-identity.ts';
 
@@ -128,7 +129,7 @@ export const openIn = (programs: string, file: string) =>
 /** The names of the programs whose working folder this is. */
 export async function programsIn(folder: string): Promise<string[]> {
   const programs = new Set<string>();
-  for await (const pid of runningPrograms()) if (placeOf(pid) === folder) programs.add(nameOf(pid));
+  for await (const pid of runningPrograms()) if (placesOf(pid).includes(folder)) programs.add(nameOf(pid));
   return [...programs];
 }
 
@@ -143,14 +144,17 @@ export async function writersBelow(beginning: string): Promise<string[]> {
     const open = openFilesOf(pid);
     const writes = ({ path, facts }: OpenFile) =>
       path.startsWith(beginning) && (flagsOf(facts()) & WRITABLE) > 0;
-    const isItsPlace = placeOf(pid) + sep === beginning && !open.some(({ path }) => TERMINAL.test(path));
+    const isItsPlace =
+      placesOf(pid).some((place) => place + sep === beginning) &&
+      !open.some(({ path }) => TERMINAL.test(path));
     if (isItsPlace || open.some(writes)) programs.add(nameOf(pid));
   }
   return [...programs];
 }
 
 const flagsOf = (facts: string) => parseInt(/flags:\s*(\d+)/.exec(facts)?.[1] ?? '0', 8);
-const placeOf = (pid: string) => quietly(() => readlinkSync(`/proc/${pid}/cwd`), '');
+/** The program's working folder, under each of its paths here. */
+const placesOf = (pid: string) => pathsAt(pid)('cwd');
 const nameOf = (pid: string) => readQuietly(`/proc/${pid}/comm`).trim();
 
 /**
@@ -170,7 +174,7 @@ export async function othersAreIn(
   }: { since: number; before: WrittenSoFar; wasMoved?: () => Promise<boolean> },
 ): Promise<boolean> {
   if (process.platform !== 'linux' || isOnNetwork(folder)) return true;
-  const watched = new Set([folder, ...changed, ...changed.map((path) => dirname(path))].map(inodeOf));
+  const watched = watchedPlaces(folder, changed);
   const hasWritten = (pid: string) => !before.has(pid) || before.get(pid) !== writtenBy(pid);
   const hasSaved = (pid: string) => bytesOf(before.get(pid)) !== bytesOf(writtenBy(pid));
   const watching: string[] = [];
@@ -188,12 +192,36 @@ export async function othersAreIn(
   return wasMoved();
 }
 
+/**
+ * How many bytes a program has saved since `before` that uses the folder or watches one of the `changed` files; the most
+ * of one program. A client that synchronises the folder saves files there at any time, also during a short command.
+ * Infinite in network folders, where other computers save too.
+ */
+export async function savedBeside(folder: string, changed: string[], before: WrittenSoFar): Promise<number> {
+  if (process.platform !== 'linux') return 0;
+  if (isOnNetwork(folder)) return Infinity;
+  const watched = watchedPlaces(folder, changed);
+  const savedBy = (written = '') => Number(/write_bytes: (\d+)/.exec(written)?.[1] ?? 0);
+  let most = 0;
+  for await (const pid of runningPrograms()) {
+    const saved = savedBy(writtenBy(pid)) - savedBy(before.get(pid));
+    // a terminal counts only for longer commands
+    if (
+      saved > most &&
+      isIn(pid, folder, { watched, since: Infinity, hasWritten: () => true }) &&
+      !isOurs(pid)
+    )
+      most = saved;
+  }
+  return most;
+}
+
 /** Whether a program that an agent has started since `before` still uses the folder. False on other systems. */
 export async function hasLeftRunning(folder: string, before: WrittenSoFar): Promise<boolean> {
   const isBelow = (path: string) => path === folder || path.startsWith(folder + sep);
   for await (const pid of process.platform === 'linux' ? runningPrograms() : []) {
     if (before.has(pid) || !isMarked(pid)) continue;
-    if (isBelow(placeOf(pid)) || openFilesOf(pid).some(({ path }) => isBelow(path))) return true;
+    if (placesOf(pid).some(isBelow) || openFilesOf(pid).some(({ path }) => isBelow(path))) return true;
   }
   return false;
 }
@@ -253,18 +281,28 @@ async function* runningPrograms(): AsyncGenerator<string> {
 
 /** Empty for programs of other accounts and for one that has ended. */
 function openFilesOf(pid: string): OpenFile[] {
-  return quietly(() => readdirSync(`/proc/${pid}/fd`), []).map((name) => ({
-    path: quietly(() => readlinkSync(`/proc/${pid}/fd/${name}`), ''),
-    facts: () => readQuietly(`/proc/${pid}/fdinfo/${name}`),
-  }));
+  const pathsOf = pathsAt(pid);
+  return quietly(() => readdirSync(`/proc/${pid}/fd`), []).flatMap((name) => {
+    const facts = () => readQuietly(`/proc/${pid}/fdinfo/${name}`);
+    return pathsOf(`fd/${name}`).map((path) => ({ path, facts }));
+  });
+}
+
+/** Where links in the process's folder below `/proc` lead; to several paths if a disk is mounted more than once. */
+function pathsAt(pid: string): (link: string) => string[] {
+  const namesOf = namesFor(pid);
+  return (link) => {
+    const path = quietly(() => textOf(readlinkSync(`/proc/${pid}/${link}`, 'buffer')), '');
+    return path.startsWith('/') ? namesOf(path) : [path];
+  };
 }
 
 /** Files that a program changes through its memory. It may have closed them otherwise. */
 function mappedFilesOf(pid: string): OpenFile[] {
-  return [...readQuietly(`/proc/${pid}/maps`).matchAll(MAPPED)].map(([, path = '']) => ({
-    path: Buffer.from(path, 'latin1').toString(),
-    facts: () => 'flags: 2',
-  }));
+  const namesOf = namesFor(pid);
+  return [...readQuietly(`/proc/${pid}/maps`).matchAll(MAPPED)]
+    .flatMap(([, path = '']) => namesOf(textOf(Buffer.from(path, 'latin1'))))
+    .map((path) => ({ path, facts: () => 'flags: 2' }));
 }
 
 interface Signs {
@@ -280,7 +318,7 @@ function isIn(pid: string, folder: string, { watched, since, hasWritten }: Signs
     path === 'anon_inode:inotify' &&
     [...facts().matchAll(/ ino:(\w+ sdev:\w+)/g)].some(([, inode = '']) => watched.has(inode));
   const open = openFilesOf(pid);
-  const stands = isBelow(placeOf(pid));
+  const stands = placesOf(pid).some(isBelow);
   const isWatching = open.some(watches);
   if (!isWatching && !stands && !open.some(({ path }) => isBelow(path))) return false;
   // desktop search watches all files, but writes none
@@ -314,11 +352,15 @@ function statOf(pid: string): string[] {
 
 const parentOf = (pid: string) => statOf(pid)[1] ?? '';
 
+/** What a program watches that wants to know about changes to these files. */
+const watchedPlaces = (folder: string, changed: string[]) =>
+  new Set([folder, ...changed, ...changed.map((path) => dirname(path))].map(inodeOf));
+
 /** The file's number and its disk's, in the format in which the system lists watched files. */
 function inodeOf(path: string): string {
   return quietly(() => {
     const [major = 0, minor = 0] = diskAt(path).split(':').map(Number);
-    return `${lstatSync(path).ino.toString(16)} sdev:${(major * 2 ** 20 + minor).toString(16)}`;
+    return `${lstatSync(path)!.ino.toString(16)} sdev:${(major * 2 ** 20 + minor).toString(16)}`;
   }, '');
 }
 const readQuietly = (path: string) => quietly(() => readFileSync(path, 'latin1'), '');
