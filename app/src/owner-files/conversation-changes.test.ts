@@ -9,22 +9,27 @@ import {
   truncateSync,
   utimesSync,
 } from 'node:fs';
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { fillGitFolder, git } from '../../../tests/support/git-folder.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import { openLeftovers } from '../foundation/leftovers.ts';
+import { disksBelow } from '../foundation/mounts.ts';
 import { startCommandLine } from '../foundation/process-tree.ts';
+import type { CheckpointSummary } from '../shared/records/restore.ts';
 import * as log from './activity-log.ts';
 import { beforeStep } from './before-step.ts';
 import { changes, difference, undo } from './conversation-changes.ts';
 import { closeCopy, openCopy } from './private-copy.ts';
 import { list, preview, restore } from './restore-points.ts';
-import { changesSince } from './step-changes.ts';
+import { changesSince, noteChanges } from './step-changes.ts';
 import { stepLooks, watchStep } from './step-watch.ts';
 import { writeUndoably } from './undoable-write.ts';
 import { NOTES } from './work-brief.ts';
+
+vi.mock('../foundation/mounts.ts', { spy: true });
 
 const row = { type: 'action', status: 'completed', owner_id: 'dana', ...origin } as const;
 const OVER_BACKUP = 50 * 1024 * 1024 + 1;
@@ -306,6 +311,47 @@ test('what the owner did between two commands of a run can be restored after bot
   expect(await restore(points[0]!.id)).toMatchObject({ ok: true });
   expect(readFolder(folder)).toMatchObject(owners);
   expect(git(folder, 'log', '--format=%s')).toEqual(['Mine', 'Begin']);
+});
+
+test('photos that the owner moves in between the first write of a run and its first command can be restored', async () => {
+  const { computer, folder, at } = await makePlace({ notes: 'old' });
+  await beforeStep(folder, origin, { kind: 'write_file', agent_id: 'maya', place: [folder] });
+  const photos = { 'photos/1.jpg': 'a photo' };
+  const camera = fillFolder(computer.at('camera'), photos);
+  utimesSync(join(camera, 'photos/1.jpg'), 1000, 1000);
+  renameSync(join(camera, 'photos'), at('photos'));
+  await agentRuns(folder, () => rmSync(at('photos'), { recursive: true }));
+  const [newest] = await list();
+  expect(await restore(newest!.id)).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({ notes: 'old', ...photos });
+});
+
+test('files that come and go with a disk are nobody’s change', async () => {
+  const { folder, at } = await makePlace({ notes: 'old', 'vault/': '' });
+  const disk = new Map([[at('vault'), '8:17 ']]);
+  await agentRuns(folder, () => {
+    fillFolder(folder, { made: 'by Maya', 'vault/taxes': 'mine' });
+    vi.mocked(disksBelow).mockReturnValue(disk);
+  });
+  onTestFinished(() => void vi.mocked(disksBelow).mockReset());
+  const [{ id }] = (await list()) as [CheckpointSummary];
+  await expect(preview(id)).resolves.toMatchObject({
+    files: [{ rel: 'made' }, { rel: 'vault/taxes', yours: 'yes' }],
+  });
+  await agentRuns(folder, () => {
+    rmSync(at('vault/taxes'));
+    vi.mocked(disksBelow).mockReturnValue(new Map());
+  });
+  expect(await listed()).toEqual(['added made']);
+});
+
+test('in a folder with too many files to compare, anything may be the owner’s', async () => {
+  const { folder } = await makePlace({ prices: 'old' });
+  await agentRuns(folder, () => {});
+  await noteChanges({ folder, owner_id: 'dana', conversation_id: 'talk', unseen: true, files: [] });
+  fillFolder(folder, { prices: 'a day of my work' });
+  const [{ id }] = (await list()) as [CheckpointSummary];
+  await expect(preview(id)).resolves.toMatchObject({ files: [{ rel: 'prices', yours: 'maybe' }] });
 });
 
 test.runIf(process.platform === 'linux')(

@@ -127,8 +127,8 @@ interface OwnersChanges {
 }
 
 /**
- * `folder` is a real path. If some program's changes weren't seen, or the whole folder is gone, nothing counts as the
- * owner's.
+ * `folder` is a real path. If some program's changes weren't seen, anything may be the owner's; if the whole folder is
+ * gone, nothing is.
  */
 export async function ownersChanges(folder: string, since: number): Promise<OwnersChanges> {
   await catchUp();
@@ -137,8 +137,9 @@ export async function ownersChanges(folder: string, since: number): Promise<Owne
     since,
     (step) => step.folder === folder || isBelow(step.folder) || Boolean(pathBelow(step.folder, folder)),
   );
-  if (steps.some(({ unseen }) => unseen) || !isFolder(folder))
-    return { of: async () => ({}), narrowed: async () => undefined, gone: [] };
+  const isGone = !isFolder(folder);
+  if (isGone || steps.some(({ unseen }) => unseen))
+    return { of: async () => (isGone ? {} : { yours: 'maybe' }), narrowed: async () => undefined, gone: [] };
 
   const changes = new Map<string, Change[]>();
   const note = (place: string, change: Change) => changes.set(place, [...(changes.get(place) ?? []), change]);

@@ -5,13 +5,13 @@
  * (`foundation/other-accounts.ts`). Before a command a restore point saves the folder (`coverage.ts`); a restore leaves
  * alone what others have changed since, or asks (`restore-plan.ts`).
  */
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname, join, sep } from 'node:path';
 import { copyWithTime } from '../foundation/atomic-write.ts';
 import { link, lstat, mkdir, rm } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isFolder } from '../foundation/file-errors.ts';
 import { leftovers, type Note } from '../foundation/leftovers.ts';
-import { hasExactTimes } from '../foundation/mounts.ts';
+import { disksBelow, hasExactTimes } from '../foundation/mounts.ts';
 import { writtenByOthers } from '../foundation/other-accounts.ts';
 import { processGroups } from '../foundation/process-tree.ts';
 import { pathBelow } from '../foundation/real-path.ts';
@@ -22,12 +22,13 @@ import { withFoldersOpen } from './folder-permissions.ts';
 import { fileSetOf } from './file-sets.ts';
 import { foldersAbove, isSince, survey, type SurveyedFile, type SurveyedLink } from './folder-survey.ts';
 import { isRepositoryYounger, marksChanged, marksOf, type Marks } from './marks.ts';
-import { copyDatabase, laterCopy, savedCopy } from './point-store.ts';
+import { copyDatabase, laterCopy, readPoint, savedCopy } from './point-store.ts';
 import {
   hasLeftRunning,
   othersAreIn,
   ownersOpenFiles,
   ownersWriters,
+  savedBeside,
   writtenSoFar,
   type WrittenSoFar,
 } from '../foundation/programs-there.ts';
@@ -81,6 +82,10 @@ interface Watched {
   files: Map<string, FileState>;
   /** When that comparison began, in milliseconds since 1970. */
   seenAt: number;
+  /** When files were last written, or moved here, in milliseconds since 1970. Programs can't set it, unlike a file's time. */
+  touchedAt: Map<string, number>;
+  /** The disks that were mounted in it. */
+  disks: Map<string, string>;
   /** Folders that are skipped, because a tool can make them again. */
   remade: string[];
   repositories: string[];
@@ -206,19 +211,31 @@ async function begin(folder: string, step: Step, pointAt = Infinity): Promise<Fo
   const it = known ?? (await listFolder(folder));
   watched.set(folder, it);
   if (step.point && !it.points.includes(step.point)) it.points.unshift(step.point);
-  const younger = known
+  const seenAt = known?.seenAt ?? pointAt;
+  const found = known
     ? await findChanges(known)
-    : {
-        files: [...it.files].flatMap(([rel, now]) =>
-          now && now.mtimeMs > pointAt ? { rel, was: null, now } : [],
-        ),
-        hasMore: isRepositoryYounger(it.marks, pointAt),
-      };
+    : { files: [], hasMore: isRepositoryYounger(it.marks, pointAt) };
+  const isMovedHere = known ? () => false : await lackedBy(step.point);
+  const changed = new Set(found.files.map(({ rel }) => rel));
+  // a photo program may keep both size and time
+  const touched = [...it.files].flatMap(([rel, now]) =>
+    !changed.has(rel) && ((it.touchedAt.get(rel) ?? 0) > seenAt || isMovedHere(rel))
+      ? { rel, was: null, now }
+      : [],
+  );
+  const younger = { ...found, files: [...found.files, ...touched] };
   if (step.point) await keepVersions(it, step.point, younger.files);
   if (step.point) await holdOpenFiles(it, step.point);
   it.running.add(step);
   noteLook(it);
   return younger;
+}
+
+/** Whether a restore point lacks a file, though it had room. Moved files keep all their times. */
+async function lackedBy(point: string): Promise<(rel: string) => boolean> {
+  const { manifest, excluded = [] } = (await readPoint(point)) ?? {};
+  const known = new Set([...(manifest ?? []), ...excluded]);
+  return (rel) => manifest !== undefined && !known.has(rel);
 }
 
 function noteLook(it: Watched) {
@@ -269,6 +286,8 @@ async function compareAfterKill({ files, links, marks, checkouts, running, kept,
     checkouts: new Map(checkouts),
     running: new Set(running),
     written: new Map(),
+    touchedAt: new Map(),
+    disks: disksBelow(look.folder),
     kept: new Map(kept),
     held: new Map(held),
   };
@@ -290,7 +309,10 @@ async function end(folder: string, step: Step) {
   if (step.hasEnded) await findChanges(it);
   it.running.delete(step);
   if (it.running.size) return noteLook(it);
-  await releaseHeld(it);
+  if (it.held.size) {
+    await releaseHeld(it);
+    it.seenAt = Date.now(); // this touched the files
+  }
   dropLook(it);
   it.forgetting = setTimeout(() => watched.delete(folder), REMEMBERED_MS);
   it.forgetting.unref();
@@ -305,6 +327,8 @@ async function listFolder(folder: string): Promise<Watched> {
     folder,
     files: await statesOf(folder, files),
     seenAt,
+    touchedAt: touchedAmong(files),
+    disks: disksBelow(folder),
     remade,
     repositories,
     links: targetsOf(links),
@@ -337,7 +361,9 @@ async function compareWithLast(it: Watched): Promise<Found> {
   const seenAt = Date.now();
   const found = await survey(it.folder, { earlier, entersHistory: false });
   const files = await statesOf(it.folder, found.files);
-  const changes: FileChange[] = [];
+  const disks = disksBelow(it.folder);
+  const isSwapped = amongSwappedDisks(it, disks);
+  let changes: FileChange[] = [];
   const mayBeTheirs = changedWhileRunning(it, found.files);
   for (const [rel, now] of files) {
     const was = it.files.get(rel) ?? null;
@@ -349,14 +375,18 @@ async function compareWithLast(it: Watched): Promise<Found> {
   // with too many files only part of the folder was read, so a missing one may still exist
   for (const [rel, was] of found.complete ? it.files : [])
     if (!files.has(rel)) changes.push({ rel, was, now: null, ...modeIn(it.marks, rel) });
-  const made = found.repositories.filter((rel) => !it.repositories.includes(rel));
+  changes = changes.filter(({ rel }) => !isSwapped(rel));
+  const made = found.repositories.filter((rel) => !it.repositories.includes(rel) && !isSwapped(rel));
   const links = targetsOf(found.links);
-  const madeLinks = [...links].filter(([rel, target]) => it.links.get(rel) !== target);
+  const madeLinks = [...links].filter(([rel, target]) => it.links.get(rel) !== target && !isSwapped(rel));
   const marks = await marksOf(it.folder, found);
-  const madeMarks = found.complete
+  const changedMarks = found.complete
     ? await marksChanged(it.folder, it.marks, marks, it.checkouts, it.points)
     : [];
-  Object.assign(it, { files, links, marks, seenAt, remade: found.remade, repositories: found.repositories });
+  const madeMarks = changedMarks.filter(([rel]) => !isSwapped(rel));
+  const { remade, repositories } = found;
+  const touchedAt = touchedAmong(found.files);
+  Object.assign(it, { files, links, marks, seenAt, touchedAt, disks, remade, repositories });
   const moved = await movedByPrograms(it, changes);
   if (changes.length || made.length || madeLinks.length || madeMarks.length || !found.complete)
     for (const step of it.running)
@@ -398,6 +428,28 @@ function changedWhileRunning({ folder, running, wasKilled, seenAt }: Watched, fi
       ({ ran }) => isLater(ran!.until) || (isLater(seenAt) && at < ran!.from - CLOCK_STEP_MS),
     );
   };
+}
+
+/**
+ * Whether a path lies on a disk that was mounted or removed since the last comparison. Its files came or went with it,
+ * and no program made or deleted them.
+ */
+function amongSwappedDisks({ folder, disks: were }: Watched, disks: Map<string, string>) {
+  const places = [...new Set([...were.keys(), ...disks.keys()])];
+  const swapped = places.filter((place) => were.get(place) !== disks.get(place));
+  return (rel: string) => {
+    const path = join(folder, rel);
+    return swapped.some((place) => path === place || path.startsWith(place + sep));
+  };
+}
+
+/** A database counts as touched with its journals. */
+function touchedAmong(files: SurveyedFile[]): Map<string, number> {
+  const touched = new Map<string, number>();
+  for (const { rel, ctimeMs } of files)
+    for (const each of [rel, besideJournal(rel)])
+      touched.set(each, Math.max(touched.get(each) ?? 0, ctimeMs));
+  return touched;
 }
 
 const targetsOf = (links: SurveyedLink[]) => new Map(links.map(({ rel, target }) => [rel, target]));
@@ -461,6 +513,8 @@ async function noteFor(
   // such as a shop's database: an order may have come in even during a short command
   const held = beside ? [] : [...(await ownersWriters(places, { before })).keys()];
   for (const path of held) others.add(path).add(editedBeside(path));
+  const saved = beside || !places.length ? 0 : await savedBeside(it.folder, places, before);
+  for (const { rel, now } of files) if (now && now.size <= saved && saved) others.add(join(it.folder, rel));
   if (!beside) for (const path of moved) others.add(path);
   const isTheirs = ({ rel }: FileChange) => others.has(join(it.folder, rel));
   const who = { folder: it.folder, owner_id, conversation_id };
