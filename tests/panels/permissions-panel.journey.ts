@@ -94,6 +94,29 @@ test('if the policy can’t be written, the clicked control goes back and says w
   await app.text('#workspace .fail-note').toContain(sentence);
 });
 
+test('a refresh leaves the panel where it was scrolled to, also if reading fails', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  await goToPanel(app, 'btn-permissions');
+  const body = page.locator('#workspace-body');
+  await body.locator('[data-capability=multi_step] input:enabled').waitFor();
+  const place = () => body.evaluate(({ scrollTop }) => scrollTop);
+  await body.evaluate((box) => box.scrollTo(0, 60));
+  const rule = { effect: 'deny', kind: 'write_file' } as const;
+  const link = await body.locator('.activity-link').elementHandle();
+  await page.locator('#btn-workspace-refresh').click();
+  await app.qv2.permissionsAddRule(rule);
+  await app.text('.rules').toContain('Denied');
+  expect(await place()).toBe(60);
+
+  const file = join(app.computer.profile, 'permissions.json');
+  rmSync(file);
+  mkdirSync(file);
+  await page.locator('#btn-workspace-refresh').click();
+  await body.locator('.old-note').waitFor();
+  expect(await link?.evaluate((one) => one.isConnected)).toBe(true);
+});
+
 test('a broken policy file refuses actions, and the panel says why and starts over', async () => {
   const app = await sharedApp();
   const { folder, ask } = await openWorkFolder(app);

@@ -2,6 +2,7 @@
 // updated in place.
 import './permissions.css';
 import { failedNote } from '../../../controls/load-notes.ts';
+import { oldNote } from '../../../controls/old-note.ts';
 import { onOff } from '../../../controls/on-off.ts';
 import { panelSection } from '../../../controls/panel-parts.ts';
 import { settingRow } from '../../../controls/setting-row.ts';
@@ -10,8 +11,9 @@ import { button, el } from '../../../shared/element.ts';
 import { framePainted } from '../../../shared/frame-painted.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
-import { destinations, openPanel, untilPanelLeaves } from '../../ground/layout/index.ts';
+import { destinations, openPanel, refreshWith, untilPanelLeaves } from '../../ground/layout/index.ts';
 import { onPolicyChanged, policy, refreshPolicy } from '../../ground/policy/index.ts';
 import { brokenNote, saysBroken } from './broken-policy.ts';
 import { capabilitySwitches } from './capabilities.ts';
@@ -19,10 +21,10 @@ import { modeSection } from './modes.ts';
 import { rulesSection } from './rules.ts';
 import { workFoldersSection } from './work-folders.ts';
 
-const capabilitiesOutdated = listeners();
+const switchesOutdated = listeners();
 
 /** Makes the open panel read its switches again. */
-export const followCapabilities = () => capabilitiesOutdated.tell();
+export const followCapabilities = () => switchesOutdated.tell();
 
 export async function openPermissions() {
   const body = openPanel('permissions_title');
@@ -44,13 +46,27 @@ export async function openPermissions() {
   }
   paint();
   untilPanelLeaves(onPolicyChanged(paint));
-  try {
-    await refreshPolicy();
-  } catch (failure) {
-    body.replaceChildren(
-      saysBroken(failure) ? brokenNote(openPermissions) : failedNote(failure, openPermissions),
-    );
+
+  let wasRead = false;
+  let note: HTMLElement | undefined;
+  async function read() {
+    try {
+      await refreshPolicy();
+      wasRead = true;
+      note?.remove();
+    } catch (failure) {
+      note?.remove();
+      if (saysBroken(failure)) body.replaceChildren(brokenNote(openPermissions));
+      else if (!wasRead) body.replaceChildren(failedNote(failure, openPermissions));
+      else body.prepend((note = oldNote(() => friendlyError(failure), read)));
+    }
   }
+  refreshWith(() => {
+    if (!ofPolicy[0]!.section.isConnected) return openPermissions();
+    switchesOutdated.tell();
+    return read();
+  });
+  await read();
 }
 
 function keysSection() {
@@ -82,13 +98,16 @@ function controlSection() {
   });
   slot.append(control.toggle);
   section.append(row);
-  qv2.controlOptions().then(
-    ({ supported, ui_automation }) => {
-      section.hidden = !supported;
-      control.show(ui_automation);
-    },
-    (failure) => console.error('The options of computer control were not read', failure),
-  );
+  const read = () =>
+    void qv2.controlOptions().then(
+      ({ supported, ui_automation }) => {
+        section.hidden = !supported;
+        control.show(ui_automation);
+      },
+      (failure) => console.error('The options of computer control were not read', failure),
+    );
+  untilPanelLeaves(switchesOutdated.add(read));
+  read();
   return section;
 }
 
@@ -104,7 +123,7 @@ function capabilitiesSection() {
       () => (section.hidden = false),
       () => (section.hidden = true),
     );
-  untilPanelLeaves(capabilitiesOutdated.add(read));
+  untilPanelLeaves(switchesOutdated.add(read));
   void read();
   return section;
 }
