@@ -3,6 +3,7 @@ import { busyButton } from '../../controls/busy-button.ts';
 import { loadingNote } from '../../controls/load-notes.ts';
 import { oldNote } from '../../controls/old-note.ts';
 import { h, type Child } from '../../shared/h.ts';
+import { isEqual } from '../../shared/is-equal.ts';
 import { t } from '../../words/lookup.ts';
 import type { ScreenContext } from './context.ts';
 import { errorText, type Fallback } from './failed-call.ts';
@@ -51,7 +52,7 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
     const isWanted = begin();
     function paint(answer: Answer, remembered: boolean) {
       if (!isWanted()) return;
-      const isNews = !onlyNews || JSON.stringify({ answer, remembered }) !== JSON.stringify(latest);
+      const isNews = !onlyNews || !isEqual({ answer, remembered }, latest);
       latest = { answer, remembered };
       if (isNews) change(content, () => read.paint(answer, remembered));
       isPainted = true;

@@ -3,7 +3,7 @@
 import { whenIdle } from '../../shared/when-idle.ts';
 import { holdWork, releaseWork, type UnsavedWork } from '../../shared/unsaved-work.ts';
 import type { ScreenOpening } from './screen.ts';
-import { dropAnswer, storeAnswer, storedAnswer } from './stored-answers.ts';
+import { dropAnswer, ONE_ANSWER, storeAnswer, storedAnswer } from './stored-answers.ts';
 
 export interface Keeping {
   /** Never written to the disk, so it is gone when the window closes. */
@@ -32,6 +32,16 @@ function recordAt<Value extends object>(at: string, first: Value): Value {
   const value = (memory.get(at) as Value | undefined) ?? first;
   memory.set(at, value);
   return value;
+}
+
+/** The answer's JSON text has at least this length. Writing that of thousands of records would freeze the page. */
+function leastLength(value: unknown): number {
+  if (typeof value === 'string') return value.length;
+  let sum = 1;
+  if (Array.isArray(value)) for (const one of value) sum += leastLength(one);
+  else if (value && typeof value === 'object')
+    for (const name in value) sum += leastLength(value[name as keyof typeof value]);
+  return sum;
 }
 
 type Whose = Pick<ScreenOpening, 'owner' | 'business' | 'name'>;
@@ -69,9 +79,10 @@ export function rememberedAnswers({ owner, business, name }: Whose, signal: Abor
     // writing a long answer as JSON takes a moment, so it waits until the page is idle
     whenIdle(() => {
       if (answers.get(at)?.answer !== fresh) return;
-      const text = JSON.stringify(fresh) ?? '';
-      holdAnswer(at, fresh, text.length);
-      if (!memoryOnly && !signal.aborted) storeAnswer(at, text);
+      const size = leastLength(fresh);
+      holdAnswer(at, fresh, size);
+      if (memoryOnly || signal.aborted) return;
+      storeAnswer(at, size < ONE_ANSWER ? (JSON.stringify(fresh) ?? '') : '');
     });
     return fresh;
   }

@@ -1,8 +1,8 @@
 // Remembered answers in the page's storage. They make room for what matters more there, such as queued messages.
 import { ANSWERS_PREFIX, storedChoice, storedList, storedValue } from '../../shared/stored-choices.ts';
 
-/** Both in characters. */
-const ONE_ANSWER = 400_000;
+/** Answers from this length on aren't stored. In characters, as is the next. */
+export const ONE_ANSWER = 400_000;
 const ALL_ANSWERS = 2_000_000;
 
 /** The stored entries with their sizes, the longest unused first. */
@@ -13,7 +13,10 @@ export function storedAnswer(key: string): unknown {
   return storedValue(ANSWERS_PREFIX + key);
 }
 
-/** `text` is the answer as JSON. The older answer is removed even if the new one is too large or finds no room. */
+/**
+ * `text` is the answer as JSON, or empty if it is too long. The older answer is removed even if the new one is too long
+ * or finds no room.
+ */
 export function storeAnswer(key: string, text: string) {
   dropAnswer(key);
   if (!text || text.length >= ONE_ANSWER) return;

@@ -1,5 +1,5 @@
 // The state of the open notebook, which its tabs share. After the owner leaves it, late answers change nothing.
-import { isSame } from '../../../controls/working-copy.ts';
+import { isEqual } from '../../../shared/is-equal.ts';
 import { lifeOf, loadedView, type Child, type LoadedView } from '../../host/index.ts';
 import type { Brain, NotebookLink } from '../brain.ts';
 import type { NotebookAnswer } from '../routes/index.ts';
@@ -26,7 +26,7 @@ export function openNotebookState(brain: Brain, notebook: NotebookLink) {
   const life = lifeOf(closing.signal);
   const begin = life.newest();
   let view: LoadedView<NotebookAnswer> | undefined;
-  let shown = '';
+  let isShown = false;
   let loading = 0;
   let stopPoll: (() => void) | undefined;
 
@@ -48,9 +48,8 @@ export function openNotebookState(brain: Brain, notebook: NotebookLink) {
       load: read,
       failed: t('notebook_failed'),
       paint(answer: NotebookAnswer) {
-        const signature = JSON.stringify(answer);
-        if (closing.signal.aborted || signature === shown) return node;
-        shown = signature;
+        if (closing.signal.aborted || (isShown && isEqual(answer, book.data))) return node;
+        isShown = true;
         book.data = answer;
         node = show();
         keepUp();
@@ -89,7 +88,7 @@ export function openNotebookState(brain: Brain, notebook: NotebookLink) {
     try {
       // without counts, the overview can't tell when a source is done
       const tells = overview?.processing_count !== undefined && sources.length > MOST_READ_WHOLE;
-      if (tells && isSame(await routes.readOverview(notebook.id), overview)) return;
+      if (tells && isEqual(await routes.readOverview(notebook.id), overview)) return;
       const answer = await routes.readNotebook(notebook.id);
       if (isWanted()) view?.repaint(answer);
     } catch {

@@ -1,5 +1,6 @@
 // What a canvas is given, and its translation for the library that draws it.
 import { MarkerType, type Edge, type Node } from '@xyflow/react';
+import { isEqual } from '../../../shared/is-equal.ts';
 
 export interface GraphPoint {
   x: number;
@@ -75,14 +76,3 @@ export function keepSame<Element extends { id: string }>(before: Element[], now:
 /** Compares only the fields of `now`: the old element also holds what the canvas has measured. */
 const isWithin = <Element extends object>(now: Element, old: Element) =>
   (Object.keys(now) as (keyof Element)[]).every((key) => isEqual(now[key], old[key]));
-
-function isEqual(one: unknown, other: unknown): boolean {
-  if (Object.is(one, other)) return true;
-  if (typeof one !== 'object' || typeof other !== 'object' || !one || !other) return false;
-  const keys = Object.keys(one);
-  return (
-    Array.isArray(one) === Array.isArray(other) &&
-    keys.length === Object.keys(other).length &&
-    keys.every((key) => isEqual(one[key as never], other[key as never]))
-  );
-}
