@@ -9,6 +9,7 @@ import {
   press,
   returnToWindow,
 } from '../support/screens.ts';
+import { openPanel } from '../support/work-panels.ts';
 
 test('far up in a long chat, what is read stays where it is while earlier messages come', async () => {
   const app = await sharedApp();
@@ -71,6 +72,25 @@ test('the End key leads to the real end of a long list, also of one without ids'
   await expect
     .poll(() => rows.last().evaluate((row) => row.getBoundingClientRect().top < innerHeight))
     .toBe(true);
+});
+
+test('keys scroll a screen or panel that has just opened, without a click into it', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  answerAllCalls(app, { longer: 20 });
+  const isScrolled = (box: string) =>
+    expect.poll(() => page.locator(box).evaluate(({ scrollTop }) => scrollTop > 0));
+  await openScreen(app, 'outreach');
+  await page.locator('.web-rows > li, .web-table tbody tr').nth(15).waitFor();
+  await page.keyboard.press('PageDown');
+  await isScrolled('#embed-host').toBe(true);
+  await page.keyboard.press('Home');
+  await isScrolled('#embed-host').toBe(false);
+
+  await openPanel(app, 'btn-hierarchy');
+  await page.locator('.org-node').nth(15).waitFor({ state: 'attached' });
+  await page.keyboard.press('End');
+  await isScrolled('#workspace-body').toBe(true);
 });
 
 test('far down in a long list, what others change leaves the owner where they are', async () => {

@@ -4,11 +4,13 @@ import { iconEl } from '../../../look/icons.ts';
 import { $, button, el } from '../../../shared/element.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { t } from '../../../words/lookup.ts';
+import { scrollFromTitle } from '../../ground/layout/index.ts';
 
 export type ScreenFrame = ReturnType<typeof buildScreenFrame>;
 
 export function buildScreenFrame(press: Record<'task' | 'reload' | 'close', () => unknown>) {
   const title = Object.assign(el('h1', 'name'), { id: 'embed-title', tabIndex: -1 });
+  scrollFromTitle(title);
   const meta = el('div', 'meta');
   meta.append(title);
 

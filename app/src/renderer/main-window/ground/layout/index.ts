@@ -25,6 +25,7 @@ export { clearOverlays, isDialogOpen, isOverlayOpen, onOverlays, topOverlay } fr
 export { isPageInSight, placedPage } from './placed-page.ts';
 export { returnFocus } from './return-focus.ts';
 export { onLayoutReset, resetLayout } from './reset-layout.ts';
+export { scrollFromTitle } from './scroll-from-title.ts';
 export { sidePane, type SideTab } from './side-pane.ts';
 export { hasRoomFor, sideFold } from './sidebar-fold.ts';
 export {

@@ -17,6 +17,7 @@ import { onPlace, stillHere } from '../place/index.ts';
 import { destinations } from './destinations.ts';
 import { giveMainArea, mainArea, onMainArea } from './main-area.ts';
 import { returnFocus } from './return-focus.ts';
+import { scrollFromTitle } from './scroll-from-title.ts';
 
 /** How to load each panel again, by its key. A feature adds its own when it starts. */
 export const VIEW_REFRESH: Partial<Record<WordKey, () => unknown>> = {};
@@ -97,6 +98,7 @@ export function offerPanel(id: DestinationId, open: () => unknown, key = command
 export function startWorkspace() {
   $('btn-workspace-back').onclick = closeWorkspace;
   $('btn-workspace-refresh').onclick = refreshPanel;
+  scrollFromTitle($('workspace-title'));
   // a change may have got no answer, so read again; a panel without `refreshWith` would be rebuilt and lose typed text
   onOutdated(() => void refreshInPlace?.());
   onMainArea(() => view && mainArea() !== 'panel' && leave());

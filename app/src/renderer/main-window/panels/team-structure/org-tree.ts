@@ -6,6 +6,7 @@ import { takeDrops } from '../../../controls/dragging.ts';
 import { panelRead } from '../../../controls/panel-read.ts';
 import { walkByArrows } from '../../../shared/arrow-keys.ts';
 import { h } from '../../../shared/h.ts';
+import { grownList } from '../../../shared/long-list.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { failureTitle, friendlyError } from '../../../words/failure-sentences.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
@@ -40,7 +41,7 @@ export function openHierarchy() {
     paint: renderHierarchy,
   });
   const chart: Chart = { dragId: '', roster, reparent, archive, read };
-  const rows = rowsById<PlacedAgent>(tree, (agent) => treeNode(agent, chart), tree);
+  const rows = grownList(tree, rowsById<PlacedAgent>(tree, (agent) => treeNode(agent, chart), tree).show);
   walkByArrows(tree, '.org-node');
   takeDrops(zone, DRAGGED_AGENT, (agentId) => void reparent(agentId, ''));
 
@@ -57,6 +58,7 @@ export function openHierarchy() {
     const move = { agentId, managerId };
     moves.add(move);
     renderHierarchy();
+    rows.reach(({ id }) => id === agentId);
     const sent = lastMove.then(() => own.setAgentManager(agentId, managerId));
     lastMove = sent.catch(() => {});
     try {
