@@ -266,6 +266,27 @@ test('a value that the page calls a password is hidden everywhere, but words suc
   expect(tables[0]!.rows.map((row) => row[1])).toEqual(['[redacted]', '[redacted]', '••••••', 'No']);
 });
 
+test('the labels of old forms and lists also say which value is a password', async () => {
+  const { page, show, run, look } = await openMarkup();
+  await show(`<form><table><tr><td>Login</td><td><input value="till-1"></td><td>Password</td><td><input name="f1" value="planted-1"></td></tr></table>
+      Password <input name="f2" value="planted-2" style="text-shadow: 0 0 0 red"><br><span>Password</span> <input name="f3" value="planted-3">
+      <fieldset><legend>Password</legend><input name="f4" value="planted-4"></fieldset>
+      Forgot your password? <input name="mail" value="till@bakery.example"></form>
+    <p><b>Password:</b> planted-5<br><b>Host:</b> mail-1</p>
+    <table><tr><td>Login</td><td>till-1</td><td>Password</td><td>planted-6</td></tr></table>
+    <table><tr><td><b>Name</b></td><td><b>Login</b></td><td><b>Password</b></td></tr><tr><td>Till</td><td>till-1</td><td>planted-7</td></tr></table>
+    <table><tr bgcolor="silver"><td>Login</td><td>Password</td></tr><tr><td>till-1</td><td>planted-8</td></tr></table>
+    <table><thead><tr><th rowspan="2">Name</th><th colspan="2">Mailbox</th></tr><tr><th>Login</th><th>Password</th></tr></thead>
+      <tr><td>Till</td><td>till-1</td><td>planted-9</td></tr></table>
+    <div><div>Password</div><div>planted-10</div></div><svg><text y="20">Password: planted-11</text></svg>
+    <table><tr><td>Token Ring cable</td><td>TR-2044</td></tr><tr><td>Reisepass</td><td>C01X00T47</td></tr></table>
+    <ul><li>Passwords</li><li>Orders-2026</li></ul><ul><li class="token-input-token"><p>Rye-12</p></li></ul>`);
+  const planted = Array.from({ length: 11 }, (_, at) => `planted-${at + 1}`);
+  expect((await run(page.swShownSecrets)).sort()).toEqual(planted.sort());
+  const styles = `[...document.querySelectorAll('[name=f2], text')].map((one) => [getComputedStyle(one).textShadow, getComputedStyle(one).fill])`;
+  expect(await look(styles)).toEqual(Array(2).fill(['none', 'rgba(0, 0, 0, 0)']));
+});
+
 test('inner panes are scrolled to their end and back', async () => {
   const { page, show, run } = await openMarkup();
   await show(

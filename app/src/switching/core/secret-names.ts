@@ -43,7 +43,7 @@ const STEMS =
   'expir|valid|reset|setting|option|rule|requir|protect|attempt|chang|generat|visib|wrap|min|max|limit';
 
 const CALLED = new RegExp(
-  String.raw`(?:${INSIDE}|(?:${ENDINGS}|${SURE_KEY})(?!\p{L})(?![\s_.[\]\d-]*(?:(?:${ABOUT})(?!\p{L})|${STEMS})))`,
+  String.raw`(?:${INSIDE}|(?:${ENDINGS}|${SURE_KEY})(?!\p{L}|\s*[?؟？])(?![\s_.[\]\d-]*(?:(?:${ABOUT})(?!\p{L})|${STEMS})))`,
   'iu',
 );
 const CALLED_KEY = new RegExp(String.raw`(?<![\p{L}\d])(?:ה|ال)?(?:${KEY}|tokens)(?!\p{L})`, 'iu');

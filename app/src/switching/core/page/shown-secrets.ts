@@ -1,7 +1,7 @@
 // Finds keys that a page shows openly: long random values that it calls a key, token or secret.
 import { isKeyName, isSecretName, isDistinctive, isValue } from '../secret-names.ts';
 import { isRandom, namedIn } from '../secrets.ts';
-import { columnOf, isSecretField, isSecretText } from './shared/called.ts';
+import { columnOf, isBehindSecretLabel, isSecretField, isSecretText } from './shared/called.ts';
 import { deepQ, deepWalk, forgetWalk, rootOf } from './shared/deep.ts';
 import { textsOf } from './shared/plain.ts';
 import { visible } from './shared/sight.ts';
@@ -51,9 +51,20 @@ function isCalledSecret(element: Element, value: string, headings: Element[]): b
 
 const COVER = 'qve2-switching-secret';
 
-/** Covers the secrets in the picture, without changing the page's elements. */
+/** Fields and drawings can't be covered by a highlight. A shadow or an outline of their letters could still be read. */
+const WITHOUT_LETTERS = {
+  '-webkit-text-fill-color': 'transparent',
+  '-webkit-text-stroke-width': '0',
+  'text-shadow': 'none',
+  fill: 'transparent',
+  stroke: 'none',
+};
+
+/** Covers the secrets in the picture. */
 function cover(texts: Range[], fields: HTMLElement[]) {
-  for (const field of fields) field.style.setProperty('-webkit-text-fill-color', 'transparent', 'important');
+  const drawn = texts.map(({ startContainer }) => startContainer.parentElement as Element | null);
+  for (const { style } of [...fields, ...drawn.filter((one) => one instanceof SVGElement)])
+    for (const [name, value] of Object.entries(WITHOUT_LETTERS)) style.setProperty(name, value, 'important');
   for (const root of new Set(texts.map(({ startContainer }) => rootOf(startContainer.parentElement!)))) {
     const hasCover = root.adoptedStyleSheets.some(({ cssRules }) => cssRules[0]?.cssText.includes(COVER));
     if (hasCover) continue;
@@ -130,8 +141,8 @@ export function swShownSecrets(): string[] {
         random.push({ node, value, index });
       }
       for (const value of namedIn(node.data)) if (isDistinctive(value)) add(value);
-      const value = node.data.trim();
-      if (!isSecret || !isValue(value)) continue;
+      const value = node.data.replace(/^[\s:：]+/, '').trim();
+      if (!(isSecret || isBehindSecretLabel(node)) || !isValue(value)) continue;
       counts.set(value, (counts.get(value) ?? 0) + 1);
       add(value);
     }

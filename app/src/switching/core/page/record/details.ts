@@ -4,7 +4,8 @@ import { childrenOf } from '../shared/plain.ts';
 import { visible } from '../shared/sight.ts';
 import { norm, rendered, short } from '../shared/text.ts';
 import { capped, cssPath, cuts, inactive, labelOf, rectOf, referenced } from './common.ts';
-import { holdsField, numberIn } from './forms.ts';
+import { holdsField } from './field-label.ts';
+import { numberIn } from './forms.ts';
 import { seenTables } from './tables.ts';
 
 export const disclosures = () =>

@@ -3,7 +3,7 @@ import { isSecretField } from '../shared/called.ts';
 import { deepQ, rootOf, upOf } from '../shared/deep.ts';
 import { controlsOf, idOf } from '../shared/plain.ts';
 import { visible } from '../shared/sight.ts';
-import { norm, rendered, short } from '../shared/text.ts';
+import { rendered, short } from '../shared/text.ts';
 import {
   cssPath,
   hostPrefix,
@@ -14,13 +14,9 @@ import {
   referencedText,
   selectBehind,
 } from './common.ts';
+import { fieldLabel, FIELDS } from './field-label.ts';
 
-const FIELDS =
-  'input:not([type=hidden]), select, textarea, [contenteditable="true"], [contenteditable="plaintext-only"], ' +
-  '[contenteditable=""], [role=combobox], [role=listbox], [role=slider], [role=spinbutton]';
 const RICH_ROLES = ['combobox', 'listbox', 'slider', 'spinbutton'];
-const BUTTONS = 'input[type=submit], input[type=button], input[type=reset], input[type=image]';
-const TICKS = 'input[type=radio], input[type=checkbox]';
 const LIMITS = [
   ...['pattern', 'min', 'max', 'minlength', 'maxlength', 'step', 'autocomplete', 'inputmode', 'accept'],
 ] as const;
@@ -118,88 +114,6 @@ const sectionsOf = (place: Element) =>
     .slice(0, 12)
     .map((one) => short(rendered(one), 60))
     .filter(Boolean);
-
-type Reading = () => string | null | undefined;
-
-/** The text after a checkbox or radio button without a label, up to the next field. */
-function textAfter(control: Element): string {
-  const texts: string[] = [];
-  for (let at = control.nextSibling; at && texts.join('').length < 80; at = at.nextSibling) {
-    if (at instanceof Element && (at.matches('br, input, select, textarea') || holdsField(at))) break;
-    texts.push(at instanceof Element ? rendered(at) : at instanceof Text ? at.data : '');
-  }
-  return texts.join('');
-}
-
-function fieldLabel(control: HTMLElement): string {
-  const field = control as HTMLInputElement;
-  const around = control.closest('label');
-  const given: Reading[] = [
-    () => control.id && rendered(rootOf(control).querySelector(`label[for="${CSS.escape(control.id)}"]`)),
-    () => control.getAttribute('aria-label'),
-    () => referenced(control, 'aria-labelledby').map(rendered).join(' '),
-  ];
-  const last: Reading[] = [() => control.title, () => field.name];
-  // the text before these belongs to others, such as the field before a button or the choice before a checkbox
-  if (control.matches(BUTTONS)) return firstText([...given, () => field.value, () => field.alt, ...last]);
-  if (control.matches(TICKS)) {
-    const isOfRow = field.type === 'checkbox';
-    const ofRow: Reading[] = isOfRow ? [() => cellBefore(control), () => labelOfPlace(control)] : [];
-    const value = control.getAttribute('value');
-    const written = () => (isOfRow && SAYS_YES.test(value ?? '') ? '' : value);
-    return firstText([
-      ...given,
-      () => rendered(around),
-      () => textAfter(control),
-      ...ofRow,
-      written,
-      ...last,
-    ]);
-  }
-  return firstText([
-    ...given,
-    // without the field's value, which may be a secret
-    () => around && (field.value ? rendered(around).replace(field.value, '') : rendered(around)),
-    () => {
-      const before = control.previousElementSibling;
-      return before?.matches('label, span, div, b, strong') && isPlain(rendered(before))
-        ? rendered(before)
-        : '';
-    },
-    () => cellBefore(control),
-    () => field.placeholder,
-    ...last,
-  ]);
-}
-
-function firstText(readings: Reading[]): string {
-  for (const read of readings) {
-    const text = read();
-    if (norm(text)) return short(text, 80);
-  }
-  return '';
-}
-
-const isPlain = (text: string) => norm(text) !== '' && norm(text).length < 80;
-
-const SAYS_YES = /^(?:\d|on|true|yes|y)$/i;
-
-/** The text before a control without a label, or before the elements around it that hold no other control. */
-function labelOfPlace(control: Element): string {
-  let at = control.parentElement;
-  for (let steps = 0; at && steps < 4 && deepQ(FIELDS, at).length === 1; steps++, at = at.parentElement) {
-    const before = at.previousElementSibling;
-    if (before) return isPlain(rendered(before)) && !holdsField(before) ? rendered(before) : '';
-  }
-  return '';
-}
-
-function cellBefore(control: Element): string {
-  const cell = control.closest('td, th, div, li');
-  const before = cell?.previousElementSibling;
-  const isLabel = before && isPlain(rendered(before)) && !holdsField(before);
-  return isLabel ? rendered(before) : rendered(cell?.querySelector('label'));
-}
 
 function typeOf(control: HTMLElement): string {
   if (control instanceof HTMLSelectElement) return 'select';
@@ -326,5 +240,3 @@ function rangeOf(field: HTMLInputElement, type: string) {
     orientation: field.getAttribute('aria-orientation') || 'horizontal',
   };
 }
-
-export const holdsField = (element: Element) => deepQ('input, select, textarea', element).length > 0;

@@ -1,5 +1,7 @@
 // Decides whether a field's value or an element's text is a secret, by its names, label, column and row.
+import { isMadeUp } from '../../named-values.ts';
 import { isSecretMark, isSecretName } from '../../secret-names.ts';
+import { fieldLabel } from '../record/field-label.ts';
 import { deepClosest } from './deep.ts';
 import { idOf, textsOf } from './plain.ts';
 import { norm, rendered } from './text.ts';
@@ -12,10 +14,60 @@ const SAYS_WHAT =
 /** The name of a setting, such as "smtp_pass". */
 const SETTING = /^\s*\w+(?:[_.[\]-]+\w+)+\]?\s*$/;
 
+const MOST_HEAD_ROWS = 4;
+
+/** Old applications draw the headings of a list as bold or coloured cells. */
+const isDrawnHeading = (cell: HTMLTableCellElement) =>
+  /head|title/i.test(`${cell.className} ${cell.parentElement!.className}`) ||
+  (cell.getAttribute('bgcolor') ?? cell.parentElement!.getAttribute('bgcolor')) !== null ||
+  parseInt(getComputedStyle(cell.firstElementChild ?? cell).fontWeight) >= 600;
+
+const headings = new Map<HTMLTableElement, HTMLTableCellElement[]>();
+
+/** The lowest heading of each column, since a list may have several rows of them. */
+function headingsOf(table: HTMLTableElement): HTMLTableCellElement[] {
+  const known = headings.get(table);
+  if (known) return known;
+  const found: HTMLTableCellElement[] = [];
+  /** How many rows below are taken by a heading that spans several. */
+  const taken: number[] = [];
+  for (const [at, row] of [...table.rows].slice(0, MOST_HEAD_ROWS).entries()) {
+    const cells = [...row.cells];
+    const isHead =
+      row.parentElement!.tagName === 'THEAD' || cells.every((cell) => cell.matches('th:not([scope=row])'));
+    const isDrawn = !isHead && at === 0 && cells.length > 1 && cells.every(isDrawnHeading);
+    if (!isHead && !isDrawn) break;
+    let place = 0;
+    const skipTaken = () => {
+      while (taken[place]) taken[place++]!--;
+    };
+    for (const cell of cells) {
+      skipTaken();
+      for (let left = cell.colSpan; left > 0; left--) {
+        found[place] = cell;
+        taken[place++] = cell.rowSpan - 1;
+      }
+    }
+    skipTaken();
+  }
+  // the first of two columns may have the labels of the second
+  if (found.length === 2 && found[0]!.tagName === 'TD' && !found[0]!.closest('thead')) delete found[0];
+  headings.set(table, found);
+  return found;
+}
+
+function placeOf(cell: HTMLTableCellElement): number {
+  const before = [...cell.parentElement!.children].slice(0, cell.cellIndex) as HTMLTableCellElement[];
+  return before.reduce((place, { colSpan }) => place + colSpan, 0);
+}
+
 /** The heading of the column that contains the element, if it is in a list. */
 export function columnOf(element: Element): Element | undefined {
   const cell = element.closest('td, [role=gridcell], [role=cell]');
-  if (cell instanceof HTMLTableCellElement) return cell.closest('table')?.rows[0]?.cells[cell.cellIndex];
+  if (cell instanceof HTMLTableCellElement) {
+    const table = cell.closest('table');
+    return table ? (headingsOf(table)[placeOf(cell)] ?? table.rows[0]?.cells[cell.cellIndex]) : undefined;
+  }
   const place = [...(cell?.parentElement?.children ?? [])].indexOf(cell!);
   return cell?.closest('[role$=grid], [role=table]')?.querySelectorAll('[role=columnheader]')[place];
 }
@@ -26,17 +78,51 @@ const isCalledSecret = (element: Element) =>
     element.getAttributeNames().flatMap((name) => (SAYS_WHAT.test(name) ? element.getAttribute(name)! : [])),
   );
 
+const isLabel = (cell: Element) => /^[^\d@]{2,40}$/.test(norm(rendered(cell)));
+
+/** Whether a row has labels and values in turn, as old forms do. */
+function isOfPairs(row: Element): boolean {
+  const cells = [...row.children];
+  const isAlone = cells.length === 2 || !row.closest('table')?.querySelector('th');
+  return cells.length % 2 === 0 && isAlone && cells.every((cell, at) => at % 2 === 1 || isLabel(cell));
+}
+
 /** Only texts that are certainly a label, because entries of a menu are also side by side. */
 function labelBefore(element: Element): string {
   const cell = element.closest('td, dd');
   const row = cell?.parentElement;
   const before = (cell ?? element).previousElementSibling;
-  const isPair = row?.childElementCount === 2 || before?.matches('th, dt');
+  const isPair =
+    row?.childElementCount === 2 ||
+    before?.matches('th, dt') ||
+    (row?.matches('tr') && [...row.children].indexOf(cell!) % 2 === 1 && isOfPairs(row));
   if (cell && before && (isPair || SETTING.test(rendered(before)))) return rendered(before);
   const text = element.previousSibling;
   const isSmall = before !== null && before.childElementCount < 3;
   const said = text instanceof Text && text.data.trim() ? text.data : isSmall ? rendered(before) : '';
-  return /[:：]\s*$/.test(said) || before?.matches('label') ? said : '';
+  const isOnlyOther = element.parentElement?.childElementCount === 2 && !element.matches('li, td');
+  const isValue = isOnlyOther && isMadeUp(norm(rendered(element)));
+  return /[:：]\s*$/.test(said) || before?.matches('label') || isValue ? said : '';
+}
+
+/** The text directly before a field, as in "Password <input>". */
+function textBefore(field: Element): string {
+  for (let at = field.previousSibling; at; at = at.previousSibling) {
+    const isText =
+      at instanceof Text || (at instanceof Element && at.matches('b, strong, font, i, em, span'));
+    if (isText && norm(at.textContent)) return at.textContent!;
+    if (!isText && at instanceof Element && !at.matches('br')) break;
+  }
+  const around = field.closest('fieldset');
+  return around?.querySelectorAll('input, select, textarea').length === 1
+    ? rendered(around.querySelector('legend'))
+    : '';
+}
+
+/** Whether the text stands behind its label, as in "<b>Password:</b> 5ecre7". */
+export function isBehindSecretLabel({ previousSibling: label, data }: Text): boolean {
+  if (!(label instanceof Element) || !label.matches('b, strong, span, label, font, i, em, u')) return false;
+  return /[:：]\s*$/.test(rendered(label) + /^\s*[:：]?/.exec(data)![0]) && saysSecret([rendered(label)]);
 }
 
 const saysSecret = (texts: string[]) =>
@@ -46,7 +132,10 @@ const columns = new Map<Element, boolean>();
 
 function isInSecretColumn(element: Element): boolean {
   const column = columnOf(element);
-  if (!column?.matches('th, thead td, [role=columnheader]') || column.contains(element)) return false;
+  const isHeading =
+    column?.matches('th, thead td, [role=columnheader]') ||
+    headings.get(column?.closest('table') as HTMLTableElement)?.includes(column as HTMLTableCellElement);
+  if (!column || !isHeading || column.contains(element)) return false;
   if (!columns.has(column)) columns.set(column, saysSecret([rendered(column)]));
   return columns.get(column)!;
 }
@@ -56,7 +145,7 @@ export function isSecretField(field: HTMLElement): boolean {
   return (
     isCalledSecret(field) ||
     saysSecret([...(labels ?? [])].map(rendered)) ||
-    saysSecret([labelBefore(field)]) ||
+    saysSecret([fieldLabel(field), labelBefore(field), textBefore(field)]) ||
     isInSecretColumn(field)
   );
 }
