@@ -82,6 +82,8 @@ test('a secret that is named beside it is hidden, in data and however a text wri
     ["$a = array('host' => 'mail-12', 'smtp_pass' => '", "');"],
     ["[['name' => 'smtp_pass', 'value' => '", "'], ['name' => 'host', 'value' => 'mail-12']]"],
     ['Array\n(\n    [smtp_pass] => ', '\n    [host] => mail-12\n)'],
+    ['host;password;port\nmail-12;', ';port-12\nmail-13;;port-13\n'],
+    ['host,password,port\r\nmail-12,none,port-12\r\nmail-13,', ''],
     ['a:2:{s:9:"smtp_pass";s:11:"', '";s:4:"host";s:7:"mail-12";}'],
   ] as const;
   for (const [before, after] of texts) expect(scrub(before + secret + after)).toBe(before + hidden + after);

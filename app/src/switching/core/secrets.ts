@@ -292,10 +292,25 @@ function scrubJson(text: string): string | undefined {
   }
 }
 
+/** Hides columns of secrets in a list written as lines, such as "user;password". The last line may be cut. */
+function withoutColumnsInLines(text: string): string {
+  const first = /^[^\n]{3,400}(?=\r?\n)/.exec(text)?.[0] ?? '';
+  const mark = ['\t', ';', '|', ','].find((one) => first.includes(one));
+  if (!mark || !ANY_NAME.test(first)) return text;
+  const rows: (string | null)[][] = text.split('\n').map((line) => line.split(mark));
+  const last = rows.at(-1)!;
+  while (last.length < rows[0]!.length) last.push(null);
+  return withoutColumnsBelow(rows, hide)
+    .map((row) => (row as typeof last).filter((cell) => cell !== null).join(mark))
+    .join('\n');
+}
+
 export function scrub(value: unknown, key = '', place: Place = { isForeign: false }): unknown {
   if (isSecretKey(key) || isKeyValue(key, value)) return REDACTED;
   if (typeof value === 'string')
-    return scrubJson(value) ?? scrubText(withoutMarkedTexts(withoutFieldValues(value)));
+    return (
+      scrubJson(value) ?? scrubText(withoutMarkedTexts(withoutFieldValues(withoutColumnsInLines(value))))
+    );
   const inside = key === 'json' ? { ...place, isForeign: true } : place;
   if (Array.isArray(value)) {
     const rows = inside.isForeign ? withoutSecretPlaces(value, isKnownSecret, hide) : value;
