@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ApprovalView, RunCard } from '../../shared/records/approval.ts';
+import { BYPASS_HOURS } from '../../shared/records/permission.ts';
 import { codePlace, offersOf } from './offers.ts';
 import { sentence } from './wording.ts';
 
@@ -79,7 +80,7 @@ test('every further answer says what it covers, and "never" comes last on any ca
     'Always allow make*',
     'Always allow commands that begin with ls',
     'Let agents work without asking for 1 hour',
-    'Let agents work without asking for 8 hours',
+    `Let agents work without asking for ${BYPASS_HOURS.long} hours`,
     'Run once without protection',
     'Never allow this agent to run a command: make*',
   ]);

@@ -55,7 +55,9 @@ test('the request holds recipients and times, but no fields that only the form n
     ...{ sender_phone_number_id: 'a', sender_waba_id: '', reference_at: '', sequence_steps: [] },
   });
   expect(sent.filters).not.toHaveProperty('list_ids');
-  expect(Object.keys(sent)).toHaveLength(28);
+  expect(Object.keys(form).filter((key) => !Object.hasOwn(sent, key))).toEqual([
+    ...['channel', 'list_ids', 'audience_scope', 'message_source'],
+  ]);
   const series = campaignSavePayload({ ...form, send_strategy: 'sequence', audience_scope: 'lists' });
   expect(series.filters).toHaveProperty('list_ids', ['L']);
   expect(series.sequence_steps).toEqual([
