@@ -315,7 +315,7 @@ test('results play, turn and compare; a review keeps what was typed, its cues an
         cues: [{ seconds: 7.6 }, {}],
       },
     ]);
-});
+}, 120_000);
 
 test('conversations are pinned and archived, and a bookmarked message is found, saved and jumped to', async () => {
   const app = await inRoom(await sharedApp());

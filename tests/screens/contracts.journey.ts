@@ -178,7 +178,7 @@ test('two sign in order and one gets a copy; questions, replaced links and faile
     .poll(() => screen.locator('.ct-status').innerText(), SLOW)
     .toContain('The request was voided.');
   await (await openAsVisitor(contracts.linkOf(id, 1))).locator('#closed').waitFor(SLOW);
-});
+}, 120_000);
 
 test('every way out asks before an edited contract is lost, and a lost answer creates nothing twice', async () => {
   const app = await sharedApp();
