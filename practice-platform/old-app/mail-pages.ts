@@ -128,5 +128,13 @@ export const mailPages: Pages = {
     wrote('the mail accounts');
     return { goTo: '/mail' };
   },
+  'GET /guests': () =>
+    officePage(
+      'Guests',
+      [],
+      html`<p>Password: <b>office</b></p>
+        <a href="/office/rooms">Rooms</a>`,
+    ),
+  'GET /office/rooms': () => officePage('Rooms', [], html`<p>The blue one has a view.</p>`),
   'GET /api/mail-accounts': () => ({ type: 'application/json', body: mailAnswer }),
 };

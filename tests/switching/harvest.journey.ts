@@ -205,6 +205,17 @@ test(
   },
 );
 
+test('a password that is also part of an address breaks no link of its page', SLOW, async () => {
+  const crawl = await startCrawl('/guests', { probe: false });
+  await crawl.ended();
+  const screens = await crawl.screens();
+  expect(screens.map(({ meta }) => meta['title'])).toEqual([
+    'Guests – Northwharf Wholesale',
+    'Rooms – Northwharf Wholesale',
+  ]);
+  expect(screens[0]!.files['text']!.data.toString()).toMatch(/Password:\s+\[redacted\]/);
+});
+
 test('a slow advisor delays nothing, and a stopped capture has no audit', SLOW, async () => {
   const crawl = await startCrawl('/', { advisor: true, adviseEveryScreens: 1, probe: false });
   (await crawl.platform.area('captures')).setAdvisor({ waitMs: 150_000 });
