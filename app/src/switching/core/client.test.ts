@@ -135,6 +135,7 @@ test('a secret is hidden completely, however its quotes are written, and the tex
     ['scripts', `$('#smtp_pass').val('`, `'); $('#smtp_host').val('mail-12')`],
     ['scripts', `document.login.password.value = "`, `"; login.password.title = "Has 8 letters"`],
     ['scripts', `document.getElementById('smtp_pass').value='`, `'`],
+    ['scripts', `if (form.pass.value == "`, `" || token.value === "async") open('12')`],
     ['scripts', `request.setRequestHeader("Authorization", "`, `")`],
     ['html', `<a onclick="setPassword('`, `')">`],
     ['text', '<Password>\n  <Value>', '</Value>\n</Password>'],

@@ -60,6 +60,7 @@ test('a secret that is named beside it is hidden, in data and however a text wri
     ['<tr><td>SMTP password</td><td><code>', '</code></td></tr><tr><td>Host</td><td>mail-12</td></tr>'],
     ['<tr><td>Password:</td><td>', '</td></tr><tr><td>Host:</td><td>mail-12</td></tr>'],
     ['<td class="l">Passwort:&nbsp;</td>\n<td>', '</td>'],
+    ['<TR><TD><B>PASSWORD</B>&nbsp;</TD><TD><FONT>', '</FONT></TD></TR><TR><TD>mail-12</TD></TR>'],
     ['<b>Password:</b> ', '<br>Host: mail-12'],
     ['<li><strong>Password</strong>: ', '</li>'],
     [

@@ -150,7 +150,8 @@ const ELEMENT = /<(\\?\/)?([\w:.-]+)([^<>]*)>([^<]*)/g;
 
 /** Side by side these are entries of a list, not a label and its value. */
 const ENTRY = /^(?:li|th|dt|option)$/i;
-const PAGE_ELEMENT = /^(?:td|dd|dt|th|div|p|span|li|b|strong|small|code|pre)$/i;
+const DRAWING = /^(?:b|strong|font|span|i|em|u|small)$/i;
+const PAGE_ELEMENT = /^(?:td|dd|dt|th|div|p|span|li|b|strong|small|font|i|em|u|code|pre)$/i;
 
 /** The names of a page's elements say nothing of what is in them, but the cell behind a label is its value. */
 function keyOf(tag: string, isFirst: boolean): string {
@@ -165,17 +166,17 @@ function inElements(text: string, index: number): Written[] {
   const fields: Written[] = [];
   let first = '';
   let depth = 0;
-  for (const element of text.slice(start, start + FARTHEST).matchAll(ELEMENT)) {
+  const part = text.slice(start, start + FARTHEST).replace(/&nbsp;/g, ' '.repeat(6)); // keeps all places
+  for (const element of part.matchAll(ELEMENT)) {
     const { 0: whole, index: at, 1: isEnd, 2: tag = '', 3: attributes = '', 4: value = '' } = element;
     depth += isEnd ? -1 : /\/\s*$/.test(attributes) ? 0 : 1;
     const isNext = tag === first && (fields.length > 1 || ENTRY.test(tag));
-    if (depth < 0 || (!isEnd && (/^tr$/i.test(tag) || isNext))) break;
+    const least = DRAWING.test(first) ? -1 : 0; // as in <td><b>Password</b></td><td>5ecre7</td>
+    if (depth < least || (!isEnd && (/^(?:tr|li)$/i.test(tag) ? fields.length > 0 : isNext))) break;
     const to = start + at + whole.length;
     // as in <b>Password:</b> 5ecre7
     const isBehind =
-      isEnd &&
-      fields.length === 1 &&
-      /[:：]\s*$/.test(fields[0]!.value.replace(/&nbsp;/g, ' ') + /^\s*[:：]?/.exec(value)![0]);
+      isEnd && fields.length === 1 && /[:：]\s*$/.test(fields[0]!.value + /^\s*[:：]?/.exec(value)![0]);
     if ((isEnd && !isBehind) || !value.trim()) continue;
     const own = isBehind ? value.replace(/^[\s:：]+/, '') : value;
     fields.push({ key: isBehind ? 'other' : keyOf(tag, !first), value: own, from: to - own.length, to });

@@ -1,6 +1,6 @@
 // Hides passwords, keys and tokens in everything that is sent to the platform.
 import { joinedWords, spacedWords } from './page-words.ts';
-import { areNamedSecret, hasName, namedValues, namesSecret, QUOTE } from './named-values.ts';
+import { areNamedSecret, hasName, isMadeUp, namedValues, namesSecret, QUOTE } from './named-values.ts';
 import {
   isKeyName,
   isSecretKey,
@@ -76,9 +76,9 @@ const IN_PAIR = new RegExp(
     String.raw`(?=(?:(?!\2)\S){0,200}\d)(?=(?:(?!\2)\S){0,200}\p{L})(?:(?!\2)\S){5,200}(?=\2)`,
   'giu',
 );
-/** What a program writes into a field, as in `$('#smtp_pass').val('…')` or `form.password.value = '…'`. */
+/** What a program writes into a field or compares with it, as in `$('#smtp_pass').val('…')` or `form.password.value = '…'`. */
 const IN_FIELD = new RegExp(
-  String.raw`(${SECRET_NAME}["'\])\s]{0,6}\.\s*(?:value\s*=|(?:val|set(?:Raw)?Value)\s*\()\s*(${QUOTE}))((?:(?!(?<!\\)\2)[^\n])+)`,
+  String.raw`(${SECRET_NAME}["'\])\s]{0,6}\.\s*(?:value\s*={1,3}|(?:val|set(?:Raw)?Value)\s*\()\s*(${QUOTE}))((?:(?!(?<!\\)\2)[^\n])+)`,
   'giu',
 );
 const PRIVATE_KEY = /(-----BEGIN [A-Z ]*PRIVATE KEY[A-Z ]*-----)(?:(?!-----END)[^"'<>])+/g;
@@ -221,7 +221,7 @@ const scrubNamed = (text: string, bareField: RegExp) =>
   ]
     .reduce((rest, secret) => rest.replace(secret, `$1${REDACTED}`), withoutNamedValues(text))
     .replace(IN_FIELD, (whole: string, field: string, _: string, value: string) =>
-      isValue(value) ? field + REDACTED : whole,
+      (/==/.test(field) ? isMadeUp(value) : isValue(value)) ? field + REDACTED : whole,
     )
     .replace(KEY_FIELD, (whole: string, name: string, value: string) =>
       isKey(value) ? name + REDACTED : whole,
