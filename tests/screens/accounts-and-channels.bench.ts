@@ -6,8 +6,6 @@ import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 import { openScreen } from '../support/screens.ts';
 import { until } from '../support/until.ts';
 
-const GRANTS = '/api/connections/instances/{id}/grants';
-
 export async function measure(): Promise<Figure[]> {
   const app = await startPracticeApp();
   try {
@@ -51,7 +49,7 @@ async function cellOfLargeGrid({ page, platform, ...app }: PracticeApp) {
   const capabilities = Array.from({ length: 60 }, (_, at) => ({ key: `c${at}`, label_he: `יכולת ${at}` }));
   platform.answer('GET /api/agents/permissions-matrix', { body: { agents, capabilities } });
   await openScreen({ page, ...app }, 'agent_perms');
-  await page.locator('[data-row=c59]').waitFor({ state: 'attached' });
+  await page.locator('[data-row=c4] [data-agent=a2]').waitFor();
   const built = await page.evaluateHandle(() => {
     const count = { rows: 0 };
     new MutationObserver((changes) => {
@@ -105,7 +103,7 @@ async function requestsOfChange(app: PracticeApp) {
   for (let n = 0; n < 24; n++) platform.addAccount('calendar', `Calendar ${n}`);
   const box = await openTab(app, 'sharing');
   const chip = box.locator('[data-connection=connection-calendar]').getByRole('button', { name: 'Iris' });
-  await until('all connections', () => platform.requests(`GET ${GRANTS}`).length >= 30);
+  await chip.waitFor();
   await app.page.waitForTimeout(500);
   const before = platform.requests('* /api/{rest*}').length;
   await chip.click();

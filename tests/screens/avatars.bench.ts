@@ -19,7 +19,6 @@ export async function measure(): Promise<Figure[]> {
     avatars.addCalls('Maya', CASES);
     await openScreen(app, 'avatars');
     const cards = page.locator('.av-card');
-    await cards.nth(AVATARS - 1).waitFor({ state: 'attached' });
     await cards
       .first()
       .getByRole('button', { name: /^Cases/ })
