@@ -277,12 +277,14 @@ const recordOf = (id: string) => join(home, id, 'meta.json');
 
 async function newPoint(request: PointRequest): Promise<Checkpoint> {
   const now = new Date();
+  const { birthtimeMs, ino } = await stat(request.folder);
   return {
     id: `cp_${now.getTime().toString(36)}_${randomUUID().slice(0, 8)}`,
     at: now.toISOString(),
     at_ms: now.getTime(),
     folder: request.folder,
-    folder_born: (await stat(request.folder)).birthtimeMs,
+    folder_born: birthtimeMs,
+    folder_inode: ino,
     run_id: request.runId ?? '',
     agent_id: request.agentId ?? '',
     agent_name: request.agentName ?? '',

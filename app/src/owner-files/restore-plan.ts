@@ -53,7 +53,7 @@ export async function restorable(id: string): Promise<Restorable | RestoreRefusa
 }
 
 /** Whether a folder was deleted, not just renamed, and isn't on a disk that was removed. */
-async function isDeleted({ folder, folder_born }: Checkpoint): Promise<boolean> {
+async function isDeleted({ folder, folder_born, folder_inode }: Checkpoint): Promise<boolean> {
   const parent = dirname(folder);
   if (!folder_born || (await isThere(folder)) || (await realFolder(parent)) !== parent) return false;
   const mayWrite = await access(parent, constants.W_OK).then(
@@ -62,7 +62,7 @@ async function isDeleted({ folder, folder_born }: Checkpoint): Promise<boolean> 
   );
   for (const { name } of mayWrite ? await entriesOf(parent) : []) {
     const found = await lstat(join(parent, name)).catch(() => undefined);
-    if (found?.birthtimeMs === folder_born) return false;
+    if (found?.birthtimeMs === folder_born && found.ino === (folder_inode ?? found.ino)) return false;
   }
   return mayWrite;
 }

@@ -474,6 +474,19 @@ test('a restore goes only into the folder that was saved', async () => {
   expect(await restore(point.id)).toMatchObject({ ok: true, restored: 1 });
 });
 
+test('a deleted folder comes back, also beside one that was made at the same moment', async () => {
+  const { computer, folder, take, restore } = await setUp({ a: 'saved' });
+  const point = await take();
+  fillFolder(computer.at('Photos'), { b: 'b' });
+  const { birthtimeMs } = statSync(computer.at('Photos'));
+  const record = `profile/checkpoints/${point.id}/meta.json`;
+  const saved = JSON.parse(readFileSync(computer.at(record), 'utf8'));
+  computer.file(record, JSON.stringify({ ...saved, folder_born: birthtimeMs }));
+  rmSync(folder, { recursive: true });
+  expect(await restore(point.id)).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({ a: 'saved' });
+});
+
 test('a run shares one point for 15 minutes, also between actions that come at once', async () => {
   const { take } = await setUp({ a: 'a' });
   const [first, second] = await Promise.all([take({ runId: 'run' }), take({ runId: 'run' })]);

@@ -20,6 +20,8 @@ export interface CheckpointSummary extends ActionOrigin {
   folder: string;
   /** The folder's creation time; 0 where the file system doesn't tell. */
   folder_born: number;
+  /** The folder's number on its disk. Folders that were made together have the same creation time. */
+  folder_inode?: number;
   owner_id: string;
   /** The kind of the run's first action, "undo restore of " and a point's id, or "bring back a copy". */
   reason: string;
