@@ -21,6 +21,14 @@ onUnix.each([
   ['mv ../Photos/a.jpg .', 'Photos Shop'],
   ['echo paid >> ../Accounts/list.csv', 'Accounts'],
   ['sqlite3 ../Accounts/list.csv "delete from orders"', 'Accounts Shop'],
+  ['gzip ../Accounts/list.csv', 'Accounts Shop'],
+  ['rm -r "$PWD/../Accounts/2025"', 'Accounts/2025 Shop'],
+  ['old=../Accounts; rm -r "$old/2025"', 'Accounts Shop'],
+  ['old=../Accounts; cd $old && ./tidy', 'Accounts Shop'],
+  ['for each in ../Accounts ../Photos; do rm -r "$each"/2025; done', 'Accounts Photos Shop'],
+  ['find ../Accounts -type f | while read -r file; do rm "$file"; done', 'Accounts Shop'],
+  [`python3 -c "import shutil; shutil.rmtree('../Accounts/2025')"`, 'Accounts/2025 Shop'],
+  ["python3 - <<'END'\nyear = 2025\nopen(f'../Accounts/{year}.csv', 'w')\nEND", 'Accounts Shop'],
 ])('%s', (command, folders) => {
   const { at } = ownersFolders();
   const found = foldersChangedBy(command, at('Shop')).map((folder) => relative(at(''), folder));
@@ -41,7 +49,8 @@ onUnix.each([
 
 onUnix('what a program only reads need not be saved', () => {
   const { at } = ownersFolders();
-  const command = 'python3 report.py ../Photos/a.jpg && cp ../Photos/a.jpg . && unzip ../Photos/a.jpg';
+  const command = `python3 report.py ../Photos/a.jpg && cp ../Photos/a.jpg . && unzip ../Photos/a.jpg;
+    python3 -c "print(len(open('../Photos/a.jpg').read()))"`;
   expect(foldersChangedBy(command, at('Shop'))).toEqual([at('Shop')]);
 });
 

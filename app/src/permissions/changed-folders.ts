@@ -5,18 +5,19 @@ import { isFolder } from '../foundation/file-errors.ts';
 import { foldersOf } from './command-guard.ts';
 import { commandsIn, type Command, type Word } from './command-line.ts';
 import { onlyReads, placesIn, withFitting } from './named-files.ts';
-import { programName, SHELLS, WRAPPERS } from './programs.ts';
+import { INTERPRETERS, programName, SHELLS, WRAPPERS } from './programs.ts';
 
 const names = (list: string) => new Set(list.split(/\s+/));
 const MOST_CHARACTERS = 20_000;
-/** With more places than this, the folders that contain them are returned too, which may be saved in their stead. */
+/** With more folders than this, the folders that contain them are returned too, which may be saved in their stead. */
 const MANY = 5;
 
 /** Programs that change or delete whatever they are given. */
 const CHANGE_ALL = names(`rm rmdir unlink shred mv rename truncate tee touch chmod chown chgrp sqlite find
+  gzip gunzip bzip bunzip xz unxz zip ex ed vi vim patch mogrify exiftool jpegoptim optipng dos2unix unix2dos
   del erase rd move ren remove-item move-item rename-item set-content clear-content`);
 /** Programs that only write to the last place that they are given. */
-const CHANGE_LAST = names('cp install ln rsync scp copy xcopy copy-item');
+const CHANGE_LAST = names('cp install ln rsync scp copy xcopy copy-item convert magick ffmpeg pdfunite qpdf');
 /** Programs that change the files that they are given if they have such an option: "sed -i". */
 const CHANGE_WITH = { programs: names('sed perl ruby'), option: /^(-\w*i|--in-place)/ };
 /** Commands that change nothing as they are mostly used. */
@@ -28,6 +29,13 @@ const NAMES_PLACE =
   /^(-[CdOot]|--(chdir|cwd|dir|directory|git-dir|out-?(dir|file|put)?|prefix|project|target-directory|work-tree))(=|$)/;
 /** What may stand between "timeout" or "env" and the program that it starts. */
 const OF_WRAPPER = /^(-|\d+[smhd]?$|\w+=)/;
+const VARIABLE = /\$\{?(?!HOME\b)\w/;
+const WORKING_FOLDER = /^\$(PWD|\{PWD\})(?=[\\/])/;
+/** Options by which an interpreter gets its code: "python -c", "node -e", "python - <<END". */
+const TAKES_CODE = /^-(\w*[ceE]|-eval)?$/;
+/** Code without any of these only reads. */
+const CODE_WRITES =
+  /write|save|remove|delete|unlink|rename|replace|move|copy|rmtree|\brm|truncate|chmod|execute|to_\w+\(|['"][wax]b?\+?['"]/i;
 /** Words after ">" that are no files. */
 const NO_FILE = /^(\d*|-|\/dev\/\w+|nul)$/i;
 
@@ -37,21 +45,47 @@ export function foldersChangedBy(command: string, cwd: string): string[] {
   const written = commands
     .flatMap(({ output }) => output.map(({ text }) => text))
     .filter((text) => !NO_FILE.test(text));
-  const given = commands.flatMap(({ words }, index) => {
+  const before = (index: number) => valuesIn(commands.slice(0, index).flatMap((one) => one.words));
+  const given = commands.flatMap(({ words, input }, index) => {
     if (changesNothing(words, commands[index + 1])) return [];
-    const isFed = words.some(({ text }) => programName(text) === 'xargs');
-    return [placesGiven(words, isFed ? commands.slice(0, index).flatMap((one) => one.words) : [])];
+    const isFed = words.some(({ text }) => programName(text) === 'xargs' || VARIABLE.test(text));
+    const inCode = runsCode(words, input) ? placesInCode(command) : [];
+    return [[...placesGiven(words, isFed ? before(index) : []), ...inCode]];
   });
+  // "for year in ../2024 ../2025; do cd $year"
+  const maybeEntered = commands.flatMap(({ words }, index) =>
+    given.length && words.some(entersFolder) && words.some(({ text }) => VARIABLE.test(text))
+      ? before(index)
+      : [],
+  );
   if (!given.length && !written.length) return [];
   const entered = [...foldersOf(command, cwd)];
   const places = withFitting(placesIn(entered, [...written, ...given.flat()]));
-  const folders = places.flatMap((place) => {
-    const above = dirname(place);
-    return !isFolder(place) ? above : places.length > MANY ? [above, place] : place;
-  });
+  const named = places.filter(isFolder);
+  const folders = [
+    ...places.map((place) => (named.includes(place) ? place : dirname(place))),
+    ...(named.length > MANY ? named.map((folder) => dirname(folder)) : []),
+  ];
   // without `cwd` a command begins in the app's own folder
   const worksIn = given.length ? entered.filter((folder) => cwd || folder !== process.cwd()) : [];
-  return [...new Set([...worksIn, ...folders])].filter(isFolder);
+  return [...new Set([...worksIn, ...placesIn(entered, maybeEntered), ...folders])].filter(isFolder);
+}
+
+const entersFolder = ({ text }: Word) => /^(cd|chdir|pushd)$/i.test(text);
+
+/** What variables may hold after these words: the value of "shop=../Shop", and each word of a loop. */
+const valuesIn = (words: Word[]) =>
+  words.map(({ text }) => text.replace(/^\w+=/, '')).filter((text) => text !== '' && !text.startsWith('-'));
+
+const runsCode = (words: Word[], input: Word[]) =>
+  words.some(({ text }) => INTERPRETERS.has(programName(text))) &&
+  (input.length > 0 || words.some(({ text }) => TAKES_CODE.test(text)));
+
+/** Paths between quotes, up to their first variable part. Empty for code that only reads. */
+function placesInCode(code: string): string[] {
+  if (!CODE_WRITES.test(code)) return [];
+  const quoted = code.split(/["'`]/).map((text) => text.replace(/[{$%*][^]*/, ''));
+  return quoted.filter((text) => /^(~|\.\.|[^\s]*[\\/])[^\n]*$/.test(text));
 }
 
 function changesNothing(all: Word[], next: Command | undefined): boolean {
@@ -72,8 +106,8 @@ function changesNothing(all: Word[], next: Command | undefined): boolean {
 const isInPlace = ({ text }: Word) => CHANGE_WITH.option.test(text);
 
 /** What a command changes or works in, as far as its words say. `fed` are words that it may get from others. */
-function placesGiven(words: Word[], fed: Word[]): string[] {
-  const texts = words.map(({ text }) => text);
+function placesGiven(words: Word[], fed: string[]): string[] {
+  const texts = words.map(({ text }) => text.replace(WORKING_FOLDER, '.'));
   const given = texts.flatMap((text, index) => {
     if (!NAMES_PLACE.test(text)) return /^(-[CdOot]|of=)./.test(text) ? [text.replace(/^(of=|-.)/, '')] : [];
     return text.includes('=') ? [text.slice(text.indexOf('=') + 1)] : texts.slice(index + 1, index + 2);
@@ -84,7 +118,9 @@ function placesGiven(words: Word[], fed: Word[]): string[] {
   const program = programName(texts[at] ?? '');
   const isOperand = (text: string) => text !== '' && !text.startsWith('-');
   const operands = at < 0 ? [] : texts.slice(at + 1).filter(isOperand);
-  if (CHANGE_LAST.has(program)) return [...given, ...operands.slice(-1)];
-  if (!CHANGE_ALL.has(program) && !words.some(isInPlace)) return given;
-  return [...given, ...operands, ...fed.map(({ text }) => text).filter(isOperand)];
+  const changesAll = CHANGE_ALL.has(program) || words.some(isInPlace);
+  const changed = changesAll ? operands : CHANGE_LAST.has(program) ? operands.slice(-1) : [];
+  const places = [...given, ...changed];
+  const named = fed.length ? places.filter((text) => !VARIABLE.test(text)) : places;
+  return changesAll || named.length < places.length ? [...named, ...fed] : places;
 }
