@@ -14,6 +14,9 @@ const OWNERLESS = /^(vfat|msdos|exfat|ntfs3?|hfsplus|fuse(blk|\.(ntfs|exfat).*)?
  */
 const COUNTS_BYTES = /^(ext[234]|xfs|btrfs|f2fs|jfs|vfat|msdos|exfat|ntfs3|overlay)$/;
 
+/** File systems on which a copy can share its blocks with the original, so that nothing is written for it. */
+const SHARES_BLOCKS = /^(btrfs|xfs|bcachefs|zfs|ocfs2)$/;
+
 /** How long the table is reused, since reading it is slow. */
 const TABLE_TRUSTED_MS = 1000;
 
@@ -66,6 +69,8 @@ export const hasExactTimes = (real: string, mounts = presentMounts()) =>
   mounts.size > 0 && !isOnNetwork(real, mounts) && knowsOwners(real, mounts);
 export const countsWrittenBytes = (real: string, mounts = presentMounts()) =>
   COUNTS_BYTES.test(typeAt(real, mounts));
+export const sharesBlocks = (real: string, mounts = presentMounts()) =>
+  SHARES_BLOCKS.test(typeAt(real, mounts));
 export const knowsOwners = (real: string, mounts = presentMounts()) => !OWNERLESS.test(typeAt(real, mounts));
 
 const presentMounts = () => mountsIn('', 'self');

@@ -36,6 +36,10 @@ export interface TreeEnd {
   inputFailure?: Error;
 }
 
+let countEnded = 0;
+/** How many programs have ended that were started here. */
+export const programsEnded = () => countEnded;
+
 const onWindows = process.platform === 'win32';
 const GRACE_MS = 2000;
 
@@ -85,7 +89,10 @@ function startTree(
   const note = child.pid ? processGroups.note(identify(child.pid, mark)) : undefined;
   const end: TreeEnd = { exitCode: -1 };
   child.on('error', (failure) => (end.startFailure = failure));
-  child.on('exit', (code) => (end.exitCode = code ?? -1));
+  child.on('exit', (code) => {
+    end.exitCode = code ?? -1;
+    countEnded++;
+  });
   child.stdin?.on('error', (failure) => (end.inputFailure = failure));
   if (typeof input === 'string') child.stdin?.end(input);
   else if (child.stdin) input?.pipe(child.stdin);

@@ -9,6 +9,7 @@ import {
   truncateSync,
   utimesSync,
 } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -16,7 +17,7 @@ import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { fillGitFolder, git } from '../../../tests/support/git-folder.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import { openLeftovers } from '../foundation/leftovers.ts';
-import { disksBelow } from '../foundation/mounts.ts';
+import { disksBelow, sharesBlocks } from '../foundation/mounts.ts';
 import { startCommandLine } from '../foundation/process-tree.ts';
 import type { CheckpointSummary } from '../shared/records/restore.ts';
 import * as log from './activity-log.ts';
@@ -344,6 +345,26 @@ test('files that come and go with a disk are nobody’s change', async () => {
   });
   expect(await listed()).toEqual(['added made']);
 });
+
+test.skipIf(process.platform !== 'linux' || sharesBlocks(tmpdir()))(
+  'what arrives while a command runs is asked about if the command has written less',
+  async () => {
+    const { folder } = await makePlace({ notes: 'old', 'mail/': '' });
+    const run = (command: string) => startCommandLine(command, { cwd: folder, onOutput() {} }).ended;
+    await agentRuns(folder, () => run('cp notes copy; ln copy link; echo new > notes; seq 9999 > list'));
+    const [{ id }] = (await list()) as [CheckpointSummary];
+    const asked = async () => {
+      const plan = await preview(id);
+      return plan.ok && plan.files.filter(({ yours }) => yours).map(({ rel }) => rel);
+    };
+    expect(await asked()).toEqual([]);
+    await agentRuns(folder, async () => {
+      fillFolder(folder, { 'mail/1': 'A scanned order'.repeat(500_000) }); // programs of other tests count too
+      await run('echo newer > notes');
+    });
+    expect(await asked()).toContain('mail/1');
+  },
+);
 
 test('in a folder with too many files to compare, anything may be the owner’s', async () => {
   const { folder } = await makePlace({ prices: 'old' });

@@ -11,11 +11,12 @@ import { link, lstat, mkdir, rm } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isFolder } from '../foundation/file-errors.ts';
 import { leftovers, type Note } from '../foundation/leftovers.ts';
-import { disksBelow, hasExactTimes } from '../foundation/mounts.ts';
+import { disksBelow, hasExactTimes, sharesBlocks } from '../foundation/mounts.ts';
 import { writtenByOthers } from '../foundation/other-accounts.ts';
 import { processGroups } from '../foundation/process-tree.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { makeTurns } from '../foundation/turns.ts';
+import { countWritten, type Written } from '../foundation/written-by-ended.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import { besideJournal, isDatabase, JOURNALS } from './databases.ts';
 import { withFoldersOpen } from './folder-permissions.ts';
@@ -54,6 +55,11 @@ const VISIT_MS = 5000;
 const LEFT_RUNNING_MS = 5000;
 /** The system notes a file's change with a clock that may be a little behind. */
 const CLOCK_STEP_MS = 20;
+/** Bytes in a disk's block, as the system counts them, and in a page of a file. */
+const BLOCK = 512;
+const PAGE = 4096;
+/** Smaller files are hardly ever written through memory. */
+const LARGE = 64 * 1024;
 const SWAP_FILE = /^\.(.+)\.(sw\w|kate-swp)$/;
 const MOST_KEPT_BYTES = 200 * 1024 * 1024;
 /** How many files are compared at once. The remaining file threads are for the windows. */
@@ -68,7 +74,7 @@ interface Step {
   /** What processes had written when the step began. Useless after a crash, when those processes are unknown. */
   before: WrittenSoFar;
   /** Between these times the program ran, in milliseconds since 1970. */
-  ran?: { from: number; until: number };
+  ran?: { from: number; until: number; wrote?: Written | undefined };
   /** Another program used the folder during the step. */
   sawOthers?: true;
   /** The command has ended, but processes that it started still run. */
@@ -156,9 +162,10 @@ export async function watchStep(
   await saveAgain?.(younger);
   const visits = setInterval(() => void lookForOthers(folder, step), VISIT_MS).unref();
   step.ran.from = Date.now();
+  const written = countWritten();
   return async () => {
     clearInterval(visits);
-    if (step.ran) step.ran.until = Date.now();
+    if (step.ran) Object.assign(step.ran, { until: Date.now(), wrote: written() });
     // while this step still counts as running, so that its changes aren't taken for those of the others
     await Promise.all(
       overlapping(folder).map((it) =>
@@ -475,7 +482,7 @@ async function rewrittenAmong(files: SurveyedFile[], it: Watched): Promise<FileC
 }
 
 async function noteFor(
-  { owner_id, conversation_id, point, beganAt, before, sawOthers, hasEnded }: Step,
+  { owner_id, conversation_id, point, beganAt, before, ran, sawOthers, hasEnded }: Step,
   it: Watched,
   changes: FileChange[],
   moved: Set<string>,
@@ -514,7 +521,9 @@ async function noteFor(
   const held = beside ? [] : [...(await ownersWriters(places, { before })).keys()];
   for (const path of held) others.add(path).add(editedBeside(path));
   const saved = beside || !places.length ? 0 : await savedBeside(it.folder, places, before);
-  for (const { rel, now } of files) if (now && now.size <= saved && saved) others.add(join(it.folder, rel));
+  const isMore = !beside && ran?.wrote && (await neededMore(it.folder, files, ran.from, ran.wrote));
+  for (const { rel, now } of files)
+    if (now && (isMore || (saved && now.size <= saved))) others.add(join(it.folder, rel));
   if (!beside) for (const path of moved) others.add(path);
   const isTheirs = ({ rel }: FileChange) => others.has(join(it.folder, rel));
   const who = { folder: it.folder, owner_id, conversation_id };
@@ -530,6 +539,26 @@ async function isOlderThan(time: number, folder: string, changes: FileChange[]):
     if (made && made.birthtimeMs < time) return true;
   }
   return false;
+}
+
+/**
+ * Whether more was written into these files than the command has `wrote` anywhere: some are then the work of somebody
+ * else, such as mail that arrived or a document that an editor saved.
+ */
+async function neededMore(folder: string, changes: FileChange[], beganAt: number, wrote: Written) {
+  if (sharesBlocks(folder)) return false;
+  const needed = { bytes: 0, toDisk: 0 };
+  for (const { rel, was, now } of changes) {
+    const found = now ? await lstat(join(folder, rel)).catch(() => undefined) : undefined;
+    if (!found) continue;
+    const isNew = found.birthtimeMs >= beganAt;
+    const size = Math.min(found.size, found.blocks * BLOCK);
+    const bytes = isNew ? size : was ? Math.max(0, found.size - was.size) : 0;
+    needed.bytes += bytes;
+    needed.toDisk += (isNew ? Math.ceil(bytes / PAGE) : Math.floor(bytes / PAGE)) * PAGE;
+  }
+  // a linker and the like write by changing memory, which is only counted in pages
+  return needed.bytes > wrote.bytes && (needed.bytes < LARGE || needed.toDisk > wrote.toDisk);
 }
 
 /** The file to which an editor's swap file belongs, such as Vim's. The editor itself doesn't keep the file open. */

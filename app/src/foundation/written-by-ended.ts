@@ -1,0 +1,41 @@
+// How much programs of this app have written. When a program ends, Linux adds what it and its own programs wrote to the
+// total of the process that started it. That doesn't say where, but less than a file's size can't have made the file.
+import { readdirSync, readFileSync } from 'node:fs';
+import { programsEnded } from './process-tree.ts';
+
+export interface Written {
+  /** By calls that write to files, pipes or the screen. */
+  bytes: number;
+  /** To disks, in whole pages. Includes files that a program changed through its memory. */
+  toDisk: number;
+}
+
+/** The total of all programs that have ended. Undefined on other systems. */
+function writtenByEnded(): Written | undefined {
+  try {
+    const threads = readdirSync('/proc/self/task').map((id) => writtenAt(`self/task/${id}`));
+    const all = writtenAt('self');
+    const sumOf = (fact: keyof Written) => threads.reduce((sum, thread) => sum + thread[fact], 0);
+    return { bytes: all.bytes - sumOf('bytes'), toDisk: all.toDisk - sumOf('toDisk') };
+  } catch {
+    return undefined;
+  }
+}
+
+/**
+ * Returns a function for what has been written since by programs that have ended. Undefined if none has, or if the system
+ * doesn't tell.
+ */
+export function countWritten(): () => Written | undefined {
+  const [ended, before] = [programsEnded(), writtenByEnded()];
+  return () => {
+    const now = programsEnded() > ended ? writtenByEnded() : undefined;
+    return now && before && { bytes: now.bytes - before.bytes, toDisk: now.toDisk - before.toDisk };
+  };
+}
+
+function writtenAt(process: string): Written {
+  const counted = readFileSync(`/proc/${process}/io`, 'latin1');
+  const count = (name: string) => Number(new RegExp(`^${name}: (\\d+)`, 'm').exec(counted)?.[1]);
+  return { bytes: count('wchar'), toDisk: count('write_bytes') };
+}
