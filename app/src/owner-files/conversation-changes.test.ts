@@ -16,6 +16,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { fillGitFolder, git } from '../../../tests/support/git-folder.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
+import { attributesOf, giveAttributes, INHERITED_LIST, listWith } from '../foundation/file-attributes.ts';
 import { openLeftovers } from '../foundation/leftovers.ts';
 import { disksBelow, sharesBlocks } from '../foundation/mounts.ts';
 import { startCommandLine } from '../foundation/process-tree.ts';
@@ -365,6 +366,21 @@ test.skipIf(process.platform !== 'linux' || sharesBlocks(tmpdir()))(
     expect(await asked()).toContain('mail/1');
   },
 );
+
+test('undo brings a deleted file back as closed as it was, also where new files are shared', async (context) => {
+  const { folder, at } = await makePlace({ pay: 'secret' });
+  chmodSync(at('pay'), 0o640);
+  const tags = { 'user.note': '6869' };
+  await giveAttributes(at('pay'), tags);
+  await giveAttributes(folder, {
+    [INHERITED_LIST]: listWith({ accounts: [65534], groups: [] }, 0o770),
+  });
+  if (!(await attributesOf([folder])).size) return context.skip(); // not every disk supports such lists
+  await agentRuns(folder, () => rmSync(at('pay')));
+  expect(await undo(talk, at('pay'))).toMatchObject({ ok: true });
+  const own = (await attributesOf([at('pay')])).get(at('pay'));
+  expect([own, statSync(at('pay')).mode & 0o777]).toEqual([tags, 0o640]);
+});
 
 test('in a folder with too many files to compare, anything may be the owner’s', async () => {
   const { folder } = await makePlace({ prices: 'old' });

@@ -5,6 +5,7 @@
 import { basename, dirname, join } from 'node:path';
 import { sha256File } from '../foundation/file-digest.ts';
 import { existsSync, onDisk } from '../foundation/exact-names.ts';
+import { giveAttributes } from '../foundation/file-attributes.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import { ChangedSince } from '../foundation/known-replace.ts';
 import { diffLines } from '../foundation/line-difference.ts';
@@ -28,7 +29,7 @@ import { bringBackFoldersAbove } from './folder-permissions.ts';
 import { writeAsOwner } from './owners-write.ts';
 import { inTurn, placeOf, workingFolder, type Whose } from './place-record.ts';
 import { isInClosedCopy } from './private-copy.ts';
-import { pointHolding, savedAt } from './point-store.ts';
+import { noted, pointHolding, savedAt } from './point-store.ts';
 import { compareBytes, isSameDatabase, restorable } from './restore-plan.ts';
 import * as points from './restore-points.ts';
 import { changesSince, isSameState, noteChanges, stateNow, type FileState } from './step-changes.ts';
@@ -146,6 +147,8 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Prom
     await foldJournals(before);
     const row = { owner_id: owner, answer: 'undo' };
     await writeAsOwner({ source: before, target: place, replaces, keepsTime: true, row });
+    // a new file gets an access list from its folder, which may let others in
+    if (!was) await giveAttributes(place, (rel && noted(point?.attributes, rel)) || {});
   }
   const now = await stateNow(place);
   const change = { rel: basename(place), was, now, undone: true } as const;
