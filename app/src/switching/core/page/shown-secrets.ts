@@ -108,6 +108,7 @@ export function swShownSecrets(): string[] {
   };
   function readField(field: HTMLInputElement) {
     const value = field.value.trim();
+    if (!value) return;
     const isSecret = field.matches(HOLDS_TEXT) && (field.type === 'password' || isSecretField(field));
     const named = namedIn(value).filter(isDistinctive);
     const keys = randomIn(value).filter((one) => judge(field, one.value));
@@ -117,7 +118,7 @@ export function swShownSecrets(): string[] {
       add(part);
       typed.add(part);
     }
-    if (value && (isSecret || named.length || keys.length)) fields.push(field);
+    if (isSecret || named.length || keys.length) fields.push(field);
   }
   for (const element of deepQ('*')) {
     if (SILENT.test(element.tagName)) continue;

@@ -80,6 +80,7 @@ function attributesOf(element: Element) {
   const kept: Record<string, string> = {};
   const isSecret =
     element instanceof HTMLInputElement &&
+    element.hasAttribute('value') &&
     (/^(?:password|hidden)$/.test(element.type) || isSecretField(element));
   for (const name of ATTRIBUTES) {
     if (element.hasAttribute(name) && !(name === 'value' && isSecret))

@@ -80,11 +80,17 @@ const isCalledSecret = (element: Element) =>
 
 const isLabel = (cell: Element) => /^[^\d@]{2,40}$/.test(norm(rendered(cell)));
 
+const pairs = new Map<Element, boolean>();
+
 /** Whether a row has labels and values in turn, as old forms do. */
 function isOfPairs(row: Element): boolean {
+  const known = pairs.get(row);
+  if (known !== undefined) return known;
   const cells = [...row.children];
   const isAlone = cells.length === 2 || !row.closest('table')?.querySelector('th');
-  return cells.length % 2 === 0 && isAlone && cells.every((cell, at) => at % 2 === 1 || isLabel(cell));
+  const isIt = cells.length % 2 === 0 && isAlone && cells.every((cell, at) => at % 2 === 1 || isLabel(cell));
+  pairs.set(row, isIt);
+  return isIt;
 }
 
 /** Only texts that are certainly a label, because entries of a menu are also side by side. */
