@@ -4,7 +4,7 @@
 export type Answer = 'text' | 'number' | 'date' | 'choice' | 'tick' | 'signature' | 'file';
 
 interface FieldFacts {
-  /** Its English name, which is also its key in the words of the contracts screen. */
+  /** Its English name. It is translated by the words of the contracts screen. */
   name: string;
   answer: Answer;
   /** Its answer can decide whether another field is asked. */
@@ -17,7 +17,7 @@ interface FieldFacts {
   longest?: number;
 }
 
-/** To add a type, add a row and its name in the words. Each place that needs more is found by the compiler. */
+/** To add a type, add a row. The compiler finds each place that needs more, such as the name in the words. */
 export const CONTRACT_FIELDS = {
   signature: { name: 'Signature', answer: 'signature' },
   initials: { name: 'Initials', answer: 'signature' },

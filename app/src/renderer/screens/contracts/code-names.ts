@@ -1,17 +1,18 @@
-// What the platform's codes are called. The words are translated when they are shown, so a new one also needs a row in
-// `words/en.json` and `words/he.json`.
+// What the platform's codes are called. The names are translated when they are shown, and the compiler asks for a new one
+// in the screen's words.
 import { CONTRACT_FIELDS } from '../../../shared/contract-fields.ts';
 import { LANGUAGES } from '../../../shared/languages.ts';
-import { t } from './words.ts';
+import { t, type ContractText } from './words.ts';
 
 type Table = Readonly<Record<string, string>>;
+type Names = Readonly<Record<string, ContractText>>;
 
 /** The states of a contract that waits for signatures. */
 const ACTIVE = ['sent', 'in_progress'];
 export const isActive = ({ status }: { status: string }) => ACTIVE.includes(status);
 
 interface ContractState {
-  name: string;
+  name: ContractText;
   badge: '' | 'ok' | 'warn' | 'bad' | 'accent';
   /** The color of the opened contract's card. */
   card: 'draft' | 'wait' | 'done' | 'stopped';
@@ -29,7 +30,7 @@ export const STATES: Readonly<Record<string, ContractState>> = {
 };
 const stateOf = (status: string) => (Object.hasOwn(STATES, status) ? STATES[status] : undefined);
 
-export const EVENTS: Table = {
+export const EVENTS: Names = {
   change_requested: 'Signer requested a review',
   change_request_resolved: 'Reply saved for the signer',
   signing_link_replaced: 'Recipient links replaced',
@@ -54,7 +55,7 @@ export const EVENTS: Table = {
   unarchived: 'Unarchived',
 };
 
-export const DELIVERY_STATES: Table = {
+export const DELIVERY_STATES: Names = {
   pending: 'Queued',
   processing: 'Sending',
   accepted: 'Accepted by provider',
@@ -67,7 +68,7 @@ export const DELIVERY_STATES: Table = {
   superseded: 'Replaced by a new attempt',
 };
 
-export const DELIVERY_KINDS: Table = {
+export const DELIVERY_KINDS: Names = {
   finalize: 'Finalize signed files',
   complete: 'Final copy',
   complete_whatsapp: 'Final copy',
@@ -76,7 +77,7 @@ export const DELIVERY_KINDS: Table = {
   webhook: 'Webhook',
 };
 
-const RECIPIENT_STATES: Table = {
+const RECIPIENT_STATES: Names = {
   closed: 'Request closed',
   signed: 'Signed / approved',
   copy: 'Final copy',
@@ -85,7 +86,7 @@ const RECIPIENT_STATES: Table = {
   waiting: 'Awaiting signature',
 };
 
-const LIFECYCLE_STATES: Table = {
+const LIFECYCLE_STATES: Names = {
   unconfigured: 'Not configured',
   unknown: 'Start date required',
   future: 'Not yet effective',
@@ -95,7 +96,7 @@ const LIFECYCLE_STATES: Table = {
   terminated: 'Marked as terminated',
 };
 
-export const MILESTONES: Table = {
+export const MILESTONES: Names = {
   effective: 'Effective date',
   end: 'Contract end date',
   notice: 'Cancellation notice deadline',
@@ -103,11 +104,11 @@ export const MILESTONES: Table = {
 };
 
 /** What signers can fill in. */
-export const FIELD_TYPES: Table = Object.fromEntries(
+export const FIELD_TYPES: Names = Object.fromEntries(
   Object.entries(CONTRACT_FIELDS).map(([type, { name }]) => [type, name]),
 );
 
-export const VALIDATIONS: Table = {
+export const VALIDATIONS: Names = {
   auto: 'Use field type',
   none: 'No format check',
   email: 'Email address',
@@ -117,10 +118,10 @@ export const VALIDATIONS: Table = {
 };
 
 /** The roles that a member of the team can be given. */
-export const ROLES: Table = { viewer: 'Viewer', editor: 'Editor', sender: 'Sender', admin: 'Admin' };
+export const ROLES: Names = { viewer: 'Viewer', editor: 'Editor', sender: 'Sender', admin: 'Admin' };
 
 /** The properties in which two revisions of a template can differ. */
-export const COMPARE: Table = {
+export const COMPARE: Names = {
   title: 'Contract title',
   message: 'Invitation message',
   language: 'Language',
