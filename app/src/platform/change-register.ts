@@ -285,7 +285,8 @@ export const saysTheSame = (earlier: Underway, next: NewChange): boolean =>
 
 /** What a change is about. The same for approving and rejecting, and whichever business the decision was sent for. */
 function placeOf({ sent: { path }, business, about }: Change): string {
-  const ofBusiness = isDecision(path) || business === 'default' ? '' : business; // the live team sends an id for the main business, others send none
+  // the live team calls the main business "default", all others send no id for it
+  const ofBusiness = isDecision(path) || business === 'default' ? '' : business;
   return `${ofBusiness} ${questionOf(path)}${about}`;
 }
 

@@ -169,7 +169,7 @@ async function sendToTheEnd(
     const answer = await go(connection.signal);
     if (isGateways(answer)) throw new Error(`a gateway answered ${answer.status}`);
     if (isStream(answer) && !signal?.aborted) {
-      // a stream is answered when it ends; here the caller may abort the request itself
+      // a caller who leaves ends only a stream; the change counts as answered when the stream has ended
       signal?.addEventListener('abort', () => connection.abort(signal.reason), { once: true });
       return watchedStream(answer, {
         ended: () => noteAnswer(one),

@@ -68,8 +68,8 @@ const IN_LINE = new RegExp(
 /** In code, a name without quotes is followed by more code, so only numbers and values inside texts count. */
 const BARE_FIELD_IN_CODE = new RegExp(String.raw`(${NAME})(?:(?=\d)|(?<=["'\x60?&][\w-]*=))${BARE}`, 'giu');
 /**
- * As in `define('DB_PASSWORD', '…')` and `setPassword('…')`. Mostly another name follows there, a sentence or an address:
- * these stay.
+ * The value in `define('DB_PASSWORD', '…')` and `setPassword('…')`. It is left as it is if it looks like a name, a
+ * sentence or an address, since these are rarely secrets.
  */
 const IN_PAIR = new RegExp(
   String.raw`(${SECRET_NAME}(?:${QUOTE}\s*,|\()\s*(${QUOTE}))(?![/#.]|https?:|[\p{L}_]+\d{0,2}\2)` +

@@ -42,7 +42,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     madeOf: [] as Photo[],
     /** The brief, as `writtenIn` returns it, that is also saved with a slideshow. Replacing it loses nothing. */
     kept: writtenIn(newBrief()),
-    /** The shown slideshow. If it is a script, its images can be made from nowhere else. */
+    /** The shown slideshow. If it is only a script, its images can't be made once it is opened from the history. */
     show: undefined as Slideshow | undefined,
   });
   const state = {
