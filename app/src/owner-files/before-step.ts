@@ -17,7 +17,7 @@ import { saveFolder, uncoveredBy } from './restore-points.ts';
 import { watchStep } from './step-watch.ts';
 
 const MOST_NAMED = 5;
-const MOST_OTHERS = 5;
+const MOST_OTHERS = 10;
 const SYSTEMS = /^\/(dev|sys|boot|lib\w*)(\/|$)/;
 const IN_REPOSITORY = /[\\/]\.git([\\/].*)?$/;
 
@@ -28,8 +28,14 @@ const IN_REPOSITORY = /[\\/]\.git([\\/].*)?$/;
 export async function beforeStep(changedFolder: string, origin: ActionOrigin, request: PolicyRequest) {
   const folder = await realFolder(workFolderFor(changedFolder, request.place));
   const ends = folder ? [await saveAndWatch(folder, origin, request)] : [];
-  for (const other of await otherFolders(changedFolder, folder, request))
-    ends.push(await saveAndWatch(other, origin, request, { isOther: true }));
+  const saved: string[] = [];
+  for (const other of await otherFolders(changedFolder, folder, request)) {
+    // of a folder that is too large, at least the ones in it are saved that the command names
+    if (saved.length >= MOST_OTHERS || saved.some((outer) => isWithin(other, outer))) continue;
+    const end = await saveAndWatch(other, origin, request, { isOther: true });
+    if (end) saved.push(other);
+    ends.push(end);
+  }
   const watched = ends.filter((end) => end !== undefined);
   return watched.length ? () => Promise.all(watched.map((end) => end())) : undefined;
 }
@@ -42,7 +48,11 @@ export async function uncoveredBefore(
 ): Promise<Uncovered | undefined> {
   const folder = await realFolder(workFolderFor(changedFolder, request.place));
   const found = [folder && (await uncoveredBy(folder, origin))];
-  for (const other of await otherFolders(changedFolder, folder, request)) {
+  const others = await otherFolders(changedFolder, folder, request);
+  const outermost = others.filter(
+    (other, index) => !others.slice(0, index).some((one) => isWithin(other, one)),
+  );
+  for (const other of outermost.slice(0, MOST_OTHERS)) {
     const lacking = await uncoveredBy(other, origin, { isOther: true });
     found.push(lacking && { ...lacking, names: lacking.names.map((name) => join(other, name)) });
   }
@@ -75,7 +85,7 @@ async function saveAndWatch(
   });
 }
 
-/** The real paths of further folders of the owner that a program plainly works or writes in, the outermost ones. */
+/** The real paths of further folders of the owner that a program plainly works or writes in, outer ones first. */
 async function otherFolders(changedFolder: string, workFolder: string, request: PolicyRequest) {
   const { kind, command, cwd = changedFolder, dirs = [], access: rights, place } = request;
   if (!PROGRAM_KINDS.has(kind) || rights === 'read') return [];
@@ -86,15 +96,12 @@ async function otherFolders(changedFolder: string, workFolder: string, request: 
     const folder = inWorkFolder || (await realFolder(path.replace(IN_REPOSITORY, '')));
     if (folder && (inWorkFolder || (await isOwnersWork(folder)))) found.push(folder);
   }
-  const isWithin = (folder: string, other: string) => folder === other || Boolean(pathBelow(other, folder));
   return [...new Set(found)]
-    .filter(
-      (folder) =>
-        !(workFolder && isWithin(folder, workFolder)) &&
-        !found.some((other) => other !== folder && isWithin(folder, other)),
-    )
-    .slice(0, MOST_OTHERS);
+    .filter((folder) => !(workFolder && isWithin(folder, workFolder)))
+    .sort((a, b) => a.length - b.length);
 }
+
+const isWithin = (folder: string, other: string) => folder === other || Boolean(pathBelow(other, folder));
 
 /** Whether a folder may hold work of the owner. Not their whole home, and nothing of the system or of programs. */
 async function isOwnersWork(folder: string): Promise<boolean> {

@@ -514,6 +514,12 @@ test('a command that ruins or deletes another folder of the owner can be undone 
     expect(await restore(points[0]!.id)).toMatchObject({ ok: true, failed: [] });
     expect(readFolder(accounts)).toEqual(books);
   }
+  // more files than are saved outside the work folder
+  const many = Object.fromEntries(Array.from({ length: 20_001 }, (_, index) => [`${index}`, '']));
+  const archive = fillFolder(computer.at('Archive'), { ...many, 'old/a': 'a' });
+  const [inner] = (await run('cd ../Archive && rm -r old', 'large')).filter(({ covered }) => covered);
+  expect(await restore(inner!.id)).toMatchObject({ ok: true, failed: [] });
+  expect(readFolder(join(archive, 'old'))).toEqual({ a: 'a' });
 });
 
 test.runIf(process.platform === 'linux')(

@@ -26,6 +26,7 @@ onUnix.each([
   ['old=../Accounts; rm -r "$old/2025"', 'Accounts Shop'],
   ['old=../Accounts; cd $old && ./tidy', 'Accounts Shop'],
   ['for each in ../Accounts ../Photos; do rm -r "$each"/2025; done', 'Accounts Photos Shop'],
+  ['for each in ../Accounts/*.csv; do echo paid >> "$each"; done', 'Accounts Shop'],
   ['find ../Accounts -type f | while read -r file; do rm "$file"; done', 'Accounts Shop'],
   [`python3 -c "import shutil; shutil.rmtree('../Accounts/2025')"`, 'Accounts/2025 Shop'],
   ["python3 - <<'END'\nyear = 2025\nopen(f'../Accounts/{year}.csv', 'w')\nEND", 'Accounts Shop'],

@@ -42,10 +42,12 @@ const NO_FILE = /^(\d*|-|\/dev\/\w+|nul)$/i;
 /** Existing folders; for a file that is changed, the one that it lies in. Empty for a command that only reads. */
 export function foldersChangedBy(command: string, cwd: string): string[] {
   const commands = commandsIn(command.slice(0, MOST_CHARACTERS));
-  const written = commands
-    .flatMap(({ output }) => output.map(({ text }) => text))
-    .filter((text) => !NO_FILE.test(text));
   const before = (index: number) => valuesIn(commands.slice(0, index).flatMap((one) => one.words));
+  const written = commands
+    .flatMap(({ output }, index) =>
+      output.flatMap(({ text }) => (index && VARIABLE.test(text) ? before(index) : [text])),
+    )
+    .filter((text) => !NO_FILE.test(text));
   const given = commands.flatMap(({ words, input }, index) => {
     if (changesNothing(words, commands[index + 1])) return [];
     const isFed = words.some(({ text }) => programName(text) === 'xargs' || VARIABLE.test(text));
