@@ -66,12 +66,12 @@ export async function measure(): Promise<Figure[]> {
 /** `took` is the time from reading the answer with so many turns until the last one is painted. */
 const watchTurn = ({ page }: PracticeApp, turns: number) =>
   page.evaluateHandle((turns) => {
-    const read = Response.prototype.json;
+    const { parse } = JSON;
     let arrived = 0;
-    Response.prototype.json = async function readTimed() {
+    JSON.parse = (text: string, ...rest) => {
       const began = performance.now();
-      const answer = await read.call(this);
-      if (answer.turns?.length === turns) arrived = began;
+      const answer = parse(text, ...rest);
+      if (answer?.turns?.length === turns) arrived = began;
       return answer;
     };
     const box = document.querySelector('.lc-box')!;
@@ -85,7 +85,7 @@ const watchTurn = ({ page }: PracticeApp, turns: number) =>
     });
     async function measure() {
       await isDrawn;
-      Response.prototype.json = read;
+      JSON.parse = parse;
       await window.framePainted();
       return performance.now() - arrived;
     }

@@ -18,7 +18,7 @@ export async function measure(): Promise<Figure[]> {
 
     (await platform.area('audience')).fillLists(LISTS);
     const box = await openScreen(app, 'outreach', '/audiences/lists');
-    await box.locator('tbody tr:nth-child(200)').waitFor();
+    await box.locator('tbody tr').nth(9).waitFor();
     await page.waitForTimeout(500);
     const scrolled = await watch(page, async () => {
       await page.mouse.move(1500, 600);

@@ -96,7 +96,7 @@ async function gallery(app: PracticeApp): Promise<Figure[]> {
   (await platform.area('video')).holdVideos(VIDEOS);
   await openScreen(app, 'video');
   const cards = page.locator('.vd-card');
-  await cards.nth(VIDEOS - 1).waitFor({ state: 'attached' });
+  await cards.nth(5).waitFor();
   const changed = await watchCards(cards);
   const reads = () => platform.requests('GET /api/video-studio/jobs').length;
   const before = reads();
