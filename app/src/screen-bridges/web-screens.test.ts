@@ -1,3 +1,4 @@
+import { inflateSync } from 'node:zlib';
 import { expect, test, vi } from 'vitest';
 import { startPlatform } from '../platform/test-platform.ts';
 import { askAboutRepetition } from '../platform/changing.ts';
@@ -25,4 +26,16 @@ test('a field that the page doesn’t show is left out of lists, and nothing els
     Buffer.from((await webScreenFetch({ path, omit: 'days' })).body).toString();
   expect(await read('/api/a')).toBe('{"status":"open","employees":[{"name":"נועה"}]}');
   expect(await read('/api/b')).toBe('days');
+});
+
+test('a large field of a list comes packed, and short fields stay as they are', async () => {
+  const draft = { name: 'נועה', steps: Array(100).fill('Ask for the address') };
+  const sent = JSON.stringify({ profiles: [{ id: 'a', draft }, { id: 'b' }] });
+  await startPlatform((_, response) => void response.end(sent));
+  const { body } = await webScreenFetch({ path: '/api/a', pack: 'draft' });
+  const [first, second] = JSON.parse(Buffer.from(body).toString()).profiles;
+  expect(second).toEqual({ id: 'b' });
+  expect(first).toEqual({ id: 'a', draft: expect.any(String) });
+  expect(first.draft.length).toBeLessThan(200);
+  expect(JSON.parse(inflateSync(Buffer.from(first.draft, 'base64')).toString())).toEqual(draft);
 });

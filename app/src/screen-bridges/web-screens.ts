@@ -1,4 +1,6 @@
 /** Requests of the web screens, which work like `fetch`: an error status is an answer, not an exception. */
+import { promisify } from 'node:util';
+import { deflate } from 'node:zlib';
 import type { Content } from '../platform/request-body.ts';
 import { abortable, request } from '../platform/request.ts';
 import { checkedPath } from '../shared/platform-path.ts';
@@ -55,11 +57,7 @@ export async function webScreenFetch(asked: WebScreenFetchRequest): Promise<WebS
     headers['X-Business-Id'] = asked.business;
   }
   return abortable({ timeoutMs: Number(asked.timeoutMs) || 0 }, async (signal) =>
-    forPage(
-      await request(path, { method, headers, business: false, signal, ...content }),
-      method,
-      asked.omit,
-    ),
+    forPage(await request(path, { method, headers, business: false, signal, ...content }), method, asked),
   );
 }
 
@@ -85,9 +83,13 @@ function sizeOf({ body, form = [] }: Content): number {
   return [body, ...values].reduce((sum, value) => sum + (value?.length ?? 0), 0);
 }
 
-async function forPage(answer: Response, method: string, omit?: string): Promise<WebScreenFetchResponse> {
+async function forPage(
+  answer: Response,
+  method: string,
+  asked: Pick<WebScreenFetchRequest, 'omit' | 'pack'>,
+): Promise<WebScreenFetchResponse> {
   const whole = new Uint8Array(await answer.arrayBuffer());
-  const body = omit && answer.ok ? withoutField(whole, omit) : whole;
+  const body = answer.ok && (asked.omit || asked.pack) ? await shortened(whole, asked) : whole;
   const headers = answerHeaders(BACK, answer);
   // the header may have the compressed length, but the page gets the body uncompressed
   if (headers['content-length'] && method !== 'HEAD') headers['content-length'] = String(body.length);
@@ -95,14 +97,26 @@ async function forPage(answer: Response, method: string, omit?: string): Promise
 }
 
 /** Returns what isn't JSON as it is. */
-function withoutField(body: Uint8Array, name: string): Uint8Array {
+async function shortened(
+  body: Uint8Array,
+  { omit, pack }: Pick<WebScreenFetchRequest, 'omit' | 'pack'>,
+): Promise<Uint8Array> {
   let answer: unknown;
   try {
     answer = JSON.parse(Buffer.from(body).toString());
   } catch {
     return body;
   }
-  for (const list of Object.values(Object(answer)))
-    if (Array.isArray(list)) for (const record of list) delete Object(record)[name];
+  const lists = Object.values(Object(answer)).filter(Array.isArray);
+  const records = lists.flat().map(Object) as Record<string, unknown>[];
+  if (omit) for (const record of records) delete record[omit];
+  if (pack)
+    await Promise.all(
+      records.map(async (record) => {
+        if (record[pack] !== undefined) record[pack] = await packed(record[pack]);
+      }),
+    );
   return Buffer.from(JSON.stringify(answer));
 }
+
+const packed = async (value: unknown) => (await promisify(deflate)(JSON.stringify(value))).toString('base64');

@@ -137,6 +137,11 @@ export interface WebScreenFetchRequest {
   timeoutMs?: number;
   /** A field that the page doesn't show. It is left out of the records in the answer's lists, to make them shorter. */
   omit?: string;
+  /**
+   * A large field that the page needs only of the record that is open. In the records of the answer's lists it comes as
+   * a text a few times shorter, which `unpacked` turns back.
+   */
+  pack?: string;
 }
 
 export interface WebScreenFetchResponse {

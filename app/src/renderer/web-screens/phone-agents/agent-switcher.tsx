@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { Field, Icon, UserText, TextInput, useWorkingCopy } from '../kit/index.ts';
 import { useI18n, useScreen } from '../runtime/index.ts';
-import type { VoiceAgentProfile } from './records.ts';
+import type { ListedProfile } from './records.ts';
 import type { BusinessRow } from './request.ts';
 
 interface Props {
@@ -9,10 +9,10 @@ interface Props {
   businesses: BusinessRow[];
   business: string;
   businessName: string;
-  profiles: VoiceAgentProfile[];
-  profile: VoiceAgentProfile | undefined;
+  profiles: ListedProfile[];
+  profile: ListedProfile | undefined;
   onBusiness(id: string): unknown;
-  onProfile(profile: VoiceAgentProfile): unknown;
+  onProfile(profile: ListedProfile): unknown;
   /** Returns whether the business was created. */
   onNewBusiness(name: string): Promise<boolean>;
   onNewAgent(): void;

@@ -23,7 +23,15 @@ import {
   PhoneNumbersWorkspace,
   type CheckoutReturn,
 } from './panels.ts';
-import { readProfile, readProfiles, sentLanguage, type VoiceAgentProfile } from './records.ts';
+import {
+  firstWhole,
+  readList,
+  readProfile,
+  sentLanguage,
+  wholeProfile,
+  type ListedProfile,
+  type VoiceAgentProfile,
+} from './records.ts';
 import { businesses, voiceFlowsRequest } from './request.ts';
 
 const FlowEditor = deferredFeature(() => import('./editor/flow-editor.tsx'));
@@ -50,13 +58,29 @@ export function VoiceFlowsPage() {
   if (access.data?.isOn && !isOn) setOn(true);
 
   const profiles = useRead(isOn ? `profiles ${business}` : '', async () =>
-    isOn ? readProfiles(await voiceFlowsRequest(route`/profiles?business_id=${business}`)) : [],
+    isOn
+      ? readList(await voiceFlowsRequest(route`/profiles?business_id=${business}`, { pack: 'draft' }))
+      : [],
   );
   const list = isOn ? profiles.data : undefined;
-  // the open agent stays when the list is read again, since it may have unsaved edits
-  if (list && open?.business !== business) setOpen({ business, profile: list[0] });
-  const shown = open?.business === business ? open.profile : undefined;
-  const profile = list?.find(({ id }) => id === shown?.id) ?? shown;
+  const profile = open?.business === business ? open.profile : undefined;
+  /** Shows `next` if the agent with this id is still the open one. */
+  const swap = (id: string | undefined, next: VoiceAgentProfile | undefined) =>
+    setOpen((now) =>
+      (now?.business === business ? now.profile?.id : undefined) === id ? { business, profile: next } : now,
+    );
+  /** Opens the first agent, or takes a newer version of the open one, which stays even if the list has lost it. */
+  const followList = useEffectEvent(async (rows: ListedProfile[], isWanted: () => boolean) => {
+    const listed = rows.filter(({ id, version }) => id === profile?.id && version !== profile.version);
+    const next = await firstWhole(profile ? listed : rows);
+    if (isWanted() && (next || !profile)) swap(profile?.id, next);
+  });
+  useEffect(() => {
+    if (!list) return undefined;
+    let isWanted = true;
+    void followList(list, () => isWanted);
+    return () => void (isWanted = false);
+  }, [list, profile?.id]);
 
   const all = access.data?.businesses ?? [];
   const businessName = all.find(({ id }) => id === business)?.name || say('My business');
@@ -95,8 +119,18 @@ export function VoiceFlowsPage() {
       setBusiness(made.id);
       void around.rereadBusinesses();
     });
-  const takeSaved = (saved: VoiceAgentProfile) =>
+  function takeSaved(saved: VoiceAgentProfile) {
     profiles.put((profiles.data ?? []).map((one) => (one.id === saved.id ? saved : one)));
+    swap(saved.id, saved); // the owner may have opened another one meanwhile
+  }
+  async function openAgent(listed: ListedProfile) {
+    try {
+      const next = await wholeProfile(listed);
+      if (await mayLeave()) goOn(() => setOpen({ business, profile: next }));
+    } catch (failure) {
+      setError(phoneErrorText(failure, say));
+    }
+  }
 
   // --- the dialogs over the page ---
   const [liveCall, setLiveCall] = useState<string>();
@@ -145,7 +179,7 @@ export function VoiceFlowsPage() {
           profiles={list ?? []}
           profile={profile}
           onBusiness={async (id) => (await mayLeave()) && goOn(() => setBusiness(id))}
-          onProfile={async (next) => (await mayLeave()) && goOn(() => setOpen({ business, profile: next }))}
+          onProfile={openAgent}
           onNewBusiness={createBusiness}
           onNewAgent={openLibrary}
         />
@@ -214,7 +248,7 @@ export function VoiceFlowsPage() {
           />
         ) : profiles.error !== undefined ? (
           <ErrorLine text={phoneErrorText(profiles.error, say)} onRetry={() => profiles.reload()} />
-        ) : !list || busy ? (
+        ) : open?.business !== business || busy ? (
           <Placeholder label={say('Loading…')} />
         ) : (
           <div className="empty voice-first">

@@ -1,6 +1,7 @@
+import { deflateSync } from 'node:zlib';
 import { expect, test } from 'vitest';
 import { readCheckoutReturn } from './checkout-return.ts';
-import { readProfile, readProfiles } from './records.ts';
+import { firstWhole, readList, readProfile, readProfiles } from './records.ts';
 import { filterTemplates, readTemplate, withChanged } from './templates/templates.ts';
 
 const draft = { later: 1, topics: [], nodes: [{ tone: 'x', exits: [], required: [], id: 'a' }], fields: [] };
@@ -16,6 +17,18 @@ test('a flow is kept as it came, and one that can’t be read doesn’t hide the
     ],
   });
   expect(read.map(({ id }) => id)).toEqual(['one']);
+});
+
+test('the first agent of a list that can be read is opened, from its packed flow', async () => {
+  const packed = (flow: object) => deflateSync(JSON.stringify(flow)).toString('base64');
+  const list = readList({
+    profiles: [
+      { id: 'two', draft: packed({ nodes: 1 }) },
+      { id: 'one', draft: packed(draft) },
+    ],
+  });
+  expect(await firstWhole(list)).toMatchObject({ id: 'one', draft });
+  expect(await firstWhole(list.slice(0, 1))).toBeUndefined();
 });
 
 test.each([

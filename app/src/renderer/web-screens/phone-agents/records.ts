@@ -2,6 +2,7 @@
 // compared as text, including the order of keys, and fields that a later version adds must be sent back when it is
 // saved.
 import { asList, asRecord, asText } from '../../screens/host/index.ts';
+import { unpacked } from '../runtime/index.ts';
 
 export type StepKind = 'conversation' | 'confirm' | 'action' | 'end';
 
@@ -105,6 +106,11 @@ export interface VoiceAgentProfile {
   published_id: string;
 }
 
+/** An agent in the list. Its flow may be packed, since those of hundreds of agents are megabytes. See `wholeProfile`. */
+export interface ListedProfile extends Omit<VoiceAgentProfile, 'draft'> {
+  draft: unknown;
+}
+
 const isText = (value: unknown) => typeof value === 'string';
 const isListOf = (value: unknown, ids: string, ...lists: string[]) =>
   Array.isArray(value) &&
@@ -124,7 +130,7 @@ export function readFlow(value: unknown): VoiceFlowDocument {
   return value as VoiceFlowDocument;
 }
 
-export function readProfile(value: unknown): VoiceAgentProfile {
+function readListed(value: unknown): ListedProfile {
   const profile = asRecord(value);
   return {
     id: asText(profile.id),
@@ -132,9 +138,34 @@ export function readProfile(value: unknown): VoiceAgentProfile {
     name: asText(profile.name),
     version: Number(profile.version),
     enabled: profile.enabled === true,
-    draft: readFlow(profile.draft),
+    draft: profile.draft,
     published_id: asText(profile.published_id),
   };
+}
+
+export function readProfile(value: unknown): VoiceAgentProfile {
+  const profile = readListed(value);
+  return { ...profile, draft: readFlow(profile.draft) };
+}
+
+/** Reads an answer with packed flows. */
+export const readList = (answer: unknown): ListedProfile[] =>
+  asList(asRecord(answer).profiles).map(readListed);
+
+export async function wholeProfile(listed: ListedProfile): Promise<VoiceAgentProfile> {
+  const { draft } = listed;
+  return { ...listed, draft: readFlow(typeof draft === 'string' ? await unpacked(draft) : draft) };
+}
+
+/** Skips agents that can't be read, so that another one is still shown. */
+export async function firstWhole(list: ListedProfile[]): Promise<VoiceAgentProfile | undefined> {
+  for (const listed of list)
+    try {
+      return await wholeProfile(listed);
+    } catch (failure) {
+      console.error('A voice agent was not read', failure);
+    }
+  return undefined;
 }
 
 /** Skips agents that can't be read, so that the others are still shown. */

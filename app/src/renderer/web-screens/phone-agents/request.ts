@@ -15,6 +15,8 @@ export interface RequestOptions {
   signal?: AbortSignal;
   timeoutMs?: number;
   business?: string;
+  /** See `WebScreenFetchRequest`. */
+  pack?: string;
 }
 
 /** Why a request failed. `phoneErrorText` turns it into a sentence. */
@@ -35,12 +37,13 @@ export class PhoneError extends Error {
 
 /** Returns the JSON of a successful answer, or an empty record if it has none. */
 async function phoneApiRequest(path: Route, options: RequestOptions = {}): Promise<unknown> {
-  const { method, body, headers, signal, timeoutMs, business } = options;
+  const { method, body, headers, signal, timeoutMs, business, pack } = options;
   const answer = await platformFetch(path, {
     method,
     signal,
     timeoutMs,
     business,
+    pack,
     headers: { 'Content-Type': 'application/json', ...headers },
     body: body && JSON.stringify(body),
   }).catch((failure: unknown) => {

@@ -2,7 +2,7 @@
 export { fillPlaceholders } from '../../words/text-templates.ts';
 export { useI18n } from './i18n.tsx';
 export { useEvery, useWhileShown, useOutdated, useObjectUrl } from './while-shown.ts';
-export { platformFetch, type PlatformAnswer } from './platform-fetch.ts';
+export { platformFetch, unpacked, type PlatformAnswer } from './platform-fetch.ts';
 export { useScreen } from './screen.ts';
 export type { Speech } from './speech.ts';
 export { useWebScreenTheme } from './theme.ts';

@@ -14,6 +14,8 @@ interface Asked extends Pick<RequestInit, 'method' | 'headers' | 'body'> {
   business?: string;
   /** See `WebScreenFetchRequest`. */
   omit?: string;
+  /** See `WebScreenFetchRequest`. */
+  pack?: string;
 }
 
 /** Make `path` with `route` if it contains values. Throws if no answer came, and an `AbortError` if `signal` fired. */
@@ -21,7 +23,7 @@ export async function platformFetch(
   path: Route | `/api/${string}`,
   asked: Asked = {},
 ): Promise<PlatformAnswer> {
-  const { business, signal, timeoutMs, omit } = asked;
+  const { business, signal, timeoutMs, omit, pack } = asked;
   const method = (asked.method ?? 'GET').toUpperCase();
   const request = {
     method,
@@ -31,6 +33,7 @@ export async function platformFetch(
     ...(timeoutMs && { timeoutMs }),
     ...(business !== undefined && { business }),
     ...(omit && { omit }),
+    ...(pack && { pack }),
   };
   if (signal?.aborted) throw abortError();
   const { status, statusText, headers, body } = await untilAborted(qv2.webScreenFetch(request), signal);
@@ -69,6 +72,13 @@ function decoded(bytes: Uint8Array): string {
   for (let at = 0; at < bytes.length; at += DECODED_AT_ONCE)
     text += decoder.decode(bytes.subarray(at, at + DECODED_AT_ONCE), { stream: true });
   return text + decoder.decode();
+}
+
+/** The value of a field that was asked for with `pack`. */
+export async function unpacked(text: string): Promise<unknown> {
+  const bytes = Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0));
+  const whole = new Blob([bytes]).stream().pipeThrough(new DecompressionStream('deflate'));
+  return new Response(whole).json();
 }
 
 const abortError = () => new DOMException('The operation was aborted.', 'AbortError');
