@@ -1,6 +1,6 @@
 import { homedir, tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
-import { access, constants, entriesOf } from '../foundation/exact-names.ts';
+import { access, constants, entriesOf, stat } from '../foundation/exact-names.ts';
 import { isInside, pathBelow, realPath } from '../foundation/real-path.ts';
 import { foldersChangedBy } from '../permissions/changed-folders.ts';
 import { workFolderFor } from '../permissions/confinement.ts';
@@ -109,7 +109,8 @@ async function isOwnersWork(folder: string): Promise<boolean> {
   if (isHidden || folder === dirname(folder) || SYSTEMS.test(folder) || protectionOf(folder)) return false;
   if ([homedir(), tmpdir()].some((place) => isInside(place, folder))) return false;
   try {
-    await access(folder, constants.W_OK);
+    // a command can open a folder that the owner has protected from changes
+    if ((await stat(folder)).uid !== process.getuid?.()) await access(folder, constants.W_OK);
     const beside = await entriesOf(dirname(folder));
     const files = beside.filter(({ isFolder }) => !isFolder).map(({ name }) => name);
     return madeByTools(basename(folder), files) !== 'yes';
