@@ -1,7 +1,7 @@
 // Finds keys that a page shows openly: long random values that it calls a key, token or secret.
 import { isKeyName, isSecretName, isDistinctive, isValue } from '../secret-names.ts';
 import { isRandom, namedIn } from '../secrets.ts';
-import { columnOf, isBehindSecretLabel, isSecretField, isSecretText } from './shared/called.ts';
+import { columnOf, forgetLabels, isBehindSecretLabel, isSecretField, isSecretText } from './shared/called.ts';
 import { deepQ, deepWalk, forgetWalk, rootOf } from './shared/deep.ts';
 import { textsOf } from './shared/plain.ts';
 import { visible } from './shared/sight.ts';
@@ -181,6 +181,7 @@ export function swKeepCovered(isOn: boolean): boolean {
   const observer = new MutationObserver(coverAgain);
   function coverAgain() {
     forgetWalk();
+    forgetLabels();
     swShownSecrets();
     for (const { root } of deepWalk().scopes)
       observer.observe(root, { childList: true, characterData: true, subtree: true });

@@ -61,6 +61,14 @@ function placeOf(cell: HTMLTableCellElement): number {
   return before.reduce((place, { colSpan }) => place + colSpan, 0);
 }
 
+const gridHeadings = new Map<Element, NodeListOf<Element>>();
+
+function headingsOfGrid(grid: Element): NodeListOf<Element> {
+  const found = gridHeadings.get(grid) ?? grid.querySelectorAll('[role=columnheader]');
+  gridHeadings.set(grid, found);
+  return found;
+}
+
 /** The heading of the column that contains the element, if it is in a list. */
 export function columnOf(element: Element): Element | undefined {
   const cell = element.closest('td, [role=gridcell], [role=cell]');
@@ -69,7 +77,8 @@ export function columnOf(element: Element): Element | undefined {
     return table ? (headingsOf(table)[placeOf(cell)] ?? table.rows[0]?.cells[cell.cellIndex]) : undefined;
   }
   const place = [...(cell?.parentElement?.children ?? [])].indexOf(cell!);
-  return cell?.closest('[role$=grid], [role=table]')?.querySelectorAll('[role=columnheader]')[place];
+  const grid = cell?.closest('[role$=grid], [role=table]');
+  return grid ? headingsOfGrid(grid)[place] : undefined;
 }
 
 const isCalledSecret = (element: Element) =>
@@ -87,7 +96,8 @@ function isOfPairs(row: Element): boolean {
   const known = pairs.get(row);
   if (known !== undefined) return known;
   const cells = [...row.children];
-  const isAlone = cells.length === 2 || !row.closest('table')?.querySelector('th');
+  // the browser remembers this list, so that a long table isn't searched for each of its rows
+  const isAlone = cells.length === 2 || !row.closest('table')?.getElementsByTagName('th').length;
   const isIt = cells.length % 2 === 0 && isAlone && cells.every((cell, at) => at % 2 === 1 || isLabel(cell));
   pairs.set(row, isIt);
   return isIt;
@@ -135,6 +145,11 @@ const saysSecret = (texts: string[]) =>
   texts.some((text) => norm(text).length <= MOST_LABEL && isSecretName(text));
 
 const columns = new Map<Element, boolean>();
+
+/** Makes the next search read all headings and labels again. For pages that change meanwhile. */
+export const forgetLabels = () => {
+  for (const known of [headings, gridHeadings, pairs, columns]) known.clear();
+};
 
 function isInSecretColumn(element: Element): boolean {
   const column = columnOf(element);
