@@ -132,6 +132,8 @@ test('a secret is hidden completely, however its quotes are written, and the tex
     ['text', '--x\r\nContent-Disposition: form-data; name="user[password]"\r\n\r\n', '\r\n--x--'],
     ['scripts', `if(a.token===b.token)a.password=b.value,c("?x="+d);e={password:'`, `'}`],
     ['scripts', `get({ Authorization: 'Basic `, `' })`],
+    ['scripts', `s={"smtp_pass":{"type":"text","value":"`, `"},"host":{"value":"mail-12"}}`],
+    ['html', '<div data-s="{&quot;smtp_pass&quot;:[&quot;', '&quot;]}">'],
     ['scripts', `$('#smtp_pass').val('`, `'); $('#smtp_host').val('mail-12')`],
     ['scripts', `document.login.password.value = "`, `"; login.password.title = "Has 8 letters"`],
     ['scripts', `document.getElementById('smtp_pass').value='`, `'`],
@@ -205,6 +207,8 @@ test('one judgement says what a name calls a secret, in all our languages, and h
     'token_no',
     'Gate pass',
     'Yoga pass',
+    'VIP pass',
+    'passwordLastChanged',
   );
   others.push('Token Ring cable', 'Secret Garden', 'Low pass filter', 'Passau');
   others.push('Key account', 'Password policy', 'Password reset', 'Parola chiave', 'key');

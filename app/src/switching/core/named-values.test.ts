@@ -61,6 +61,7 @@ test('a secret that is named beside it is hidden, in data and however a text wri
     ['<tr><td>Password:</td><td>', '</td></tr><tr><td>Host:</td><td>mail-12</td></tr>'],
     ['<td class="l">Passwort:&nbsp;</td>\n<td>', '</td>'],
     ['<TR><TD><B>PASSWORD</B>&nbsp;</TD><TD><FONT>', '</FONT></TD></TR><TR><TD>mail-12</TD></TR>'],
+    ['<tr><td>SMTP password</td><td>', '</td><td>mail-12-b</td></tr>'],
     ['<b>Password:</b> ', '<br>Host: mail-12'],
     ['<li><strong>Password</strong>: ', '</li>'],
     [
@@ -104,6 +105,9 @@ test('texts beside the name of a secret stay', () => {
     '{"title":"New password for Omar","number":"T-2026-17","project":"IT-support-2"}',
     '{"name":"Token Ring cable","sku":"TR-2044-b","current":"14.50"}',
     '{"name":"Yoga pass","content":"10 classes"}',
+    '{"name":"Subway token","customer":"Dana-2","reference":"A-2026-17","ean":"7290001234567"}',
+    '<tr><td>17</td><td>Lost password</td><td>Dana Levi</td><td>2026-12-30</td></tr>',
+    '<tr><td>Lost password</td><td>INV-2026-17</td><td>Open</td></tr>',
     "if (type === 'password' && key === 'F12-x') open('Password', '/users/12');",
     'tab=password&page=settings-2',
     'Forgot your password?\nWrite to us: dana-2 knows',
@@ -112,6 +116,11 @@ test('texts beside the name of a secret stay', () => {
   for (const text of texts) expect(evidence('scripts', text)).toBe(text);
   const field = { label: 'Password', type: 'text', selector: '#mail-12', options: ['Password', 'OAuth2'] };
   expect(scrub(field)).toEqual(field);
+});
+
+test('long texts without spaces and long forms are read within the time limit of a test', () => {
+  const part = '--x\r\nContent-Disposition: form-data; name="label"\r\n\r\nSMTP password\r\n';
+  for (const text of ['密码是パスワード'.repeat(30_000), part.repeat(7000)]) expect(scrub(text)).toBe(text);
 });
 
 test('a column called a password is hidden, however its heading and its rows are written', () => {

@@ -23,7 +23,7 @@ const VALUES =
   /(?:^|[_.-])(?:value(?:_sample)?|val|v|current|default|initial|old|new|saved|stored|content|data|text|string)$/i;
 /** Keys of what looks like a secret and only says how something works, looks or is found. */
 const DESCRIBES =
-  /(?:selector|signature|scope|ref|cls|class(?:es|name)?|ur[il]|href|for|link|src|icon|image|colou?r|type|kind|widget|component|id|target|controls|version|date|time|_at|e-?mail|phone|script|style|sku|number|price|due|status|pattern|format|owner|assignee|project|category|group)$/i;
+  /(?:selector|signature|scope|ref|cls|class(?:es|name)?|ur[il]|href|for|link|src|icon|image|colou?r|type|kind|widget|component|id|target|controls|version|date|time|_at|e-?mail|phone|script|style|sku|ean|barcode|variant|number|order|booking|seats?|customer|price|due|status|pattern|format|owner|assignee|project|category|group)$/i;
 const isOneOf = (keys: RegExp, key: string) => keys.test(splitJoined(key));
 
 const MOST_WORDS = 8;
@@ -33,8 +33,12 @@ const isShort = (text: string) =>
 const isKeyFile = (text: string) => /^\s*-----BEGIN/.test(text);
 const isName = (text: string) => text.length < 80 && isShort(text) && isNameAlone(text);
 
+/** As on orders and invoices: "A-1024", "INV-2026-17". */
+const RECORD_NUMBER = /^\s*\p{Lu}{1,3}-(?:20\d\d-)?\d{1,6}\s*$/u;
+
 /** Whether people or programs may have made it up as a secret. A word with a digit, such as "address2", may be a name. */
-export const isMadeUp = (text: string) => isDistinctive(text) && /\d|[^\p{L}\d_.-]/u.test(text);
+export const isMadeUp = (text: string) =>
+  isDistinctive(text) && /\d|[^\p{L}\d_.-]/u.test(text) && !RECORD_NUMBER.test(text);
 const isWord = (text: string) => /^[\p{L}_]+\d{0,2}$/u.test(text);
 
 /**
@@ -160,6 +164,12 @@ function keyOf(tag: string, isFirst: boolean): string {
   return /^(?:td|dd)$/i.test(tag) ? 'value' : 'other';
 }
 
+/** Whether a row has more cells than a label and its value, as in a list of tickets: "Lost password", "Dana", "Open". */
+const isInLongRow = (before: string, after: string) =>
+  /<\/td>\s*(?:<td\b[^<>]*>\s*)?$/i.test(before) || /^(?:\s*<\/(?!tr)\w+>)+\s*<td\b/i.test(after);
+/** A word that may be a password, but no name of a person or product. */
+const isSmallWord = (text: string) => /^\s*\p{Ll}+\s*$/u.test(text);
+
 /** The texts of this element and those behind it, up to the next of its kind. */
 function inElements(text: string, index: number): Written[] {
   const start = index - /[^<]*$/.exec(text.slice(Math.max(0, index - 100), index))![0].length - 1;
@@ -182,7 +192,14 @@ function inElements(text: string, index: number): Written[] {
     fields.push({ key: isBehind ? 'other' : keyOf(tag, !first), value: own, from: to - own.length, to });
     first ||= tag;
   }
-  return fields;
+  const [label, value] = fields;
+  const end = value?.to ?? start;
+  const isLabel = /[_:：]/.test(label?.value ?? '');
+  if (isLabel || !isInLongRow(text.slice(Math.max(0, start - NEAR), start), text.slice(end, end + NEAR)))
+    return fields;
+  return fields.map((one) =>
+    one.key === 'value' && !isSmallWord(one.value) ? { ...one, key: 'other' } : one,
+  );
 }
 
 /** As in `form.append('label', 'SMTP password')`. */
@@ -213,7 +230,7 @@ const IN_QUERY = /([^&=]+)=([^&]*)/g;
 function inForm(text: string, index: number): Written[] {
   const isInParts = text.startsWith('--');
   const before = text.slice(Math.max(0, index - NEAR), index);
-  const start = isInParts ? 0 : index - /[^\s"'<>?]*$/.exec(before)![0].length;
+  const start = isInParts ? Math.max(0, index - FARTHEST) : index - /[^\s"'<>?]*$/.exec(before)![0].length;
   const all = text.slice(start, index + (isInParts ? FARTHEST : NEAR));
   const form = isInParts ? all : /^[^\s"'<>]*/.exec(all)![0];
   const fields = [...form.matchAll(isInParts ? IN_PARTS : IN_QUERY)].map(

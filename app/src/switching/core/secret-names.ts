@@ -6,7 +6,7 @@ import { joinedWords, spacedWords, wordsOnPages } from './page-words.ts';
 /** What stands before "pass" where it is no password: "bypass", "Reisepass", "boarding pass". */
 const OTHER_PASS =
   'by|[ck]om|over|under|sur|tres|reise|eng|impf|' +
-  '(?:ski|day|week|month|season|year|annual|bus|train|rail|travel|city|museum|boarding|parking|gate|yoga|gym|class)[ _-]?|' +
+  '(?:ski|day|week|month|season|year|annual|bus|train|rail|travel|city|museum|boarding|parking|gate|vip|festival|event|mountain|yoga|gym|class)[ _-]?|' +
   '(?:first|second|low|high|band)[ _-]';
 
 /** Endings of names: "smtp_pass" and "Mailpasswort" match; "bypass", "passenger" and "passwordPolicy" don't. */
@@ -35,7 +35,7 @@ export const KEY_NAME = `(?:${KEY})`;
 
 /** Words after which a name only describes a secret, such as "password length". */
 const ABOUT =
-  'polic(?:y|ies)|length|size|count|age|expir|valid|strength|reset|recovery|setting|option|rule|requir|protect|hint|' +
+  'polic(?:y|ies)|length|size|count|qty|quantity|last|age|expir|valid|strength|reset|recovery|setting|option|rule|requir|protect|hint|' +
   'question|ur[il]|link|page|path|type|label|title|name|ids?|date|time|at|on|by|ttl|status|state|level|score|enabled|' +
   'disabled|min|max|no|nr|num|number|limit|holder|manager|attempt|chang|updated|created|used|format|pattern|algorithm|provider|issuer|' +
   'endpoint|generat|visib|toggle|show|hide|meter|wrap|button|btn|icon|menu|nav|section|tab|list|through|fail|rate|yield|ring|santa|garden|recipe|ingredient';

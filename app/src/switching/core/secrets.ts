@@ -81,6 +81,11 @@ const IN_FIELD = new RegExp(
   String.raw`(${SECRET_NAME}["'\])\s]{0,6}\.\s*(?:value\s*={1,3}|(?:val|set(?:Raw)?Value)\s*\()\s*(${QUOTE}))((?:(?!(?<!\\)\2)[^\n])+)`,
   'giu',
 );
+/** The first value in a record or list that is called a secret, as in {"smtp_pass":{"type":"text","value":"…"}}. */
+const IN_RECORD = new RegExp(
+  String.raw`(${NAME}(?:\[\s*|\{[^}\n]{0,200}?(?<![\p{L}\d])(?:value|val|current|default|saved|stored|string)${QUOTE}?\s*[:=]>?\s*)(${QUOTE}))((?:(?!(?<!\\)\2)[^\n])+)`,
+  'giu',
+);
 const PRIVATE_KEY = /(-----BEGIN [A-Z ]*PRIVATE KEY[A-Z ]*-----)(?:(?!-----END)[^"'<>])+/g;
 /**
  * In sentences such as "Your password is 5ecre7" or "Password for the till: 5ecre7", only values with letters and digits
@@ -88,7 +93,7 @@ const PRIVATE_KEY = /(-----BEGIN [A-Z ]*PRIVATE KEY[A-Z ]*-----)(?:(?!-----END)[
  */
 const IN_SENTENCE = new RegExp(
   String.raw`(${SECRET_NAME}(?:\s[^\n:：="'<>]{1,30}?)?\s*(?:(?<!\p{L})(?:is|${spacedWords('is')})(?!\p{L})|[:：](?!\d\d\b)|[–—]|${joinedWords('is')})\s*:?\s*${QUOTE}?)` +
-    String.raw`(?=\S*\d)(?=\S*\p{L})[^\s"'<>]{4,}[\p{L}\d]`,
+    String.raw`(?=\S{0,200}\d)(?=\S{0,200}\p{L})[^\s"'<>]{4,}[\p{L}\d]`,
   'giu',
 );
 /** The secrets that a text names itself, as in "Password: …". */
@@ -222,6 +227,9 @@ const scrubNamed = (text: string, bareField: RegExp) =>
     .reduce((rest, secret) => rest.replace(secret, `$1${REDACTED}`), withoutNamedValues(text))
     .replace(IN_FIELD, (whole: string, field: string, _: string, value: string) =>
       (/==/.test(field) ? isMadeUp(value) : isValue(value)) ? field + REDACTED : whole,
+    )
+    .replace(IN_RECORD, (whole: string, field: string, _: string, value: string) =>
+      isMadeUp(value) ? field + REDACTED : whole,
     )
     .replace(KEY_FIELD, (whole: string, name: string, value: string) =>
       isKey(value) ? name + REDACTED : whole,
