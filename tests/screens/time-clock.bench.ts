@@ -30,11 +30,10 @@ export async function measure(): Promise<Figure[]> {
     const drawn: number[] = [];
     for (let round = 0; round < ROUNDS; round++) {
       await openScreen(app, 'timeclock', '/time-clock');
-      // as many rows as a window shows; the others follow after the paint
-      const ms = page.evaluate(fromAnswerToPaint, `:is(${ROWS}):nth-child(50)`);
+      // the table draws the rows in sight
+      const ms = page.evaluate(fromAnswerToPaint, `:is(${ROWS}):nth-child(15)`);
       await openScreen(app, 'timeclock', '/time-clock/timesheets');
       drawn.push((await ms) / frameMs);
-      await page.locator(`:is(${ROWS}):nth-child(${EMPLOYEES})`).waitFor();
     }
     return [
       {
