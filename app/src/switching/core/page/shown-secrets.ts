@@ -82,6 +82,26 @@ function rangeOf(node: Node, from: number, { length }: string): Range {
   return range;
 }
 
+/** Searches all texts as one, because a list may have thousands of secrets and of other cells. */
+function placesOf(values: string[], texts: Text[]) {
+  const all = texts.map(({ data }) => data).join('\0');
+  const matches: { value: string; index: number }[] = [];
+  for (const value of values)
+    for (let index = -1; (index = all.indexOf(value, index + 1)) >= 0;) matches.push({ value, index });
+  matches.sort((one, other) => other.index - one.index);
+  let start = 0;
+  return texts.flatMap((node) => {
+    const end = start + node.data.length;
+    const own: { node: Text; value: string; index: number }[] = [];
+    while (matches.length && matches.at(-1)!.index < end) {
+      const { value, index } = matches.pop()!;
+      own.push({ node, value, index: index - start });
+    }
+    start = end + 1;
+    return own;
+  });
+}
+
 const SILENT = /^(?:SCRIPT|STYLE|NOSCRIPT|TEMPLATE|OPTION)$/;
 const HOLDS_TEXT =
   'textarea, input:not([type=checkbox], [type=radio], [type=submit], [type=button], ' +
@@ -154,12 +174,12 @@ export function swShownSecrets(): string[] {
   // a secret is named in one place, but may be in others too
   const places = random.filter(({ value }) => found.has(value));
   const known = new Set(random.map(({ value }) => value));
-  for (const value of found) {
-    if (!called.has(value) || known.has(value)) continue;
-    for (const node of texts)
-      for (let index = -1; (index = node.data.indexOf(value, index + 1)) >= 0;)
-        places.push({ node, value, index });
-  }
+  places.push(
+    ...placesOf(
+      [...found].filter((value) => called.has(value) && !known.has(value)),
+      texts,
+    ),
+  );
   cover(
     places.map(({ node, value, index }) => rangeOf(node, index, value)),
     fields,
