@@ -258,6 +258,7 @@ test('what is called a password is hidden in requests, markup and settings; what
   expect(withoutWords({ text: 'sunshine, Sunshine, sunshines' }, ['sunshine'])).toEqual({
     text: `${hidden}, Sunshine, sunshines`,
   });
+  expect(withoutWords('It is my sun-shine.', ['my sun-shine'])).toBe(`It is ${hidden}.`);
 });
 
 test('a name in brackets is a secret’s by its last part, and what a page calls a key is hidden wherever it stands', () => {

@@ -179,3 +179,11 @@ test('where one row of an answer has a secret that the page shows, the rows that
     ],
   });
 });
+
+test('thousands of shown passwords, and one of thousands of letters, are hidden quickly', () => {
+  const long = '{"a":"é"},'.repeat(4000);
+  const many = Array.from({ length: 2000 }, (_, at) => `planted-${at}x`);
+  hideEverywhere([long, ...many]);
+  expect(scrub(`${long} Till`)).toBe(`${hidden} Till`);
+  expect(scrub(many.join(' '))).toBe(many.map(() => hidden).join(' '));
+});

@@ -161,11 +161,17 @@ const withoutMarkedTexts = (markup: string) =>
     return isMarked ? whole.slice(0, -text.length) + REDACTED : whole;
   });
 
-/** Patterns for the secrets that the captured pages have shown. */
-const shown = new Set<string>();
+/** A text with a pattern for what may follow it. */
+interface Known {
+  text: string;
+  rest: string;
+}
+
+/** The secrets that the captured pages have shown, with the ways in which they may be written. */
+const shown = new Map<string, Known[]>();
 let anyShown: RegExp | undefined;
 
-const literal = (text: string) => text.replace(/[\\^$.*+?()[\]{}|/-]/g, '\\$&');
+const literal = (text: string) => text.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');
 const inMarkup = (text: string) =>
   text.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;').replace(/"/g, '&quot;');
 const inJson = (text: string) => JSON.stringify(text).slice(1, -1);
@@ -175,19 +181,47 @@ function spellingsOf(text: string): string[] {
   const sent = encodeURIComponent(text);
   const inForm = new URLSearchParams({ '': text }).toString().slice(1); // encodes more, such as "!"
   const written = [text, inMarkup(text), inJson(text), inJson(inMarkup(text))];
-  return [...new Set([...written, sent, sent.replace(/%20/g, '+'), inForm].map(literal))];
+  return [...new Set([...written, sent, sent.replace(/%20/g, '+'), inForm])];
 }
 
-/** A pattern that finds the secret, also if it is cut at the end of a text. */
-function patternOf(secret: string): string {
-  if (isKey(secret)) return `${literal(secret.slice(0, 16))}[\\w+/=.~-]*`;
-  const whole = spellingsOf(secret);
+/** The browser's engine ends the app if a pattern is nested for thousands of letters. */
+const MOST_LETTERS = 200;
+
+/** Of a long secret the pattern has only the beginning, and its length. */
+const wholeOf = (secret: string): Known[] =>
+  spellingsOf(secret).map((text) => ({
+    text: text.slice(0, MOST_LETTERS),
+    rest: text.length > MOST_LETTERS ? `[^]{0,${text.length - MOST_LETTERS}}` : '',
+  }));
+
+/** What finds the secret, also if it is cut at the end of a text. */
+function waysToWrite(secret: string): Known[] {
+  if (isKey(secret)) return [{ text: secret.slice(0, 16), rest: '[\\w+/=.~-]*' }];
   // the beginning alone may be a word, as in "Password2024!"
-  const letters = [...secret];
+  const letters = [...secret.slice(0, MOST_LETTERS)];
   const least = letters.findIndex((_, at) => at >= 8 && isDistinctive(letters.slice(0, at).join('')));
-  if (least < 0) return whole.join('|');
+  if (least < 0) return wholeOf(secret);
   const rest = letters.slice(least).reduceRight((more, letter) => `(?:${literal(letter)}${more})?`, '');
-  return [...whole, `${literal(letters.slice(0, least).join(''))}${rest}$`].join('|');
+  return [...wholeOf(secret), { text: letters.slice(0, least).join(''), rest: `${rest}$` }];
+}
+
+/**
+ * A pattern for any of these. What they begin with alike is only written once, or thousands of them would take seconds
+ * for each text.
+ */
+function anyOf(known: Known[]): string {
+  const ended = known.filter(({ text }) => !text).map(({ rest }) => rest);
+  ended.sort((one, other) => other.localeCompare(one, 'en', { numeric: true })); // the longest first
+  const groups = new Map<string, Known[]>();
+  for (const one of known) if (one.text) groups.set(one.text[0]!, [...(groups.get(one.text[0]!) ?? []), one]);
+  const longer = [...groups.values()].map((group) => {
+    const { text } = group[0]!;
+    let length = 1;
+    while (length < text.length && group.every((one) => one.text[length] === text[length])) length++;
+    const behind = group.map((one) => ({ ...one, text: one.text.slice(length) }));
+    return literal(text.slice(0, length)) + anyOf(behind);
+  });
+  return `(?:${[...longer, ...new Set(ended)].join('|')})`;
 }
 
 /**
@@ -195,15 +229,18 @@ function patternOf(secret: string): string {
  * page.
  */
 export function hideEverywhere(secrets: string[]): string[] {
-  for (const secret of secrets) if (isKey(secret) || isDistinctive(secret)) shown.add(patternOf(secret));
-  if (shown.size) anyShown = new RegExp([...shown].join('|'), 'g');
+  const before = shown.size;
+  for (const secret of secrets)
+    if (!shown.has(secret) && (isKey(secret) || isDistinctive(secret)))
+      shown.set(secret, waysToWrite(secret));
+  if (shown.size > before) anyShown = new RegExp(anyOf([...shown.values()].flat()), 'g');
   return secrets.filter((secret) => !isKey(secret) && !isDistinctive(secret));
 }
 
 /** Hides words in data from the page that showed them as secrets. */
 export function withoutWords<Value>(value: Value, words: string[]): Value {
   if (!words.length) return value;
-  const any = words.flatMap(spellingsOf);
+  const any = words.flatMap(wholeOf).map(({ text, rest }) => literal(text) + rest);
   const pattern = new RegExp(`(?<![\\p{L}\\d])(?:${any.join('|')})(?![\\p{L}\\d])`, 'gu');
   const read = (one: unknown): unknown => {
     if (typeof one === 'string') return one.replace(pattern, REDACTED);
