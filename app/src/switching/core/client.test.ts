@@ -258,6 +258,7 @@ test('what is called a password is hidden in requests, markup and settings; what
   expect(withoutWords({ text: 'sunshine, Sunshine, sunshines' }, ['sunshine'])).toEqual({
     text: `${hidden}, Sunshine, sunshines`,
   });
+  expect(hideEverywhere(['5ecre7-half \ud83d'])).toHaveLength(1);
   expect(withoutWords('It is my sun-shine.', ['my sun-shine'])).toBe(`It is ${hidden}.`);
 });
 

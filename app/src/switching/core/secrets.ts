@@ -178,7 +178,7 @@ const inJson = (text: string) => JSON.stringify(text).slice(1, -1);
 
 /** The ways in which texts, markup, addresses and programs write it. */
 function spellingsOf(text: string): string[] {
-  const sent = encodeURIComponent(text);
+  const sent = encodeURIComponent(text.toWellFormed()); // a page may have half a sign
   const inForm = new URLSearchParams({ '': text }).toString().slice(1); // encodes more, such as "!"
   const written = [text, inMarkup(text), inJson(text), inJson(inMarkup(text))];
   return [...new Set([...written, sent, sent.replace(/%20/g, '+'), inForm])];
