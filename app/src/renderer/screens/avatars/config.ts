@@ -1,4 +1,4 @@
-// How an avatar's configuration begins, how two are compared, and on which tab each field is.
+// The configuration of a new avatar, comparisons of two configurations, and the tab on which each field is.
 import { asList, asText } from '../host/index.ts';
 import { lookupLanguage } from '../../words/lookup.ts';
 import { languages } from './languages.ts';
@@ -24,7 +24,7 @@ export const freshConfig = (): Config => ({
 
 export const same = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
 
-/** Like `same`, but faster: two configurations mostly share their long texts. */
+/** Like `same`, but faster: fields with the same text, which may be long, skip the deep comparison. */
 export function isSameConfig(one: Config, other: Config): boolean {
   const keys = Object.keys(one);
   return (

@@ -1,4 +1,5 @@
-// Asks for the key of the owner's own provider account. Beyond its field and one request, the key is kept nowhere.
+// Asks for the key of the owner's own provider account. The key is only in its field and in one request. It is stored
+// nowhere.
 import { whileLocked } from '../../controls/locked-form.ts';
 import { sayFailed } from '../../controls/failure-lines.ts';
 import { h } from '../host/index.ts';

@@ -64,7 +64,8 @@ export function libraryView(library: Library, editor: Editor) {
     update() {
       trouble.update();
       count.textContent = formatNumber(memory.avatars.length);
-      count.hidden = !memory.isKnown && !memory.avatars.length; // the list isn't read yet, so 0 would be wrong
+      // the list isn't read yet, so a count of 0 would be wrong
+      count.hidden = !memory.isKnown && !memory.avatars.length;
       repaint(list, content);
       if (memory.avatars.length) all.update();
     },

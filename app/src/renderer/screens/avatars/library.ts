@@ -1,5 +1,5 @@
-// What this screen remembers while the window is open: the list of avatars, and the one in the editor.
-// It outlives the screen, so that the owner loses nothing by looking elsewhere. None of it is written to disk.
+// What this screen remembers while the window is open: the list of avatars, and the avatar in the editor. The memory
+// outlives the screen, so that the owner loses nothing by looking elsewhere. It is never written to disk.
 import type { MakingContext } from '../kits/making/index.ts';
 import type { OpenAvatar } from './editor/open-avatar.ts';
 import { readMinutes, type Balance } from './minutes/balance.ts';
@@ -47,7 +47,8 @@ export function openLibrary(ctx: MakingContext, paint: () => void) {
 
   async function read() {
     const own = ++memory.reads;
-    const isWanted = () => own === memory.reads; // also after the screen is left, since a save may wait for the list
+    // stays true after the owner leaves the screen, since a save may wait for the list
+    const isWanted = () => own === memory.reads;
     try {
       const list = await routes.list();
       if (!isWanted()) return;
@@ -62,7 +63,7 @@ export function openLibrary(ctx: MakingContext, paint: () => void) {
     }
   }
 
-  /** Rejects if the list can't be read. */
+  /** Reads the list again. Rejects if that fails. */
   function reload(): Promise<void> {
     const own = (reading = read().finally(() => {
       if (reading === own) reading = undefined;
@@ -88,7 +89,9 @@ export function openLibrary(ctx: MakingContext, paint: () => void) {
     readMinutesLeft,
     isReading: () => !!reading,
     onList: (follow: (avatars: Avatar[]) => void) => void followers.push(follow),
-    /** Waits until the platform has sent the list. Saves need that; the remembered list is only for showing. */
+    /**
+     * Waits until the platform has sent the list. Saves need the current list; the remembered one is only for showing.
+     */
     async whenFresh() {
       while (!hasFresh) await (reading ?? reload());
     },

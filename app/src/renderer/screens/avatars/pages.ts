@@ -1,4 +1,5 @@
-// A list that the platform gives a page at a time: the first page replaces what was there, a later one is added.
+// A list that the platform sends page by page. The first page replaces the loaded entries, and later pages are added to
+// them.
 import type { ScreenContext } from '../host/index.ts';
 
 interface Page<Item> {
@@ -8,14 +9,16 @@ interface Page<Item> {
 
 export interface Paged<Item> {
   items: Item[];
-  /** The last page asked for; a retry asks for it again. */
+  /** The last page that was requested; a retry requests it again. */
   page: number;
   total: number;
   isLoading: boolean;
   hasFailed: boolean;
 }
 
-/** Adds entries to a list. An entry that is listed already keeps its place, in its newer version. */
+/**
+ * Adds entries to a list. An entry that is already listed keeps its place, but its newer version replaces the old one.
+ */
 export function merged<Item extends { id: string }>(listed: readonly Item[], more: readonly Item[]): Item[] {
   return [...new Map([...listed, ...more].map((item) => [item.id, item])).values()];
 }

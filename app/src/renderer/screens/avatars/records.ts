@@ -12,7 +12,7 @@ export interface Runtime {
   faceId: string;
   palId: string;
   deploymentId: string;
-  /** 0 if it was never published. */
+  /** 0 if the avatar was never published. */
   publishedRevision: number;
   publishedConfig?: Config;
   /** The picture that visitors see before a call. */
@@ -92,7 +92,7 @@ export interface AvatarList {
   avatars: Avatar[];
   /** A provider account is connected. */
   isConnected: boolean;
-  /** The platform runs that account, and calls spend minutes bought from it. */
+  /** The provider account is the platform's own, and calls spend minutes that the owner buys from the platform. */
   isManaged: boolean;
   /** The platform's own engine may be chosen. */
   hasRivedo: boolean;

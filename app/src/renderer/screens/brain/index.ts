@@ -120,7 +120,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     fill(body, next.node);
     root.scrollTop = scrolled.get(next) ?? 0;
     next.enter?.();
-    // the focused button was in the old view
+    // the focused element was in the old view, so the new view gets the focus
     if (hadFocus && !body.contains(document.activeElement)) body.focus({ preventScroll: true });
     if (!isNew) void next.reload?.();
   }
@@ -164,7 +164,8 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   }
 
   /**
-   * Files pasted outside a text field go into the open notebook or the library. Otherwise the chat would attach them.
+   * Files pasted outside a text field go into the open notebook or the library. Without this, the chat would attach
+   * them.
    */
   function onPaste(event: ClipboardEvent) {
     const files = [...(event.clipboardData?.files ?? [])];

@@ -3,7 +3,8 @@ import * as tables from './code-names.ts';
 import english from './words/en.json' with { type: 'json' };
 
 test('every name of a code can be translated', () => {
-  const named = Object.entries(tables).filter(([table]) => table !== 'LANGS'); // each is called in its own language
+  // languages are named in their own language, so their names aren't translated
+  const named = Object.entries(tables).filter(([table]) => table !== 'LANGS');
   const texts = named.flatMap(([, table]) =>
     Object.prototype.toString.call(table) === '[object Object]'
       ? Object.values(Object(table)).map((row) => Object(row).name ?? row)

@@ -1,5 +1,5 @@
-// What the platform's codes are called. The names are translated when they are shown, and the compiler asks for a new one
-// in the screen's words.
+// The English names of the platform's codes. They are translated when they are shown. The compiler reports names that
+// are missing in the screen's words.
 import { CONTRACT_FIELDS } from '../../../shared/contract-fields.ts';
 import { LANGUAGES } from '../../../shared/languages.ts';
 import { t, type ContractText } from './words.ts';
@@ -156,7 +156,7 @@ const languages = LANGUAGES.map(({ code, name }) => [code, name.replace(/ \(.*/,
 /** The languages for invitations and signing, each in its own name. */
 export const LANGS: Table = Object.fromEntries([...languages.slice(0, 2), ...languages.slice(2).sort()]);
 
-/** The word of a code; undefined where the table has none. */
+/** The translated name of a code; undefined if the table has none. */
 export function wordIn(table: Table, code: string): string | undefined {
   return Object.hasOwn(table, code) ? t(table[code]!) : undefined;
 }

@@ -48,7 +48,7 @@ export function progress(contract: Contract) {
   };
 }
 
-/** What the card of an opened contract says. */
+/** What the card of an opened contract shows. */
 export function statusFacts(contract: Contract) {
   const facts = progress(contract);
   const people = signers(contract);

@@ -3,7 +3,7 @@ import { inOwnDirection } from '../../words/isolate.ts';
 import { copiesOf, type Spec } from './records.ts';
 import { t } from './words.ts';
 
-/** Names those who get a copy of the signed contract, besides the signers. Nothing if there are none. */
+/** Names those who get a copy of the signed contract besides the signers. Returns nothing if there are none. */
 export function copyLine(spec: Spec) {
   const copies = copiesOf(spec);
   return (

@@ -3,7 +3,7 @@ import { lookupLanguage } from '../../words/lookup.ts';
 
 const ZONE = /(Z|[+-]\d\d:?\d\d)$/;
 
-/** A time without a zone is in UTC. A date counts as its midnight in UTC. */
+/** Reads a time of the platform. A time without a zone is in UTC. A date counts as its midnight in UTC. */
 export function moment(value: string | null | undefined): Date | undefined {
   if (!value) return undefined;
   const text = ZONE.test(value) ? value : `${value}${value.includes('T') ? 'Z' : 'T00:00:00Z'}`;
@@ -11,7 +11,7 @@ export function moment(value: string | null | undefined): Date | undefined {
   return Number.isNaN(time.getTime()) ? undefined : time;
 }
 
-/** In the window's language, else in the system's. */
+/** The time as text, in the window's language, or in the system's if the window's isn't supported. */
 function written(time: Date, options: Intl.DateTimeFormatOptions): string {
   try {
     return new Intl.DateTimeFormat(lookupLanguage(), options).format(time);
@@ -35,7 +35,7 @@ export function day(value: string | null | undefined, clock?: Intl.DateTimeForma
 export const dayTime = (value: string | null | undefined) =>
   day(value, { hour: '2-digit', minute: '2-digit' });
 
-/** "in 3 days", "yesterday"; whole units only. */
+/** A time as text such as "in 3 days" or "yesterday", in whole units only. */
 export function relative(value: string | null | undefined): string {
   const time = moment(value);
   if (!time) return '';
@@ -56,7 +56,7 @@ export function relative(value: string | null | undefined): string {
   }
 }
 
-/** A date without a time, such as a signer's answer or a deadline. It is the same day in every time zone. */
+/** Writes a date without a time, such as a signer's answer or a deadline. It is the same day in every time zone. */
 export function plainDate(text: string): string {
   if (!/^\d{4}-\d\d-\d\d$/.test(text)) return text;
   const time = new Date(`${text}T00:00:00Z`);

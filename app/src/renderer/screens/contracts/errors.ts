@@ -161,13 +161,16 @@ export function errorWords(failure: unknown): string {
     return t('Row {row}, “{column}”: use true, false, 1 or 0.', { row: detail[0], column: detail[1] });
   const known = [code, base].find((one) => Object.hasOwn(ERRORS, one));
   if (known !== undefined) return t(ERRORS[known]!);
-  // no code of this screen, so a general sentence: no network, or a platform in trouble
+  // the list above lacks this code, so a general sentence is shown, such as for a missing network
   return errorText(failure, readFailure(failure).status >= 500 ? undefined : tryAgain());
 }
 
 const tryAgain = () => t('The action could not be completed. ') + t('Retry');
 
-/** Whether the platform may have done it all the same: a refusal has a status below 500, a lost answer has none. */
+/**
+ * Whether the platform may have done what was asked although the request failed: a refusal has a status below 500, a
+ * lost answer has none.
+ */
 export const mayHaveBeenDone = (failure: unknown) => {
   const { status } = readFailure(failure);
   return !status || status >= 500;

@@ -25,7 +25,7 @@ const TOOLS: [Tab, string, forAdmins?: true][] = [
 
 export const tabName = (tab: Tab) => t([...TABS, ...TOOLS].find(([key]) => key === tab)![1]);
 
-/** What the owner is looking at on this screen. Agents are told it. */
+/** Names what the owner is looking at on this screen, for their agents. */
 export function tabPlace({ state }: Shell): string {
   if (state.screen === 'detail' && state.detail) return state.detail.spec.title;
   return state.screen === 'editor' ? t('Prepare a document') : state.tab;

@@ -69,7 +69,10 @@ function build(root: HTMLElement, ctx: MakingContext) {
       ),
     );
 
-  /** A key for the current view, and how it is made. As long as the key stays the same, the view is only updated. */
+  /**
+   * The key of the current view, and a function that makes the view. As long as the key stays the same, the view is
+   * only updated.
+   */
   function front(): [name: string, make: () => View] {
     const { enabled, screen: place, wid, tab, detail, editor } = state;
     if (failure) return ['failed', () => ({ node: errNote(failure, start) })];

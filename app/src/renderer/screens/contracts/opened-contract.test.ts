@@ -66,7 +66,7 @@ test.each<[string, () => Promise<unknown>, string, { isSent: boolean; links: num
   expect([whenSent.mock.calls.length, fail.mock.calls.length, state.detail?.id]).toEqual(
     isSent ? [1, 0, 'c1'] : [0, 1, undefined],
   );
-  // a known link isn't requested again, and a recipient who only gets a copy has none
+  // a known link isn't requested again, and a recipient who only gets a copy has no link
   expect(api.signingLink).toHaveBeenCalledTimes(links);
   if (isSent) expect(shown.linkOf('c1', 'dana')).toMatch('https://sign.test/');
 });

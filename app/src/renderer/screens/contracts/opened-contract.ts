@@ -24,7 +24,10 @@ interface Parts {
 }
 
 export function openedContract({ ctx, api, state, draw, fail, canSend, endSelection }: Parts) {
-  /** Contracts and the editor share this: only the one opened last is shown, or neither if the owner went elsewhere. */
+  /**
+   * Contracts and the editor share this counter, so that only the one opened last is shown, or neither if the owner
+   * went elsewhere.
+   */
   const beginOpening = ctx.newest();
   const beginRefresh = ctx.newest();
 
@@ -67,9 +70,9 @@ export function openedContract({ ctx, api, state, draw, fail, canSend, endSelect
   }
 
   /**
-   * Sends a draft, then shows it with its links. If the answer was lost, or the draft has changed, it may have been
-   * sent all the same, so it is read before a failure is told. `whenSent` runs before the contract is shown. `own` has
-   * the calls of the view that sends.
+   * Sends a draft, then shows it with its links. If the answer was lost, or the draft has changed, the draft may have
+   * been sent all the same. So it is read again before the owner is told of a failure. `whenSent` runs before the
+   * contract is shown. `own` has the calls of the view that sends.
    */
   async function send(
     { id, revision }: { id: string; revision: number },
@@ -118,7 +121,7 @@ export function openedContract({ ctx, api, state, draw, fail, canSend, endSelect
     draw();
   }
 
-  /** Closes the contract. One that is still being read won't be shown any more. */
+  /** Closes the contract. A contract that is still being read isn't shown later either. */
   function close() {
     beginOpening();
     forgetLinks();

@@ -1,4 +1,4 @@
-// The records of the contracts screen, as the platform sends them, and the readers that make them of its answers.
+// The records of the contracts screen, and the functions that read them from the platform's answers.
 import { asList, asNumber, asRecord, asText } from '../host/index.ts';
 
 export interface Workspace {
@@ -65,7 +65,7 @@ export interface Field extends Placed {
   id: string;
   /** Empty if nobody is to fill it yet. */
   recipient_id: string;
-  /** A `ContractField`, or one that only a later version knows. */
+  /** A `ContractField`, or a type that only a later version of the app knows. */
   type: string;
   label: string;
   required: boolean;
@@ -92,7 +92,7 @@ export interface Recipient {
   id: string;
   name: string;
   email: string;
-  /** "cc" only gets a copy. */
+  /** Somebody with the role "cc" only gets a copy. */
   role: string;
   order: number;
   slot_label?: string;
@@ -106,7 +106,7 @@ export interface Spec {
   language: string;
   signing_options?: SigningOptions;
   delivery_settings?: DeliverySettings;
-  /** Not used here, but sent back as it came. */
+  /** The app doesn't use this, but sends it back unchanged. */
   recipient_experience?: unknown;
   documents: string[];
   recipients: Recipient[];
@@ -149,7 +149,7 @@ export interface Contract {
   created_at: string;
   completed_at: string;
   expires_at: string;
-  /** Null if it was never opened; undefined if that isn't known. */
+  /** Null if the contract was never opened; undefined if the platform doesn't say. */
   opened_at?: string | null;
   archived: boolean;
   folder: string;

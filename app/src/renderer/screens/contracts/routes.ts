@@ -22,7 +22,7 @@ import {
 
 const BASE = '/api/contracts';
 
-/** Where something new for a workspace is kept until it is added. It ends with the workspace. */
+/** The working copy of something that isn't added to the workspace yet. The copy ends with the workspace. */
 export const copyInWorkspace = ({ copyOf }: ScreenContext, wid: string, part: string): CopyPlace => ({
   ...copyOf('workspace', `${wid}/${part}`, route`/api/contracts/workspaces#${wid}`),
   isRecord: false,
@@ -250,11 +250,12 @@ export function contractsApi(ctx: MakingContext) {
   const template = (of: string, rest = '') => `/templates/${id(of)}${rest}`;
 
   /**
-   * Saves over the revision that the owner has seen. If the answer is lost, `now` reads the record to see whether it
-   * was saved. Without that, the next save would be refused.
+   * Saves over the revision that the owner has seen. If the answer is lost, `now` reads the record to find out whether
+   * it was saved. Otherwise the next save would be refused.
    */
   function saveOverRevision(path: string, body: object, now: () => Promise<unknown> = () => get(path)) {
-    const { revision, ...sent } = asRecord(structuredClone(body)); // the owner may go on typing in the form
+    // a copy, since the owner may go on typing in the form
+    const { revision, ...sent } = asRecord(structuredClone(body));
     return orFound(
       BASE + path,
       () => put(path, body),
@@ -266,7 +267,7 @@ export function contractsApi(ctx: MakingContext) {
   }
 
   return {
-    // the account
+    // calls about the account
     isEnabled: async () => asRecord(await get('/capabilities')).enabled === true,
     workspaces: async () => listOf(readWorkspace)(await get('/workspaces')),
     businesses: async () =>
@@ -277,7 +278,7 @@ export function contractsApi(ctx: MakingContext) {
     createWorkspace: async (business_id: string, name: string) =>
       readWorkspace(await post('/workspaces', { business_id, name })),
 
-    // the list
+    // calls about the list of contracts
     contracts: async (wid: string, query: Query): Promise<Contract[]> =>
       listOf(readContract)(await get(space(wid, `/envelopes${qs(query)}`))),
     templates: async (wid: string, archived?: boolean): Promise<Template[]> =>
@@ -314,7 +315,7 @@ export function contractsApi(ctx: MakingContext) {
       calendar: (wid: string) => space(wid, '/lifecycle.ics'),
     },
 
-    // one contract
+    // calls about one contract
     contract: async (of: string) => readContract(await get(contract(of))),
     signingLink: async (of: string, recipient_id: string, replace: boolean) =>
       asText(asRecord(await post(contract(of, '/signing-link'), { recipient_id, replace })).url),
@@ -384,7 +385,7 @@ export function contractsApi(ctx: MakingContext) {
     },
     retryDelivery: (of: string, delivery: string) => post(contract(of, `/deliveries/${id(delivery)}/retry`)),
 
-    // the editor
+    // calls of the editor
     createDraft: async (wid: string, body: object) => readContract(await set(space(wid, '/envelopes'), body)),
     updateDraft: async (wid: string, of: string, body: object) =>
       readContract(await put(space(wid, contract(of)), body)),
@@ -394,7 +395,7 @@ export function contractsApi(ctx: MakingContext) {
       readFile(await ctx.upload(BASE + space(wid, '/files'), file, { language })),
     compose: async (wid: string, title: string, text: string, language: string) =>
       readFile(await post(space(wid, '/compose'), { title, text, format: 'html', language })),
-    /** Empty if the platform has no picture. */
+    /** The picture of a page; empty if the platform has none. */
     pagePicture: (file: string, page: number) =>
       ctx.picture(`${BASE}/files/${id(file)}?page=${page}`, 'image/png'),
     async suggestFields(file: string, page: number, language: string) {
@@ -436,7 +437,7 @@ export function contractsApi(ctx: MakingContext) {
       };
     },
 
-    // templates
+    // calls about templates
     createTemplate: (wid: string, name: string, spec: Spec) => post(space(wid, '/templates'), { name, spec }),
     updateTemplate: (of: string, body: { revision: number; [content: string]: unknown }) =>
       saveOverRevision(template(of), body, () => get(template(of, `/versions/${body.revision + 1}`))),
@@ -476,14 +477,14 @@ export function contractsApi(ctx: MakingContext) {
     createRows: async (of: string, entries: Entry[], request_key: string, template_revision: number) =>
       readRows(await set(template(of, '/bulk'), { entries, request_key, template_revision })),
 
-    // the workspace as a whole
+    // calls about the workspace as a whole
     trackedContracts: async (wid: string) => listOf(readTracked)(await get(space(wid, '/lifecycle'))),
     async queue(wid: string, which: 'work-queue' | 'process-report') {
       const answer = asRecord(await get(space(wid, `/${which}`)));
       return { items: asList(answer.items).map(readQueueItem), truncated: answer.truncated === true };
     },
 
-    // libraries
+    // calls about libraries
     library: async (wid: string, kind: string): Promise<LibraryItem[]> =>
       listOf(readLibraryItem)(await get(space(wid, `/assets/${kind}`))),
     addToLibrary: async (wid: string, kind: string, name: string, payload: object) =>
@@ -521,7 +522,7 @@ export function contractsApi(ctx: MakingContext) {
     importOptions: async (wid: string, file: File, fields: Record<string, string>) =>
       textsIn(asRecord(await ctx.upload(BASE + space(wid, '/option-list-import'), file, fields)).options),
 
-    // team and other systems
+    // calls about the team and about other systems
     members: async (wid: string) =>
       asList(await get(space(wid, '/members'))).map((one) => {
         const member = asRecord(one);
@@ -538,7 +539,10 @@ export function contractsApi(ctx: MakingContext) {
           revoked_at: asText(key.revoked_at),
         };
       }),
-    /** The only answer that holds the whole key. Empty if the answer was lost: the key may exist all the same. */
+    /**
+     * Creates a key and returns it. No later answer has the whole key. Empty if the answer was lost: the key may exist
+     * all the same.
+     */
     createKey: (wid: string, name: string) =>
       orFound(
         BASE + space(wid, '/api-keys'),

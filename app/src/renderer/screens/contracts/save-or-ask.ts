@@ -9,7 +9,9 @@ interface Versions<Answer, Newer> {
   mine(newer: Newer): Promise<Answer>;
   /** The working copy of what the owner has begun. It ends if they take the newer version. */
   copy?: { clashes(): string[]; end(): void };
-  /** Puts the owner's changes over the newer version. If no field was changed by both, the owner needn't be asked. */
+  /**
+   * Puts the owner's changes over the newer version. The owner is asked only if both versions changed the same field.
+   */
   merge?(newer: Newer): unknown;
   /** Whether the owner has changed anything. Only needed without a working copy. */
   isBegun?(): boolean;
@@ -17,13 +19,13 @@ interface Versions<Answer, Newer> {
   theirs(newer: Newer): unknown;
 }
 
-/** The save was refused because the record has changed since it was read. */
+/** Whether the save was refused because the record has changed since it was read. */
 export const isChanged = (failure: unknown) =>
   ['draft_changed_reload', 'document_changed_reload'].includes(codeOf(failure));
 
 /**
- * Saves, and asks the owner if there is a newer version. Returns the answer to the save, or undefined if they go on
- * editing or take the newer version.
+ * Saves, and asks the owner if there is a newer version. Returns the answer to the save, or undefined if the owner goes
+ * on editing or takes the newer version.
  */
 export async function saveOrAsk<Answer, Newer>(
   { ctx }: Shell,

@@ -26,7 +26,7 @@ export type ShellState = ReturnType<typeof startState>;
 
 export function startState() {
   return {
-    /** Undefined until the platform has answered. */
+    /** Whether the account has contracts; undefined until the platform has answered. */
     enabled: undefined as boolean | undefined,
     workspaces: [] as Workspace[],
     businesses: [] as { id: string; name: string }[],
@@ -44,7 +44,7 @@ export function startState() {
     loading: true,
     listError: undefined as unknown,
     view: storedChoice(LAYOUT) === 'cards' ? 'cards' : 'table',
-    /** What contracts are being selected for, and the ids of those selected. */
+    /** `selecting` says what contracts are being selected for, and `chosen` has the ids of the selected ones. */
     selecting: '' as '' | 'bulk' | 'evidence',
     chosen: new Set<string>(),
 
@@ -53,7 +53,10 @@ export function startState() {
     templateSearch: '',
 
     detail: undefined as Contract | undefined,
-    /** By contract and recipient, since contracts of one template have the same recipient ids. Never stored. */
+    /**
+     * The signing links by contract and recipient, since contracts of one template have the same recipient ids. They
+     * are never stored.
+     */
     shareLinks: new Map<string, string>(),
     sendConfirm: false,
     /** Whether the owner has opened or closed a section. The keys begin with the id of its contract or template. */
@@ -61,7 +64,7 @@ export function startState() {
     /** The shown file of each contract, and how many of its pages are shown. */
     viewed: new Map<string, { chosen: string; pages: number }>(),
     editor: undefined as Editor | undefined,
-    /** The line below the head. It stays until it is closed or replaced. */
+    /** The message below the head. It stays until the owner closes it or another message replaces it. */
     notice: '',
   };
 }

@@ -158,7 +158,10 @@ export function shellForView(
 function actionsOfView(ctx: MakingContext, title: () => string, why = errorWords) {
   const api = contractsApi(ctx);
   const fail = (failure: unknown) => void (ctx.alive && toast(why(failure), 'error'));
-  /** The window only tells of failed changes, not of failed downloads. */
+  /**
+   * Tells the owner that a file wasn't saved. If they have left the view, the window reports failed changes, but not
+   * failed downloads.
+   */
   const notSaved = (failure: unknown) =>
     ctx.alive ? fail(failure) : reportLateFailure(title(), why(failure), failure);
 
@@ -184,7 +187,9 @@ function actionsOfView(ctx: MakingContext, title: () => string, why = errorWords
         notSaved(failure);
       }
     },
-    /** Saves one of the platform's tables. A spreadsheet must not run as formulas what signers have written. */
+    /**
+     * Saves one of the platform's tables. What signers have written in it must not run as formulas in a spreadsheet.
+     */
     async saveTable(path: string, name: string) {
       try {
         const [table, { platformCsv }] = await Promise.all([

@@ -59,7 +59,10 @@ interface Beginning {
   isEditing?: boolean;
 }
 
-/** The form of a new campaign, of one that begins like another, or of a planned send that is changed. */
+/**
+ * The first content of the form: for a new campaign, for one that begins like another, or for a planned send that is
+ * changed.
+ */
 export function campaignFormDefaults(
   channel: string,
   given: Record<string, unknown>,
@@ -167,7 +170,7 @@ export const sameText = (value: unknown): string =>
 
 /** Whether the platform's record of a planned send is what this form sends. */
 export function isSaved(record: Record<string, unknown>, form: CampaignForm): boolean {
-  const speech = { say: String, lang: '' }; // only for default texts, which a saved record doesn't need
+  const speech = { say: String, lang: '' }; // needed only for default texts, which a saved record doesn't have
   const now = campaignFormDefaults(form.channel, record, { speech, isEditing: true });
   return sameText(campaignSavePayload(now)) === sameText(campaignSavePayload(form));
 }

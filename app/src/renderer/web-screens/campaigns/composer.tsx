@@ -67,30 +67,36 @@ export interface AudienceFieldsProps {
 }
 
 interface Props {
-  /** Takes whole "/api/" paths. */
+  /** Calls the platform. Paths begin with "/api/". */
   request: Request;
-  /** The channel that it's opened for. If missing, the owner chooses one. */
+  /** The channel of the new campaign. If missing, the owner chooses one. */
   channel?: string;
   /** What a new campaign begins with, or the planned send that is edited. */
   initial?: Record<string, unknown>;
-  /** Fields on top of `initial`: unsaved changes to a planned send that has gone out or was canceled meanwhile. */
+  /**
+   * Fields on top of `initial`: unsaved changes to a planned send that has gone out or was canceled since they were
+   * made.
+   */
   changes?: Partial<CampaignForm>;
   isEditing?: boolean;
   draft?: { id: string; revision: number; form: unknown };
   lists: { id: string; name: string }[];
   /** Reads the lists again. */
   readLists(): Promise<{ id: string }[]>;
-  /** Draws the choice of recipients. The host does that, because the lists are its own. */
+  /**
+   * Draws the fields that choose the recipients. The screen that shows the composer passes them, because the lists
+   * belong to it.
+   */
   audienceFields(props: AudienceFieldsProps): ReactNode;
   senders: WhatsAppNumber[];
   workflows: (Named & { status: string })[];
   hasWorkflows: boolean;
   /** Sending is switched off for the whole audience. */
   disabled?: boolean;
-  /** The composer puts a function here that tells whether another campaign may take its place. */
+  /** The composer sets this to a function that asks whether another campaign may take its place. */
   mayLeave?: RefObject<() => Promise<boolean>>;
   onClose(): void;
-  /** `leaves` tells when the first message goes out; empty if it already has. */
+  /** `leaves` says when the first message goes out. It is empty if that message has already gone out. */
   onSaved(form: CampaignForm, leaves: string): void;
 }
 
@@ -175,7 +181,7 @@ export default function CampaignComposer(props: Props) {
   }
   const takeDefaultSender = (next: CampaignForm) =>
     isEditing ? copy.mergeRecord({ ...opened, app_id: next.app_id }) : setWritten(next);
-  /** The place of the campaign's working copies, such as that of a test message. */
+  /** Where working copies for this campaign are kept, such as that of a test message. */
   const place = isEditing ? copy.place : copyOf('draft', keeper.id);
   const audience = useAudienceCount(api, form);
   const { templates, ...loading } = useSenderTemplates(api.writing, form);
@@ -206,7 +212,7 @@ export default function CampaignComposer(props: Props) {
     onTemplateCreated: templates.add,
   };
 
-  /** Asks before the owner's changes replace somebody else's changes to the same fields. */
+  /** Asks the owner before their changes replace what somebody else has changed in the same fields. */
   const isMineMeant = async () =>
     !copy.clashes().length ||
     ask({
@@ -241,7 +247,7 @@ export default function CampaignComposer(props: Props) {
         if (lists) left = list_ids.filter((id) => lists.some((one) => one.id === id));
         reached = found;
         written = now;
-        // on a narrow screen only the preview shows the text
+        // on a narrow screen the texts are only in the preview, so it is opened
         if (!isWide && !isSame(textsIn(now), textsIn(templates.all))) flushSync(() => setPreview(true));
         return { list_ids: left, ...found, texts: textsIn(now) };
       },

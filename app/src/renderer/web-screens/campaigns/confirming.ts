@@ -11,18 +11,23 @@ import { whatIsMissing, type CheckContext, type StepId } from './steps.ts';
 type Outcome = 'confirmed' | { problem: string; step?: StepId };
 
 interface Asked {
-  /** In the current language, which may have changed since the composer was opened. */
+  /** Translates into the current language, which may have changed since the composer was opened. */
   say: Speech['say'];
   /** Asks whether messages whose planned time has passed may go out right away. */
   isWantedNow(): Promise<boolean>;
-  /** Called when sending begins. Nothing may be changed from then on. */
+  /** Called when sending begins. From then on, the owner can't change anything. */
   onSending(): void;
-  /** Whether the owner sees the current recipients and texts. If not, they are shown, and nothing is sent. */
+  /**
+   * Whether the owner sees the current recipients and texts. If not, the current ones are shown, and nothing is sent.
+   */
   isShown(): Promise<boolean>;
   saveDraft(): Promise<StoredDraft>;
 }
 
-/** `planned` is the send that is changed. Without it, a draft becomes a campaign, and only once, even if retried. */
+/**
+ * `planned` is the send that is changed. Without `planned`, the draft becomes a campaign, and only once, even if the
+ * owner tries again.
+ */
 export function openConfirming(
   api: Pick<CampaignApi, 'confirm' | 'planned' | 'reschedule'>,
   planned: PlannedSend | undefined,

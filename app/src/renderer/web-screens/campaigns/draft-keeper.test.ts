@@ -22,7 +22,7 @@ function platform() {
     },
     get: () => {
       const { form, revision } = there!;
-      // with its fields in another order than they were sent
+      // the platform may return the fields in another order
       return Promise.resolve({ revision, form: { filters: { a: 2, b: 1 }, name: form.name } });
     },
   };

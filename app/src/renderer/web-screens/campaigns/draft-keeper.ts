@@ -17,7 +17,7 @@ export interface DraftStore {
   get(id: string): Promise<{ revision: number; form: unknown }>;
 }
 
-/** The platform's own words, not the translation that the owner was shown. */
+/** The platform's own message, not the translation that the owner was shown. */
 const saidBy = (failure: unknown) => String(Object(failure).said ?? '');
 export const isPublished = (failure: unknown) => /already been published/i.test(saidBy(failure));
 const isConflict = (failure: unknown) => /changed elsewhere/i.test(saidBy(failure)) || isPublished(failure);
@@ -53,7 +53,9 @@ export function openDraftKeeper(store: DraftStore, initial?: CampaignDraft) {
     return { id: now.id, revision: now.revision };
   }
 
-  /** A conflict may come from an earlier save of ours whose answer was lost. If so, continues from that one. */
+  /**
+   * Whether a conflict comes from an earlier save of ours whose answer was lost. If so, the next save follows that one.
+   */
   async function foundUnanswered() {
     const there = await store.get(now.id);
     if (sameText(there.form) !== sameText(JSON.parse(unanswered))) return false;
@@ -62,7 +64,7 @@ export function openDraftKeeper(store: DraftStore, initial?: CampaignDraft) {
     return true;
   }
 
-  /** Waits for other saves, then stores the form as it is by then. Throws the platform's refusal. */
+  /** Waits for other saves, then stores the form as `formNow` returns it after that. Throws the platform's refusal. */
   async function save(formNow: () => CampaignForm): Promise<StoredDraft> {
     while (running) await running;
     const form = formNow();

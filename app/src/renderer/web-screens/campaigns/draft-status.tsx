@@ -48,7 +48,7 @@ interface QuestionProps {
   onClose(): void;
 }
 
-/** Asked when the composer is closed with unsaved changes. */
+/** The question when the composer is closed with unsaved changes. */
 export function CloseQuestion({ isEditing, keeper, isFlowEdited, onStay, onLeave, onClose }: QuestionProps) {
   const { say } = useI18n();
   const { save, isSaving, problem } = keeper;

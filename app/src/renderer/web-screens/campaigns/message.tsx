@@ -12,7 +12,7 @@ interface Props {
   api: CampaignApi;
   value: CampaignForm;
   onChange(form: CampaignForm): void;
-  /** Called when a default email sender was filled in, not chosen by the owner. */
+  /** Called when the app, not the owner, has filled in a default email sender. */
   onDefaultSender(form: CampaignForm): void;
   authoring: MessageAuthoringOptions;
   senders: WhatsAppNumber[];

@@ -1,17 +1,19 @@
-// Publishes a draft only once, and changes a planned send only if nobody else has. If an answer was lost, the next try
-// learns from the platform what became of the last one.
+// Publishes a draft only once, and changes a planned send only if nobody else has changed it. If an answer was lost,
+// the next try first asks the platform whether the earlier one worked.
 import { isSaved, type CampaignForm } from './campaign-form.ts';
 import { isPublished, mayHaveBeenDone, type StoredDraft } from './draft-keeper.ts';
 import type { CampaignApi } from './requests.ts';
 
-/** "as it was": an earlier try had worked after all, so what was changed since isn't in the published campaign. */
+/**
+ * "as it was": an earlier try had worked after all, so the published campaign lacks the changes made since that try.
+ */
 export type Published = 'as it is' | 'as it was';
 
 export function openPublishing(send: (form: CampaignForm, draft: StoredDraft) => Promise<unknown>) {
   /** The form of a try that got no answer. */
   let unanswered = '';
 
-  /** Throws the platform's refusal. */
+  /** Saves and publishes the campaign. Throws the platform's refusal. */
   return async (form: CampaignForm, saveDraft: () => Promise<StoredDraft>): Promise<Published> => {
     const text = JSON.stringify(form);
     let isSent = false;
@@ -41,14 +43,14 @@ export function openReplanning(
   let expected = updatedAt;
   let unanswered: CampaignForm | undefined;
 
-  /** Throws the platform's refusal. */
+  /** Changes the planned send. Throws the platform's refusal. */
   return async function replan(form: CampaignForm): Promise<void> {
     try {
       await api.reschedule(form, id, expected);
     } catch (failure) {
       if (mayHaveBeenDone(failure)) unanswered = form;
       else if (unanswered) {
-        // the send may have been changed by the owner's own last try, whose answer was lost
+        // the owner's own last try, whose answer was lost, may have changed the send
         const there = await api.planned(id);
         if (there.updated_at !== expected && isSaved(there, unanswered)) {
           expected = String(there.updated_at);

@@ -1,4 +1,4 @@
-// An avatar's conversations: their list, or one of them as what was said or what was done.
+// Shows the list of an avatar's conversations, or one conversation: what was said in it, or what the avatar did.
 import { h, repaint } from '../../host/index.ts';
 import { input, note } from '../../kits/making/index.ts';
 import type { Library } from '../library.ts';

@@ -1,4 +1,5 @@
-// One conversation of an avatar: what was said, with a search, or what was done; either can be saved as a file.
+// One conversation of an avatar: what was said, which can be searched, or what the avatar did. The conversation can be
+// saved as a file.
 import { asRecord, fmtDate, h, repaint } from '../../host/index.ts';
 import { backButton } from '../../../controls/back-button.ts';
 import { searchable } from '../../../words/searchable.ts';
@@ -23,7 +24,7 @@ interface Around {
   mode(): ConversationMode;
   choose(mode: ConversationMode): void;
   back(): void;
-  /** Shared by all conversations, so that a search goes on in the next one. */
+  /** All conversations share this field, so that a search stays when the owner opens another conversation. */
   search: HTMLInputElement;
 }
 
@@ -34,7 +35,7 @@ export function oneConversation(
   { mode, choose, back, search }: Around,
 ) {
   const begin = ctx.newest();
-  /** The platform's answer, unchanged, since it can also be saved as a file. */
+  /** The conversation as the platform sent it. It stays unchanged because the owner can save it as a file. */
   let detail: unknown;
   let isLoading = false;
   let hasFailed = false;

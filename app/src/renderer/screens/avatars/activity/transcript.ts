@@ -17,7 +17,7 @@ export const readConversation = (value: unknown): Conversation => {
   return { id: asText(id), status: asText(status), createdAt: asText(created_at) };
 };
 
-/** `nextPage` is 0 at the end, also if the platform names a page that was read already. */
+/** `nextPage` is 0 if there are no more pages, or if the platform names a page that was already read. */
 export function readPage(answer: unknown, page: number) {
   const next = asNumber(asRecord(answer).next_page);
   return {
@@ -33,7 +33,10 @@ export const isOf = (detail: unknown, { id }: Conversation) =>
 export interface ConversationFilter {
   /** "all", or a status. */
   status: string;
-  /** Days such as "2026-05-01" in the owner's time zone. The last day is included. Empty for no limit. */
+  /**
+   * `from` and `to` are days such as "2026-05-01" in the owner's time zone, or empty for no limit. The day `to` is
+   * included.
+   */
   from: string;
   to: string;
 }
@@ -77,7 +80,7 @@ export const transcriptText = (detail: unknown): string =>
     .map(({ speaker, at, content }) => `${speaker}${at && ` (${at})`}\n${content}`)
     .join('\n\n');
 
-/** What the avatar did. Undefined unless the platform knows all of it. */
+/** The avatar's actions in a call; undefined if the platform doesn't have all of them. */
 export function stepsOf(detail: unknown) {
   const { actions_status, actions } = asRecord(detail);
   if (actions_status !== 'complete') return undefined;

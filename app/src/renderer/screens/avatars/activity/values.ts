@@ -1,4 +1,4 @@
-// What visitors left in a call, as a list of labels and values, or as plain text for searching and exporting.
+// The data that visitors gave in a call, as a list of labels and values, or as plain text for searching and exporting.
 import { asRecord, asText, h } from '../../host/index.ts';
 import { type Child } from '../../kits/making/index.ts';
 import { t, word } from '../words.ts';

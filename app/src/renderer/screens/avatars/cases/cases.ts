@@ -36,7 +36,7 @@ export interface Case {
 export interface Report {
   cases: Case[];
   totals: { cases: number; contacts: number; failures: number; needsAttention: number };
-  /** The figures are lower bounds. */
+  /** The true figures may be higher than these. */
   isPartial: boolean;
   /** Some contacts are in an older format, which `totals.contacts` leaves out. */
   hasLegacyContacts: boolean;

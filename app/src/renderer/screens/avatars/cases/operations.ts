@@ -49,7 +49,7 @@ export function operationsPanel(
     },
   });
 
-  /** `isQuiet` leaves the cases in place until the new ones come. */
+  /** With `isQuiet`, the old cases stay on the screen until the new ones have come. */
   async function load({ isQuiet = false } = {}) {
     const isWanted = begin();
     [isLoading, hasFailed] = [!isQuiet, false];

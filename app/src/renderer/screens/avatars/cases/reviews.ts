@@ -26,7 +26,10 @@ export function openReviews(
 ) {
   const saving = new Set<string>();
   const outcomes = new Map<string, Outcome>();
-  /** The last reviews that failed to be saved. One whose answer was lost may have been saved all the same. */
+  /**
+   * The last review of each case that couldn't be saved. If only the answer was lost, the platform may have saved the
+   * review.
+   */
   const lastFailed = new Map<string, Review>();
 
   const nowOf = (one: Case) => drafts.get(one.id) ?? one.review;
@@ -36,7 +39,7 @@ export function openReviews(
     drafted();
   }
 
-  /** What the owner types during the save stays a draft. */
+  /** Saves the draft of a case. What the owner types during the save stays a draft. */
   async function save(one: Case) {
     const { id } = one;
     if (saving.has(id)) return;
@@ -58,7 +61,10 @@ export function openReviews(
     saving.delete(id);
   }
 
-  /** If the platform has a newer review, it may be this owner's earlier try with a lost answer. Then it is replaced. */
+  /**
+   * Saves a review. If the platform has a newer one, and that is only the owner's earlier try whose answer was lost,
+   * replaces it.
+   */
   async function sendOver(id: string, sent: Review): Promise<Review> {
     try {
       return await send(id, sent);
@@ -79,9 +85,9 @@ export function openReviews(
     save,
     isSaving: (id: string) => saving.has(id),
     outcomeOf: (id: string) => outcomes.get(id),
-    /** There is a draft, a save on its way, or an outcome that the owner may not have seen. */
+    /** Whether the case has a draft, a save on its way, or an outcome that the owner may not have seen. */
     isHeld: (id: string) => !!drafts.get(id) || saving.has(id) || outcomes.has(id),
-    /** The owner has seen the other review and wants to replace it with their draft. */
+    /** Called when the owner wants to replace somebody else's review with their own draft. */
     keepDraft(one: Case) {
       change(one, { revision: one.review.revision });
       outcomes.delete(one.id);

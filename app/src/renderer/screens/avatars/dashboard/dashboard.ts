@@ -71,7 +71,7 @@ export function dashboard(library: Library, { edit }: Acts) {
   const changed = whenDifferent();
   const pending = h('p.ns-faint', { role: 'status' });
 
-  /** Unsaved reviews of one avatar's cases, or those of all avatars. */
+  /** Unsaved reviews of one avatar's cases, or without `avatar` of all cases. */
   const reviewsOf = (avatar = '') =>
     copiesIn<Review>((id) => ctx.host.copyOf('case', avatar + id), ctx.host.onLeave);
   const allReviews = reviewsOf();
@@ -89,7 +89,7 @@ export function dashboard(library: Library, { edit }: Acts) {
   function choose(id: string, view: WorkView) {
     chosen = { id, view };
     paint();
-    // while more cards are still to come, they would push the target of a smooth scroll away
+    // cards that are still to be drawn would push the target of a smooth scroll away
     const isWhole = cards.childElementCount >= shown().length;
     const behavior = isWhole && !prefersStillness() ? 'smooth' : 'instant';
     requestAnimationFrame(() => workspace.scrollIntoView({ block: 'start', behavior }));

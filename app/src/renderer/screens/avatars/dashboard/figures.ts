@@ -12,7 +12,7 @@ export interface Figures {
   leads: unknown;
   active: number;
   needsAttention: number;
-  /** There are more calls, or more leads, than the figures say. */
+  /** `hasMoreCalls` and `hasMoreLeads`: the true number is higher than the one given. */
   hasMoreCalls: boolean;
   hasMoreLeads: boolean;
 }
@@ -20,7 +20,7 @@ export interface Figures {
 export interface Overview {
   figures: Map<string, Figures>;
   sampledAt: string;
-  /** How complete the provider's figures are. "partial" and "unavailable" are shown to the owner. */
+  /** How complete the provider's figures are. The owner is told if this is "partial" or "unavailable". */
   provider: string;
 }
 
@@ -54,7 +54,7 @@ export function figureText(value: unknown, isBound = false): string {
   return isBound ? `${t('a:dashboardCopy.atLeast')} ${formatNumber(value)}` : formatNumber(value);
 }
 
-/** Changes whenever an avatar is added, removed or saved. The figures are then read again. */
+/** A text that changes whenever an avatar is added, removed or saved, so that the figures are read again. */
 export const versionKey = (avatars: readonly Avatar[]) =>
   avatars
     .map(({ id, revision }) => `${id}:${revision}`)

@@ -1,4 +1,5 @@
-// Form controls for a configuration. Each is named by its field's path, so that a refusal can point to it.
+// Form controls for a configuration. Each control is named by its field's path, by which the platform's refusals name
+// it too.
 import { languageOf } from '../../../../shared/languages.ts';
 import { asText, h } from '../../host/index.ts';
 import { append, input, select, textarea, type Child } from '../../kits/making/index.ts';
@@ -21,7 +22,7 @@ export function textBox(
   return box;
 }
 
-/** An empty field counts as 0. */
+/** A field for a number. An empty field counts as 0. */
 export function numberBox(
   name: string,
   value: unknown,
@@ -100,11 +101,11 @@ export function check(
   return h('label.av-check', box, h('span', label, hint && h('span.ns-faint', hint)));
 }
 
-/** Controls under one heading, where a label for a single control doesn't fit. */
+/** Several controls under one heading. A `label` element would belong to only one of them. */
 export const group = (name: string, ...children: Child[]) =>
   h('.field', { role: 'group', ariaLabel: name }, h('span', name), children);
 
-/** A part that folds. Its `key` keeps it open when the tab is drawn again. */
+/** A folding section. Because of its `key`, it stays open or closed when the tab is drawn again. */
 export const fold = (key: string, title: string, isOpen: boolean, ...children: Child[]) =>
   h(
     'details.av-fold',

@@ -21,7 +21,7 @@ import { reviewTab } from './review.ts';
 
 interface TabView {
   draw(): Child;
-  /** Called while the tab is shown, after a change elsewhere. */
+  /** Called while the tab is shown, after something outside the tab has changed. */
   update?(): unknown;
 }
 
@@ -202,7 +202,7 @@ export function editorView(editor: Editor, openMinutes: () => unknown) {
     });
   }
 
-  /** Selects the control that gets the focus back after an action: disabled fields lose it. */
+  /** The CSS selector of the control that had the focus before an action. Disabling the fields takes the focus away. */
   let focusSelector: string | undefined;
   function disableWhileBusy(isBusy: boolean) {
     if (isBusy === body.disabled) return;

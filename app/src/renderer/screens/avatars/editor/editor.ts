@@ -30,7 +30,7 @@ const fieldOfCode: Record<string, string> = {
 export function makeEditor(library: Library) {
   const { ctx, routes, memory } = library;
   const { accept, persist } = avatarSaving(library);
-  /** Only to be called while an avatar is open. */
+  /** The open avatar. Call this only while an avatar is open. */
   const open = () => memory.open!;
   const config = () => open().avatar.config;
   function paint() {
@@ -181,7 +181,7 @@ export function makeEditor(library: Library) {
       );
       if (!isSure) return;
       of.voiceCopy.end();
-      endCopies(ctx.host.copyOf('avatar copy', of.avatar.id)); // the name typed for a duplicate
+      endCopies(ctx.host.copyOf('avatar copy', of.avatar.id)); // drops the name typed for a duplicate
     }
     of.copy.end();
     memory.open = undefined;
@@ -214,7 +214,7 @@ export function makeEditor(library: Library) {
     isDirty: () => isDirty(),
     isUnpublished,
     isRivedo: () => isRivedo(config()),
-    /** The provider has made the face, so the appearance can't change any more. */
+    /** Whether the provider has made the face. After that, the appearance can't change. */
     isLocked: () => !!open().avatar.runtime.faceId,
     name: () => asText(config().name),
     fail(failure: unknown) {
@@ -236,7 +236,7 @@ export function makeEditor(library: Library) {
     duplicate,
     takeNewer,
     saveOverNewer,
-    /** Returns to the configuration that the platform has. */
+    /** Drops the owner's changes and shows the configuration that the platform has. */
     discard() {
       const of = open();
       of.copy.end();

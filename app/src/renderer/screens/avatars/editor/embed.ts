@@ -1,4 +1,4 @@
-// The tab for websites: which of them may show the avatar, how long calls may be, and the code to paste there.
+// The tab for websites: which sites may show the avatar, how long calls may be, and the code to paste into a site.
 import { asNumber, h } from '../../host/index.ts';
 import { button, field, icon } from '../../kits/making/index.ts';
 import { linesOf } from '../config.ts';

@@ -146,7 +146,7 @@ export function facePicker(editor: Editor) {
     if (ctx.alive) repaint(section, content);
   }
 
-  /** Drawing the tab again keeps the pages that are loaded. */
+  /** Draws the faces. Pages of faces that are already loaded aren't read again. */
   return () => {
     if (!faces.state.page && library.memory.isConnected) void faces.load(1);
     else paint();

@@ -1,4 +1,4 @@
-// What an avatar may do in a call besides talking, and what must be right before that can be published.
+// What an avatar may do in a call besides talking, and the checks of these settings before the avatar is published.
 import { asList, asRecord, asText } from '../../host/index.ts';
 import type { Config } from '../records.ts';
 
@@ -58,7 +58,7 @@ const isPublicHost = (name: string) => HOST.test(name) && !/\.(local|localhost|i
 function isBookingLink(text: string): boolean {
   if (!URL.canParse(text)) return false;
   const { protocol, hostname, username, password, port } = new URL(text);
-  // the parser drops ":443", so a typed port is looked for in the text
+  // `URL` drops the port 443, so the typed text is also searched for a port
   const hasPort = !!port || /^https:\/\/[^/?#]*:\d*(?:[/?#]|$)/i.test(text.trim());
   return (
     protocol === 'https:' && !username && !password && !hasPort && /^(.+\.)?calendly\.com$/.test(hostname)

@@ -26,7 +26,7 @@ const readAgent = (value: unknown): Agent => {
 
 export function interactionsTab(editor: Editor) {
   const { ctx, config, change, open, routes } = editor;
-  /** Read once, when the tab is first shown. */
+  /** The owner's agents, read once, when the tab is first shown. */
   let agents: Agent[] | 'asked' | 'failed' | undefined;
   const agentCard = h('section.ns-card.ns-stack');
 
@@ -109,7 +109,9 @@ export function interactionsTab(editor: Editor) {
 
   function capture() {
     const now = block();
-    /** Read anew at each press, since typing doesn't redraw the list. */
+    /**
+     * The buttons read the fields when they are pressed, since typing changes the fields without redrawing the list.
+     */
     const fieldsNow = () => asList(block().capture_fields) as CaptureField[];
     const fields = fieldsNow();
     const card = [

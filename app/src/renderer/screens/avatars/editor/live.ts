@@ -13,7 +13,7 @@ const MOST_ORIGINS = 30;
 
 export interface LiveFacts {
   isRivedo: boolean;
-  /** The engine can be used: a provider account is connected, or the platform's own engine is there. */
+  /** Whether the engine can be used: a provider account is connected, or the platform's own engine is there. */
   isConnected: boolean;
   status: string;
   hasDeployment: boolean;

@@ -12,18 +12,18 @@ export interface Problem {
   failure?: unknown;
   /** Paths of the fields to mark. */
   fields: string[];
-  /** The first of these fields was focused already. */
+  /** The first field in `fields` has already got the focus. */
   isShown?: boolean;
 }
 
 export type VoiceStage = '' | 'voiceSaving' | 'voiceSending';
 
 export interface OpenAvatar {
-  /** Its configuration includes the owner's unsaved changes. */
+  /** `avatar.config` includes the owner's unsaved changes. */
   avatar: Avatar;
   /** The configuration that the platform has. */
   saved: Config;
-  /** Keeps the configuration until it is saved or discarded. */
+  /** Keeps the unsaved configuration until the owner saves or discards it. */
   copy: WorkingCopy<Config>;
   /** Keeps the name of a new voice. The recording stays in this window, and needs the owner's consent each time. */
   voiceCopy: WorkingCopy<Pick<Recording, 'name'>>;
@@ -31,9 +31,14 @@ export interface OpenAvatar {
   isBusy: boolean;
   notice?: AvatarWord;
   problem?: Problem;
-  /** The version that was saved elsewhere meanwhile. The owner decides which one stays. */
+  /**
+   * A version that was saved elsewhere while the owner was editing. The owner decides which of the two versions stays.
+   */
   newer?: Avatar;
-  /** Set if the answer to the first save was lost: what was sent, and the ids of the avatars before it. */
+  /**
+   * Set if the answer to the first save was lost: the configuration that was sent, and the ids of the avatars that
+   * existed before.
+   */
   lost?: { sent: Config; known: string[] };
   recording: Recording;
   attempt?: Attempt;

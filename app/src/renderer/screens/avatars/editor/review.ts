@@ -32,7 +32,7 @@ const labels: Record<string, () => string> = {
 };
 const labelOf = (field: string) => (Object.hasOwn(labels, field) ? labels[field]!() : field);
 
-/** The configuration that visitors meet now, if the platform is sure of it. */
+/** The published configuration; undefined if it isn't known. */
 function publishedConfig({ runtime, revision }: Avatar, saved: Config): Config | undefined {
   if (runtime.publishedConfig) return runtime.publishedConfig;
   const isSaved = runtime.publishedRevision === revision;
@@ -63,7 +63,7 @@ export function reviewTab(editor: Editor) {
   /** The revision for which the history was requested. */
   let askedFor = 0;
   let isChecking = false;
-  /** The configuration that passed the check. After any change the result no longer counts. */
+  /** The configuration that passed the readiness check. After any change to it, the check has to be repeated. */
   let ready: Config | undefined;
   const usualName = () => `${editor.name()} — ${t('a:operationsCopy.draft')}`;
   /** Keeps the name typed for a duplicate. */

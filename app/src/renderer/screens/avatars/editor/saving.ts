@@ -13,8 +13,8 @@ type Shelf = Pick<Library, 'putFirst' | 'reload' | 'rowOf' | 'whenFresh'> & {
 };
 
 /**
- * Merges a version that was saved elsewhere into the open avatar. Returns false if both have changed the same field:
- * then the owner decides.
+ * Merges a version that was saved elsewhere into the open avatar. Returns false if the owner has changed a field that
+ * differs in the newer version: then the owner has to decide.
  */
 export function follow(of: OpenAvatar, newer: Avatar): boolean {
   const { config } = of.avatar;
@@ -33,7 +33,9 @@ export function follow(of: OpenAvatar, newer: Avatar): boolean {
 export function avatarSaving(library: Shelf) {
   const { memory, routes } = library;
 
-  /** Takes over an avatar as the platform has saved it. Changes since `base` was sent stay, and stay unsaved. */
+  /**
+   * Takes over an avatar as the platform has saved it. What the owner has changed since `base` was sent stays unsaved.
+   */
   function accept(of: OpenAvatar, saved: Avatar, base: Config) {
     of.avatar = { ...saved, config: rebased(of.avatar.config, base, saved.config) };
     of.saved = saved.config;
@@ -49,7 +51,7 @@ export function avatarSaving(library: Shelf) {
       if (codeOf(failure) !== 'stale_revision') throw failure;
       await library.reload();
       const newer = library.rowOf(id);
-      // the newer version is our own earlier save, whose answer was lost
+      // the newer version is the owner's own earlier save, whose answer was lost
       if (newer && includesAll(newer.config, sent)) return newer;
       of.attempt = undefined;
       // the owner must see the merged version before it is published

@@ -14,7 +14,7 @@ export interface Embedded {
 
 export const isDeploymentId = (id: string) => /^[\w-]{1,100}$/.test(id);
 
-/** What a website needs to show an avatar, as published. Undefined if the avatar can't be embedded. */
+/** What a website needs to show the published avatar; undefined if the avatar can't be embedded. */
 export function embeddedAvatar({ sharing, runtime }: Avatar): Embedded | undefined {
   const isShared = sharing.status === 'ready' || sharing.status === 'origin_restricted';
   if (!isShared || !isDeploymentId(sharing.embedId)) return undefined;
@@ -70,7 +70,7 @@ export function embedCode(
   ].join('\n');
 }
 
-/** The code for apps made with the platform's app builder, which has this component. */
+/** The tag for apps made with the platform's app builder, which knows this component. */
 export function componentCode({ deploymentId, language = 'en', experience, poster = '' }: Embedded): string {
   if (!isDeploymentId(deploymentId)) return '';
   const json = (value: unknown) => JSON.stringify(value).replaceAll('<', '\\u003c');

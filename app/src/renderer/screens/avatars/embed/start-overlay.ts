@@ -1,5 +1,5 @@
-// This code runs on the owner's website, never in the app: the snippet contains it as text. So it imports nothing, and
-// uses only its parameters.
+// This code runs on the owner's website, never in the app: the snippet contains the function as text. So the function
+// imports nothing and uses only its parameters.
 
 interface Player extends HTMLElement {
   /** Exists once the player's own script has loaded. */
@@ -84,7 +84,7 @@ export function attachAvatarStart(
       try {
         answer = await beforeStart();
       } catch {
-        // a failing hook must not prevent the call
+        // the call begins even if the website's own `beforeStart` fails
       }
       if (isRemoved) return;
       if (answer === false) {

@@ -1,5 +1,5 @@
-// How a visitor's call looks and what it says: the owner's settings over the words of the avatar's language. The names
-// are those of the player's own format.
+// The look and the texts of a visitor's call: the owner's settings, and default texts in the avatar's language. The
+// field names are those that the player expects.
 import { asRecord, asText } from '../../host/index.ts';
 import { avatarLocale } from '../languages.ts';
 import type { Config } from '../records.ts';
@@ -24,7 +24,7 @@ export function widgetWords(language: string) {
 
 type WidgetWords = ReturnType<typeof widgetWords>;
 
-/** Without settings, the words alone. Empty settings are filled with the words of the avatar's language. */
+/** The player's settings. Texts that the owner left empty come from `words`, in the avatar's language. */
 export function customization(words: WidgetWords, experience?: Config): Config {
   if (!experience) return words;
   const told = (key: string) => asText(experience[key]);
@@ -63,5 +63,5 @@ export function startWords(language: string, settings: unknown) {
   };
 }
 
-/** Centered unless the owner chose otherwise. */
+/** Whether the start button is centered, which is the default. */
 export const isCentered = (settings: unknown) => (asRecord(settings).start_position || 'center') === 'center';

@@ -54,7 +54,7 @@ export function readMinutes(answer: unknown): Minutes {
   };
 }
 
-/** Rounded down: half a minute is none. */
+/** Whole minutes, rounded down: 59 seconds are 0 minutes. */
 export const wholeMinutes = (seconds: number) => Math.max(0, Math.floor(seconds / 60));
 
 /** Cents are shown only where there are any. */
@@ -68,7 +68,7 @@ export function formatCents(cents: number, currency: string): string {
   try {
     return formatMoney(cents / 100, lookupLanguage(), format);
   } catch {
-    return `$${(cents / 100).toFixed(digits)}`; // the currency is unknown
+    return `$${(cents / 100).toFixed(digits)}`; // `currency` is no valid currency code
   }
 }
 

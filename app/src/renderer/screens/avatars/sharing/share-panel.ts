@@ -34,7 +34,7 @@ export function sharePanel({ ctx, routes }: Library, avatar: Avatar): HTMLElemen
   const panel = h('section.ns-stack.av-share', { ariaLabel: t('cr_av_card_sharing') });
 
   let copied: Kind | undefined;
-  /** A text that couldn't be copied. It is shown, to be copied by hand. */
+  /** A text that couldn't be copied. It is shown, so that the owner can copy it by hand. */
   let manual: { kind: Kind; text: string } | undefined;
   let landingPath = '';
   let isMaking = false;

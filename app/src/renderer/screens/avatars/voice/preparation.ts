@@ -1,5 +1,5 @@
-// The provider takes a while to prepare a personal voice. While the editor shows an avatar that was saved with one,
-// this asks how far it is: often at first, then more seldom, for ten minutes.
+// The provider takes a while to prepare a personal voice. While the editor shows an avatar that was saved with such a
+// voice, the app asks how far the provider is: often at first, then more seldom, for ten minutes.
 import { asRecord, asText, partOf } from '../../host/index.ts';
 import type { Editor } from '../editor/editor.ts';
 
@@ -97,7 +97,7 @@ export function watchPreparation(editor: Editor) {
         });
         if (observed.state === 'ready' && memory.open?.problem?.code === 'voice_not_ready')
           editor.clearProblem();
-        // the notice said that the voice is being prepared
+        // removes the notice that the voice is being prepared
         if (observed.state !== 'pending' && memory.open) memory.open.voice.notice = undefined;
       } catch {
         if (life.signal.aborted) return;
@@ -133,7 +133,7 @@ export function watchPreparation(editor: Editor) {
     observed,
     /** Checks at once, when the owner asks for it. */
     recheck: () => current?.recheck(),
-    /** The voice isn't ready yet, and the avatar can't be published without it. */
+    /** Whether the voice isn't ready yet. Until it is, the avatar can't be published. */
     isAwaited() {
       const { recording, avatar } = memory.open!;
       const seen = observed();

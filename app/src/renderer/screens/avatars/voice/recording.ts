@@ -35,7 +35,10 @@ export interface Attempt {
   revision: number;
 }
 
-/** A new file needs a new consent. Another file, name or part makes another voice, and so gets a new request id. */
+/**
+ * Changes a recording. A new file needs a new consent. Another file, name or part makes another voice, and so gets a
+ * new request id.
+ */
 export function withChange(recording: Recording, change: Partial<Recording>): Recording {
   const isNewFile = 'file' in change && change.file !== recording.file;
   const next = {

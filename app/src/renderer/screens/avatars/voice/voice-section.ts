@@ -87,7 +87,10 @@ export function voiceSection(editor: Editor, preparation: Preparation) {
           : note(t('a:avatarCopy.connection_required'), 'warn'),
       );
     },
-    /** Called while the tab is shown: the state of the voice may have changed, or what the form depends on. */
+    /**
+     * Called while the tab is shown, since the voice's state or something else that the form depends on may have
+     * changed.
+     */
     update() {
       seen(preparation.observed(), () => {
         paint();

@@ -46,7 +46,10 @@ export function driveBrowser(
     void list();
   }
 
-  /** `leftOut` says which files of a folder didn't fit. It is shown until the choice changes. */
+  /**
+   * Shows how many files are chosen. `leftOut` says which files of a folder didn't fit, and is shown until the choice
+   * changes.
+   */
   function showChoice(leftOut = '') {
     for (const [id, tick] of ticks) tick.checked = choice.has(id);
     const n = choice.ids().length;

@@ -67,7 +67,10 @@ export async function confirmBatch(
 
 export type Send = (file: File, upload: (to: Omit<Upload, 'file'>) => Promise<UploadAnswer>) => Promise<void>;
 
-/** Continues after the screen is left; closing the window asks about it. `send` reports its own failures. */
+/**
+ * Uploads files one after the other, even after the owner has left the screen. Closing the window asks first. `send`
+ * reports its own failures.
+ */
 export async function sendOneByOne({ ctx, routes }: Brain, files: File[], send: Send) {
   const work: UnsavedWork = { name: ctx.title, waits: true, kind: 'coming' };
   holdWork(work);

@@ -41,7 +41,7 @@ async function childrenOf(folder: FileSystemDirectoryEntry) {
   const reader = folder.createReader();
   const all: FileSystemEntry[] = [];
   for (;;) {
-    // the browser answers in batches; an empty one ends the folder
+    // the browser returns the entries in batches; an empty batch means that there are no more
     const some = await new Promise<FileSystemEntry[]>((done, fail) => reader.readEntries(done, fail));
     if (!some.length) return all;
     all.push(...some);

@@ -46,7 +46,7 @@ export const asFileName = (name: string) => name.replace(/[\\/:*?"<>|]+/g, '_');
 /** Phone numbers and email addresses. They are left out of names, because a notebook masks them only in texts. */
 const PERSONAL = / ?(?:[\w.+-]+@[\w.-]+|[+(]?\d[\d ()-]{5,}\d)/g;
 const DATE = /^ ?(?:(?:19|20)\d\d(?:-\d\d-\d\d| ?- ?(?:19|20)\d\d)|\d\d-\d\d-\d{4})\b/;
-/** Names are made from the start of a text only, so that typing in a long one stays quick. */
+/** Names are made from the start of a text only, so that typing stays quick in a long text. */
 const BEGINNING = 500;
 
 /** Suggests a name from a text's first line, without a final dot, because a file ending follows. */

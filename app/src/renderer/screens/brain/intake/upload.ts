@@ -54,7 +54,7 @@ async function isThere(routes: BrainRoutes, notebook: string, file: File) {
   }
 }
 
-/** Empty for files that are too large to hold in memory. */
+/** The file's SHA-256 digest; empty if the file is too large to hold in memory. */
 async function digestOf(file: File): Promise<string> {
   if (file.size > LARGEST_DIGESTED) return '';
   const digest = await crypto.subtle.digest('SHA-256', await file.arrayBuffer());

@@ -1,5 +1,5 @@
-// Creates, renames, moves and deletes notebooks and folders. The platform decides whether a deleted one goes to the
-// bin; the questions here only announce it.
+// Creates, renames, moves and deletes notebooks and folders. The platform decides whether they go to the bin when they
+// are deleted; the questions here only tell the owner.
 import { h } from '../../host/index.ts';
 import type { MenuItem } from '../../../controls/floating-menu.ts';
 import { endCopies } from '../../../controls/working-copy.ts';

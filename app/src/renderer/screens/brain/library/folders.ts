@@ -21,7 +21,7 @@ export function asTree(folders: Folder[]): Folder[] {
   );
 }
 
-/** From the outermost folder to the folder itself; at most the 20 innermost. */
+/** The folders from the outermost one to the folder `id` itself, at most the 20 innermost. */
 export function folderPath(tree: Folder[], id: string): Folder[] {
   const path: Folder[] = [];
   for (let at = find(tree, id); at && path.length < LONGEST_PATH; at = find(tree, at.parent_id))

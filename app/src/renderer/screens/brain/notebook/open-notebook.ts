@@ -11,7 +11,7 @@ const POLL_MS = 3000;
 const MOST_READ_WHOLE = 200;
 
 export interface OpenNotebook extends NotebookLink {
-  /** Like the screen's own, but ends when the notebook is closed. */
+  /** Timers and listeners here end when the notebook is closed, not only when the screen is left. */
   life: ReturnType<typeof lifeOf>;
   signal: AbortSignal;
   data: NotebookAnswer;
@@ -40,7 +40,7 @@ export function openNotebookState(brain: Brain, notebook: NotebookLink) {
     showSource() {},
   };
 
-  /** `show` runs for each answer that brings changes, and returns what to display. */
+  /** Reads the notebook. `show` runs for each answer that brings changes, and returns what to display. */
   function start(show: () => Child) {
     let node: Child;
     view = loadedView(ctx, {
@@ -61,7 +61,7 @@ export function openNotebookState(brain: Brain, notebook: NotebookLink) {
 
   async function read() {
     loading++;
-    begin(); // drops the answer of a poll under way, which would be older
+    begin(); // a poll that is still running would bring an older answer, so its answer is ignored
     try {
       return await routes.readNotebook(notebook.id);
     } finally {
@@ -96,7 +96,7 @@ export function openNotebookState(brain: Brain, notebook: NotebookLink) {
     }
   }
 
-  // calling `close` ends the notebook before the screen is left
+  // leaving the screen ends the notebook, and so does calling `close`
   const close = ctx.onLeave(() => closing.abort());
   return { book, start, close };
 }

@@ -20,7 +20,7 @@ export interface TabParts {
   brain: Brain;
   book: OpenNotebook;
   talk: Conversation;
-  /** Empty for everybody but administrators. */
+  /** The log of questions; empty unless the owner is an administrator. */
   logs: { list: QueryLog[]; read(): Promise<void> };
   changes: Changes;
 }

@@ -70,7 +70,7 @@ export function chatPanel({ brain, book, talk }: TabParts): TabView {
     const isSame =
       nodes.length === log.childElementCount && nodes.every((node, at) => node === log.children[at]);
     if (!isSame) log.replaceChildren(...nodes);
-    // a growing answer doesn't scroll an owner who is reading further up
+    // if the owner is reading further up, a growing answer doesn't scroll the chat
     if (isAtEnd || !isSame) showEnd();
   }
 

@@ -83,7 +83,7 @@ export function conversation(brain: Brain, book: OpenNotebook) {
   }
 
   function beginNew() {
-    begin(); // drops the answer for a chat that is being opened
+    begin(); // a chat that is still being opened isn't shown any more
     state.chat = '';
     state.said = [];
     tell();
@@ -120,7 +120,7 @@ export function conversation(brain: Brain, book: OpenNotebook) {
     }
     if (!said.some(({ state }) => state === 'pending')) waiting.delete(chat);
     tell();
-    void loadChats().catch(() => {}); // the known list stays
+    void loadChats().catch(() => {}); // if this fails, the known list stays
   }
 
   /** Polls the job of a thorough search until it ends. */
@@ -144,7 +144,7 @@ export function conversation(brain: Brain, book: OpenNotebook) {
     const [newest] = state.chats;
     if (newest && !state.said.length && !state.chat) await openChat(newest.id);
   }
-  void start().catch(() => {}); // questions can be asked without the list of chats
+  void start().catch(() => {}); // if this fails, the list of chats is missing, but questions can be asked
 
   return {
     state,
@@ -153,7 +153,7 @@ export function conversation(brain: Brain, book: OpenNotebook) {
     beginNew,
     openChat,
     changed: tell,
-    /** Listeners end with the notebook. */
+    /** `hear` is called after each change, until the notebook is closed. */
     onChange: (hear: () => void) => void listeners.add(hear),
   };
 }

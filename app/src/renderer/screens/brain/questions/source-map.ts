@@ -25,7 +25,7 @@ export function sourceMap({ book }: TabParts): TabView {
   function draw(speaking: Speaking[]) {
     if (speaking.length < 2) return void fill(node, h('p.empty', t('graph_needs_two')));
     const { sources, lines } = relationsOf(speaking);
-    // only as wide as the names need, so that the text stays large
+    // the map is only as wide as the names need, so that the text stays large
     const longest = Math.max(...sources.map(({ name }) => cut(name, MOST_LETTERS).length));
     const half = Math.min(WIDTH / 2, RADIUS + 24 + 7 * longest);
     const places = sources.map((_, at) => placeOf(at, sources.length));

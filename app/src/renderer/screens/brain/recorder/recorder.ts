@@ -23,7 +23,10 @@ const METER_MS = 200;
 
 const defaultTitle = () => t('meeting_default_title', { when: fmtDate(new Date().toISOString()) });
 
-/** With `into` it records only for that notebook, and runs `onSaved` once the recording is there. */
+/**
+ * The panel that records. With `into` it records only for that notebook, and runs `onSaved` once the recording is
+ * there.
+ */
 export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () => unknown) {
   const { ctx, routes, library } = brain;
   const sound = soundRecorder({
@@ -105,7 +108,7 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
   function showMeter() {
     const time = clockText(sound.elapsed());
     if (clock.textContent !== time) clock.textContent = time;
-    // speech at a desk is quiet, so the level is amplified
+    // speech at a desk is quiet, so the meter shows it louder than it is
     level.value = sound.state() === 'recording' ? Math.min(1, sound.level() * 5) : 0;
   }
 
@@ -164,7 +167,8 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
     unsent = undefined;
     const file = recordedFile(own);
     const row = progressRow(file.name);
-    // one block, so that the next recording can remove it even if this one is still being sent
+    // the player and the progress are one block, so that the next recording can remove them while this one is still
+    // being sent
     const told = h(
       '.ns-stack',
       h(

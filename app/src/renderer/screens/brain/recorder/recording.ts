@@ -1,5 +1,5 @@
 // Keeps a recording until it has arrived in a notebook: in memory while the screen is closed, on the disk when the
-// window closes. It is lost only at a sign-out; closing the window during a meeting loses the rest of that meeting.
+// window closes. Signing out deletes the recording; closing the window during a meeting loses the rest of that meeting.
 import {
   forgetRecording,
   storedRecording,
@@ -24,13 +24,13 @@ export interface Recording {
   /** The length, which the file itself doesn't state. */
   ms: number;
   title: string;
-  /** The target. Without one, a new notebook is created, once. */
+  /** The notebook for the recording. If undefined, a new notebook is created, only once. */
   notebook: NotebookLink | undefined;
-  /** An upload was tried, and may have arrived although no answer came. */
+  /** An upload was tried. The recording may have arrived although no answer came. */
   wasTried?: boolean;
-  /** A piece of it couldn't be written to the disk. */
+  /** A piece of the recording couldn't be written to the disk. */
   isMissingOnDisk?: boolean;
-  /** A recorder panel is working on it. Otherwise the owner is asked whether to save it. */
+  /** A recorder panel shows this recording. If none does, the owner is asked whether to save it. */
   isInRecorder: boolean;
 }
 
@@ -39,7 +39,7 @@ export const waitingRecording = (ctx: ScreenContext) => ctx.kept<Recording>(KEY)
 const placeOf = ({ owner, business }: ScreenContext) => `${owner}|${business}`;
 const works = new Map<string, UnsavedWork>();
 
-/** Without `recording`, the kept one is deleted. `isOver`: nothing more is being recorded. */
+/** Keeps a recording. Without `recording`, deletes the kept one. `isOver` is false while recording goes on. */
 export function keepRecording(ctx: ScreenContext, recording?: Recording, { isOver = true } = {}) {
   const place = placeOf(ctx);
   ctx.keep(KEY, recording);
@@ -78,7 +78,7 @@ export async function findRecording(ctx: ScreenContext): Promise<void> {
   if (!pieces.length) return keepRecording(ctx);
   const { title, type, notebook, ms } = facts;
   const sound = { type, pieces: pieces.map((bytes) => new Blob([bytes], { type })) };
-  // an upload may have arrived before the window closed
+  // if a notebook was chosen, an upload may have arrived before the window closed
   const wasTried = !!notebook;
   keepRecording(ctx, {
     sound,
@@ -107,7 +107,10 @@ export const clockText = (ms: number) =>
     .map((part) => String(part).padStart(2, '0'))
     .join(':');
 
-/** Continues at the step that failed. Returns the notebook and the id of the new source. */
+/**
+ * Saves a recording in a notebook. When called again after a failure, continues at the step that failed. Returns the
+ * notebook and the id of the new source.
+ */
 export async function saveRecording({ ctx, routes }: Brain, recording: Recording, row: ProgressRow) {
   const title = asFileName(recording.title);
   row.set(0, t('uploading'));

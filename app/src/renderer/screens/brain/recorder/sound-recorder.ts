@@ -5,7 +5,7 @@ const TYPES = ['audio/webm', 'audio/mp4', 'audio/mpeg', 'audio/ogg;codecs=opus']
 export const PIECE_MS = 1000;
 
 export interface Sound {
-  /** Grows during the recording, and once more shortly after it was stopped. */
+  /** A piece is added each second during the recording, and a last one shortly after its end. */
   pieces: Blob[];
   type: string;
 }
@@ -62,7 +62,7 @@ export function soundRecorder({ onState, onPiece, onEnd }: Listeners) {
         onState();
         onEnd();
       };
-      // fails where the system can't do this, and in old profiles without the permission
+      // fails if the system can't keep the screen awake, or if an old profile lacks the permission
       awake = navigator.wakeLock?.request('screen').catch(() => undefined);
       begunAt = performance.now();
       pausedMs = pausedAt = 0;

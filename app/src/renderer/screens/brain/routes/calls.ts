@@ -15,7 +15,7 @@ export function brainCalls(ctx: ScreenContext) {
   let asked: Promise<string> | undefined;
   let known = '';
 
-  /** Read once; after a failure the next call reads it again. */
+  /** Reads the id of the owner's brain once. After a failure, the next call reads it again. */
   function scope() {
     const own = (asked ??= readScope(ctx));
     own.then(
@@ -54,7 +54,10 @@ async function readScope(ctx: ScreenContext) {
   return scopeOf(answer, shared_brain_identities);
 }
 
-/** The answer is the user's record, or a record that holds it as `user`. */
+/**
+ * Returns the id of the user's brain. `answer` is the user's record, or contains that record as `user`. `sharing` are
+ * the email addresses of users who share one brain.
+ */
 export function scopeOf(answer: unknown, sharing: string[]): string {
   const user = asRecord(asRecord(answer).user ?? answer);
   const plain = (address: unknown) => asText(address).trim().toLowerCase();

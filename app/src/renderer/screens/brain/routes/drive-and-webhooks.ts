@@ -44,7 +44,7 @@ export interface DriveImport {
 export interface InboundWebhook {
   id: string;
   name: string;
-  /** A secret: anybody who knows it can send. */
+  /** Secret, because anybody who knows the token can send content. */
   token: string;
   enabled: boolean;
   createsNotebook: boolean;

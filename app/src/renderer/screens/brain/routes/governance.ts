@@ -36,7 +36,7 @@ export interface Finding {
   canApply: boolean;
 }
 
-/** By source id. */
+/** What was found in each source, by source id. */
 export type Findings = Map<string, Finding[]>;
 
 export interface MaskingRun {
@@ -93,7 +93,7 @@ export function governanceRoutes({ api, get }: BrainCalls) {
           })),
       };
     },
-    /** Only administrators may read them. */
+    /** The questions asked of a notebook. Only administrators may read them. */
     readQueryLogs: async (notebook: string) =>
       listIn(await get(route`/api/kb/notebooks/${notebook}/query-logs?limit=${500}`), 'logs').map(readLog),
 
@@ -106,7 +106,7 @@ export function governanceRoutes({ api, get }: BrainCalls) {
       const path = route`/api/kb/notebooks/${notebook}/documents/${source}/redaction/apply`;
       return api('POST', path, { run_id: run, selected_finding_ids: chosen, keep_original });
     },
-    /** Returns the run's id. */
+    /** Begins to look for sensitive passages in several sources. Returns the id of this scan. */
     async beginScan(notebook: string, source_ids: string[], search: Search, keep_original: boolean) {
       const path = route`/api/kb/notebooks/${notebook}/redaction/scan`;
       return asText(asRecord(await api('ASK', path, { source_ids, ...search, keep_original })).run_id);
@@ -137,7 +137,7 @@ export function governanceRoutes({ api, get }: BrainCalls) {
     savePolicy: (notebook: string, policy: Policy) =>
       api('PUT', route`/api/kb/notebooks/${notebook}/redaction/policy`, { ...policy, auto_apply: true }),
 
-    /** An empty notebook or actor means all. */
+    /** The log of who used the notebooks. An empty `notebook` or `actor` means all. */
     async readAccess(notebook: string, actor: string) {
       const answer = await get(
         route`/api/kb/access-log?notebook_id=${notebook}&actor_type=${actor}&limit=${300}`,

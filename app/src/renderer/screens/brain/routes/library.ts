@@ -8,7 +8,7 @@ export interface Notebook {
   id: string;
   title: string;
   description: string;
-  /** Empty at the top level. */
+  /** The folder that contains the notebook; empty at the top level. */
   folder_id: string;
   created_at: string;
 }
@@ -16,7 +16,7 @@ export interface Notebook {
 export interface Folder {
   id: string;
   name: string;
-  /** Empty at the top level. */
+  /** The folder that contains this folder; empty at the top level. */
   parent_id: string;
 }
 

@@ -95,7 +95,7 @@ export function notebookRoutes({ api, get, upload }: BrainCalls) {
 
     renameSource: (notebook: string, source: string, name: string) =>
       api('PUT', route`/api/kb/notebooks/${notebook}/documents/${source}/name`, { name }),
-    /** False when the source was ready already. */
+    /** Returns false if the source was already ready. */
     async restartSource(notebook: string, source: string) {
       const path = route`/api/kb/notebooks/${notebook}/documents/${source}/restart-processing`;
       return asRecord(await api('POST', path)).status !== 'already_ready';
@@ -163,7 +163,7 @@ export function overviewOf(answer: Record<string, unknown>): Overview {
   };
 }
 
-/** Undefined, not 0, when there is no count. */
+/** Undefined, not 0, if the platform sent no count. */
 const countIn = (value: unknown) => (typeof value === 'number' ? value : undefined);
 
 function readUpload(answer: unknown): UploadAnswer {

@@ -62,7 +62,7 @@ export function integrationsView(shell: Shell): View {
   };
 }
 
-/** A box whose content is read from the platform. Unsaved changes in it stay when it is read again. */
+/** A box whose content is read from the platform. The owner's unsaved changes stay when the content is read again. */
 const loadedBox = <Answer>(
   life: ScreenContext,
   load: () => Promise<Answer>,
@@ -167,7 +167,7 @@ function webhookBox(shell: Shell, life: ScreenContext): HTMLElement {
   });
   let submit: HTMLButtonElement | undefined;
   const lock = () => submit && saving.lock(submit);
-  /** Saves the webhook. `done` gets its new secret, or an empty text if none was made. */
+  /** Saves the webhook. `done` gets the webhook's new secret, or an empty text if the platform made none. */
   const saving = openOrder<string>(life, `webhook ${wid}`, {
     isOnlyHere: true,
     changed: lock,

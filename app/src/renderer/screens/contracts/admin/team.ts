@@ -9,14 +9,14 @@ import { shellForView, type Shell } from '../shell.ts';
 import { choicesOf, roleLabel, ROLES } from '../code-names.ts';
 import { t } from '../words.ts';
 
-/** The address itself was checked before, so this code means that it has no account. */
+/** The address was checked before it was sent, so "invalid_email" means here that it has no account. */
 const why = (failure: unknown) =>
   codeOf(failure) === 'invalid_email'
     ? t('This address has no account yet. Ask them to sign up first.')
     : errorWords(failure);
 
 export function teamView(screen: Shell): View {
-  /** The member whose access was changed last. Failures are told with this name. */
+  /** The name of the member whose access was changed last, for messages about failures. */
   let whose = '';
   const { shell } = shellForView(screen, () => joined(t('Team access'), whose), why);
   const { api, ctx } = shell;

@@ -11,7 +11,7 @@ const monthLater = (date: string) => {
   return Number.isNaN(at.getTime()) ? '' : at.toISOString().slice(0, 10);
 };
 
-/** Somebody has to do something by this date. */
+/** Whether somebody has to do something by this date. */
 const isDuty = ({ kind }: Milestone) => kind === 'obligation' || kind === 'notice';
 
 function matching({ today, milestones }: Tracked, filter: DateFilter): Milestone[] {

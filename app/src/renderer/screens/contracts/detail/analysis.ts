@@ -1,4 +1,4 @@
-// Questions about the document. Each answer names the page and quotes the words that it rests on.
+// Questions about the document. Each answer names the page that it is based on, and quotes the words.
 import { route } from '../../../../shared/platform-path.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { button, field, h, note, textarea, type Child } from '../../kits/making/index.ts';

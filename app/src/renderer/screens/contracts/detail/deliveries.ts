@@ -65,7 +65,7 @@ export function deliverySection(shell: Shell, shown: () => Contract) {
     });
   }
 
-  /** The owner has opened or closed this section. From then on it doesn't open by itself after a failed delivery. */
+  /** Whether the owner has opened or closed this section. If so, a failed delivery no longer opens it. */
   let isOwners = shell.state.folds.has(`${shown().id} deliveries`);
   const node = keptSection(shell.state, `${shown().id} deliveries`, t('Sending and delivery'), (body) =>
     body.append(

@@ -60,7 +60,7 @@ export function manageSection(shell: Shell, shown: () => Contract) {
     if (!title) return name.focus();
     await keptName.save(() =>
       shell.attempt(async () => {
-        // the contract's own title may name its customer
+        // the template needs a title of its own, since the contract's title may name the customer
         await api.createTemplate(shell.state.wid, title, { ...withoutPeople(shown().spec), title });
         name.value = '';
         shell.notice(t('Template saved'));

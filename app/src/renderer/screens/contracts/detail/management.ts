@@ -12,7 +12,7 @@ import type { Shell } from '../shell.ts';
 import { isActive } from '../code-names.ts';
 import { t } from '../words.ts';
 
-/** The current assignee stays a choice, even if the list couldn't be read. */
+/** The members to choose from. The current assignee stays a choice, even if the list couldn't be read. */
 export function assigneeChoices(people: readonly Assignee[], present: string) {
   const isMissing = present && !people.some(({ user_id }) => user_id === present);
   return [
@@ -22,7 +22,7 @@ export function assigneeChoices(people: readonly Assignee[], present: string) {
   ];
 }
 
-/** The values as the form shows them. */
+/** The contract's values as the form shows them. */
 const fieldsOf = ({ folder, tags, management: { notes, follow_up, assignee_id } }: Contract) => ({
   owner: assignee_id,
   folder,
@@ -37,7 +37,7 @@ const wordsIn = (text: string) =>
     .map((part) => part.trim())
     .filter(Boolean);
 
-/** The values as they are sent. */
+/** The form's values as they are sent to the platform. */
 const valuesOf = ({ folder, tags, notes, followUp, owner }: ReturnType<typeof fieldsOf>) => ({
   folder: folder.trim(),
   tags: wordsIn(tags),
@@ -67,7 +67,7 @@ export function managementSection(shell: Shell, shown: () => Contract) {
         owner: owner.value,
       });
 
-    /** Shows the contract's current values, except where the owner has begun to change them. */
+    /** Fills the form with the contract's current values, except for fields that the owner has begun to change. */
     const fillIn = () => kept.mergeRecord(fieldsOf(shown()));
 
     const save = () =>

@@ -220,7 +220,7 @@ function trackingForm(
       toast(t('Tracking details saved'), 'ok');
       term.update();
     }
-    if (laidOver) showNewer(saved ?? laidOver); // shows the merged values
+    if (laidOver) showNewer(saved ?? laidOver); // the form shows the owner's changes merged with the newer version
   }
 
   const zone = input({ value: settings.timezone, disabled, dir: 'ltr' });

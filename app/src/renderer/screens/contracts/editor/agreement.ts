@@ -121,7 +121,7 @@ export async function composeDialog({ shell, editor, changed }: Editing) {
 }
 
 function toolbar(area: () => AgreementArea | undefined) {
-  /** Pressing a button must not lose the selection in the text. */
+  /** Makes a button. Pressing it must not lose the selection in the text. */
   const act = (sign: string, word: string, run: (one: AgreementArea) => unknown, look = '') => {
     const made = button(
       h('span', { class: look, ariaHidden: 'true' }, sign),

@@ -1,11 +1,12 @@
-// Reduces a text to the few tags and styles that an agreement may have. All pasted and all sent text goes through it.
+// Reduces a text to the few tags and styles that an agreement may have. All text that is pasted or sent passes through
+// this filter.
 
 const TAGS = new Set(
   'P DIV BR H1 H2 H3 STRONG B EM I U S STRIKE SPAN OL UL LI BLOCKQUOTE SUB SUP'.split(' '),
 );
 /** Removed together with their content. */
 const REMOVED = new Set('SCRIPT STYLE IMG IFRAME OBJECT SVG VIDEO AUDIO TEMPLATE'.split(' '));
-/** Each part of a table becomes a block, so that the texts of neighbouring cells don't run together. */
+/** The parts of a table. Each becomes a block, so that the texts of neighbouring cells don't run together. */
 const TABLE = new Set('TABLE THEAD TBODY TFOOT TR TD TH'.split(' '));
 
 const STYLES: Record<string, string[]> = {
@@ -77,7 +78,7 @@ const escapeHtml = (value: unknown) =>
     .replaceAll('>', '&gt;')
     .replaceAll('"', '&quot;');
 
-/** An empty line separates paragraphs. */
+/** Turns plain text into paragraphs, which an empty line separates. */
 export const plainTextToHtml = (text: string | null | undefined) =>
   (text ?? '')
     .split('\n\n')

@@ -5,11 +5,13 @@ import type { Editor } from './state.ts';
 export interface Editing {
   shell: Shell;
   editor: Editor;
-  /** Call it after a change to the contract. Unless `anew` is false, the forms that show it are drawn again. */
+  /**
+   * Call this after a change to the contract. Unless `anew` is false, the forms that show the contract are drawn again.
+   */
   edited(anew?: boolean): void;
-  /** Selects a field, or none if empty. Only what shows the selection is redrawn. */
+  /** Selects a field by its id, or none if `field` is empty. Redraws only what shows the selection. */
   select(field: string): void;
-  /** Call it after any other change that the editor has to show. */
+  /** Call this after any other change that the editor has to show. */
   changed(): void;
   /** A number that rises whenever forms have to be drawn again. */
   version(): number;

@@ -47,7 +47,7 @@ export function fieldPages(editing: Editing) {
     reveal(made.id);
   }
 
-  /** Scrolls a field into view, since its form may have come to cover it. */
+  /** Scrolls a field into view, since the form of the selected field may cover it now. */
   const reveal = (id: string) => boxOf(id)?.scrollIntoView({ block: 'nearest' });
   const boxOf = (id: string) => node.querySelector<HTMLElement>(`.ct-box[data-id="${CSS.escape(id)}"]`);
 
@@ -84,7 +84,7 @@ export function fieldPages(editing: Editing) {
       forget: page.forget,
       update(fields: Field[]) {
         extras.update();
-        // most pages have the same fields as before, so that updating their boxes is enough
+        // most pages still have the same fields as before, so that updating their boxes is enough
         if (boxes.updateShown(fields) || layer.childElementCount !== fields.length) boxes.show(fields);
       },
     };

@@ -14,7 +14,7 @@ const sameRules = (one: Field, other: Field) =>
     (rule) => one.input_policy?.[rule] === other.input_policy?.[rule],
   );
 
-/** The fields whose answer can fill this one. */
+/** The fields whose answer can be reused for `field`. */
 export function linkSources({ fields }: Spec, field: Field): Field[] {
   if (field.condition || !isData(field.type)) return [];
   const check = ({ validation = 'auto' }: Field) => validation;
@@ -32,7 +32,7 @@ export function linkSources({ fields }: Spec, field: Field): Field[] {
   );
 }
 
-/** The fields whose answer can decide whether this one is asked. */
+/** The fields whose answer can decide whether `field` is asked. */
 export const conditionSources = ({ fields }: Spec, field: Field) =>
   fields.filter(
     (one) =>
@@ -92,7 +92,7 @@ export function rulesOf(type: string): RuleRow[] {
 
 export const FORMATS = { 'application/pdf': 'PDF', 'image/jpeg': 'JPEG', 'image/png': 'PNG' };
 
-/** An empty value removes the rule. */
+/** Sets a rule of a field. An empty value removes the rule. */
 export function setRule(field: Field, rule: InputRule, value: string | number | string[]) {
   const { [rule]: _old, ...others } = field.input_policy ?? {};
   field.input_policy = value === '' ? others : { ...others, [rule]: value };

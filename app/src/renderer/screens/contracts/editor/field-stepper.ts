@@ -1,5 +1,5 @@
-// Steps from field to field in reading order. It isn't rebuilt when fields change: with hundreds of them, that would
-// slow down each click.
+// Steps from field to field in reading order. The stepper isn't rebuilt when fields change: with hundreds of fields,
+// that would slow down each click.
 import { button, h, select as choice } from '../../kits/making/index.ts';
 import type { View } from '../parts.ts';
 import type { Field } from '../records.ts';

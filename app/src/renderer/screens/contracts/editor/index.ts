@@ -102,7 +102,7 @@ export function editorView(screen: Shell, editor: Editor): View {
   );
 
   const body = h('.ct-step');
-  /** Both steps stay, so that switching between them loses no typed text and no scroll position. */
+  /** The views of both steps stay, so that switching between them loses no typed text and no scroll position. */
   const views: Partial<Record<Editor['step'], View>> = {};
   function update() {
     if (state.editor !== editor) return;

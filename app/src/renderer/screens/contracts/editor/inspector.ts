@@ -142,7 +142,7 @@ export function inspector(editing: Editing, selectField: (id: string) => void) {
     const sources = linkSources(spec, field);
     const linked = sources.map((one) => ({ value: one.id, label: `${one.label} · ${pageOf(one)}` }));
     const isIdentity = validation === 'identity' || validation === 'israeli_id';
-    // filled only when it opens, since it lists all other fields
+    // the settings are filled in only when this section opens, since they list all other fields
     return section(
       t('Advanced settings'),
       (body) =>

@@ -12,7 +12,7 @@ test.each([
 ])('a contract that was already sent isn’t saved over: %s', async (_, title, answer, expected) => {
   const spec = { ...blankSpec('en'), title: 'Bread', documents: ['f1'] };
   const editor = { ...newEditor('w1', 'edit', spec), saved: { id: 'c1', revision: 1 }, edits: 1 };
-  // an edit that was undone doesn't count as a change, and neither does an empty list
+  // an edit that was undone doesn't count as a change, and neither does an empty list in place of a missing one
   Object.assign(editor.spec, { title, annotations: [] });
   const key = editor.key;
   const dialog = vi.fn(async () => answer);

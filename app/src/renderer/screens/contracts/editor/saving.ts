@@ -7,7 +7,9 @@ import { t } from '../words.ts';
 import { openEditor } from './opening.ts';
 import { editorErrors, isDirty, newId, textOf, type Editor } from './state.ts';
 
-/** Errors that are put right on the first step. All others concern the recipients, on the second one. */
+/**
+ * Errors that the owner can correct in the editor's first step. All others are about recipients, in the second step.
+ */
 const ON_PAGES = ['documents_required', 'field_review_required', 'annotation_invalid'];
 
 export type Saving = ReturnType<typeof savingOf>;
@@ -28,7 +30,7 @@ export function savingOf(shell: Shell, editor: Editor, changed: () => void) {
     }
   }
 
-  /** False if something is missing, which the owner is then told. */
+  /** Returns false if something is missing, and tells the owner what. */
   function isComplete(): boolean {
     const code = editorErrors(editor.spec);
     if (!code) return true;

@@ -31,7 +31,7 @@ export interface Writing {
 
 /** Plain data, so that it can be stored while the owner is elsewhere. */
 export interface Editor {
-  /** The workspace that it was opened in. */
+  /** The workspace in which the editor was opened. */
   wid: string;
   mode: Mode;
   spec: Spec;
@@ -45,15 +45,17 @@ export interface Editor {
   annotation: string;
   placeType: string;
   assignee: string;
-  /** In days. They are used for sending, and aren't part of the contract. */
+  /** `expiry` and `reminders` are in days. They are used for sending, and aren't part of the contract. */
   expiry: number;
   reminders: number;
   /** Sent with each save, so that a repeated save doesn't make a second draft. */
   key: string;
-  /** Rises with each edit, so that one made during a save stays unsaved. */
+  /** Rises with each edit, so that an edit made during a save counts as unsaved. */
   edits: number;
   savedEdits: number;
-  /** The contract as it was last saved. An edit that was undone then doesn't count as a change. */
+  /**
+   * The contract as it was last saved. If the owner undoes an edit, the contract equals this text and has no changes.
+   */
   savedText: string;
   contacts: LibraryItem[] | null;
   advancedOpen: boolean;
@@ -204,7 +206,7 @@ export function duplicateField(editor: Editor, field: Field) {
   editor.selected = made.id;
 }
 
-/** Returns the code of what prevents it, else an empty text. */
+/** Removes a field. Returns the code of what prevents the removal, else an empty text. */
 export function removeField(editor: Editor, field: Field): string {
   const { spec } = editor;
   if (dependentsOf(spec, new Set([field.id])).length) return 'field_has_dependents';
@@ -213,7 +215,7 @@ export function removeField(editor: Editor, field: Field): string {
   return '';
 }
 
-/** Turns what was detected on a page into fields for review. None if the document was removed meanwhile. */
+/** Turns what was detected on a page into fields for review. Returns none if the document was removed meanwhile. */
 export function suggestedFields(
   editor: Editor,
   document: string,

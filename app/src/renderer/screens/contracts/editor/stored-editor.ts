@@ -7,7 +7,10 @@ import { isDirty, type Editor } from './state.ts';
 
 const EDITOR = 'editor';
 
-/** The copy that outlives the window, one for each business. It is kept whole: fields only fit their own pages. */
+/**
+ * The working copy that outlives the window, one for each business. It contains the whole editor, because fields only
+ * fit the pages on which they were placed.
+ */
 function copyIn(ctx: MakingContext, title = '') {
   const place = { ...ctx.host.copyOf('edited contract'), ...(title && { name: () => title }) };
   return openCopy<{ editor?: Editor }>(place, {});
@@ -24,7 +27,7 @@ export function storedEditor(ctx: MakingContext, state: ShellState, draw: () => 
     copyIn(ctx, editor.spec.title.trim()).change({ editor: work });
   }
 
-  /** Closes the editor. Its edits are saved, or the owner has given them up. */
+  /** Closes the editor, once its edits are saved or the owner has given them up. */
   function endEditor() {
     const { editor } = state;
     state.editor = undefined;

@@ -33,7 +33,10 @@ export function bulkPanel(shell: Shell): View {
     offered[0]?.[0],
     { ariaLabel: t('Bulk actions') },
   );
-  /** The last answer, with the ids it is about. The action only runs on exactly these contracts. */
+  /**
+   * The answer to the last preview or run, with the ids of its contracts. The action only runs on contracts that were
+   * previewed.
+   */
   let result: (BulkAnswer & { ids: string[] }) | undefined;
   const answer = h('.ns-stack');
   box.onchange = () => {

@@ -12,7 +12,7 @@ import { t } from '../words.ts';
 import { MOST } from './selecting.ts';
 
 const WEEK = 604_800_000;
-/** Shown if there is no time. */
+/** Shown in place of a missing time. */
 const NONE = '−';
 /** Below this width in pixels, rows are shown as cards. */
 const NARROW = 760;

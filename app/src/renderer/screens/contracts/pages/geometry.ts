@@ -34,7 +34,7 @@ export const resized = ({ x, y, width, height }: Box, dx: number, dy: number): B
   height: round(clamp(height + dy, 1 - y, SMALLEST)),
 });
 
-/** Where the copy of a field goes: right below it. */
+/** The top of a field's copy, right below the field. */
 export const below = ({ y, height }: Box) => round(Math.min(y + height + 0.01, 1 - height));
 
 const percent = (share: number) => `${share * 100}%`;

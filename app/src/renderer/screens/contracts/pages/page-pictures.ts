@@ -12,7 +12,7 @@ export function openPictures(load: (file: string, page: number) => Promise<strin
     return picture;
   }
 
-  /** A picture that failed is requested again the next time. */
+  /** Returns the picture of a page. A picture that failed to load is requested again at the next call. */
   return function pictureOf(file: string, page: number): Promise<string> {
     const key = `${file} ${page}`;
     const known = asked.get(key);

@@ -12,7 +12,7 @@ export interface PageView {
   node: HTMLElement;
   /** Holds the boxes, pictures and links on the page. */
   layer: HTMLElement;
-  /** The picture has loaded. Before that the page's proportions are unknown, and no field can be placed. */
+  /** Whether the picture has loaded. Before that, the page's proportions are unknown, and no field can be placed. */
   isShown(): boolean;
   forget(): void;
 }

@@ -5,7 +5,7 @@ type Item = Record<string, unknown>;
 
 export interface Change {
   area: string;
-  /** Undefined for a setting. */
+  /** How a field or a recipient has changed; undefined for a setting. */
   kind?: 'added' | 'removed' | 'changed';
   label: string;
   /** For a changed item: the properties that differ, and both versions of the item. */

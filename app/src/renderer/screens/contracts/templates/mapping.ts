@@ -40,7 +40,7 @@ export function csvTargets({ name, spec }: Template): Target[] {
   ];
 }
 
-/** A column is chosen only if it is the only one that fits. */
+/** Suggests a column for each target, if exactly one column fits. */
 export const firstMapping = (targets: Target[], { headers }: Sheet): Mapping =>
   Object.fromEntries(
     targets.map(({ key, label }) => {

@@ -1,4 +1,4 @@
-// The revisions of a template. An earlier one can be restored as a new one, or compared with the current one.
+// The revisions of a template. An earlier revision can be restored as a new one, or compared with the current one.
 import { arrow } from '../../../words/figures.ts';
 import { button, h, livePart, type Child } from '../../kits/making/index.ts';
 import { openEditor } from '../editor/opening.ts';
@@ -101,7 +101,7 @@ export function versionsView(shell: Shell, template: () => Template) {
       edit.update();
       if (known !== template().revision) {
         known = template().revision;
-        compared.clear(); // these compared with the previous revision
+        compared.clear(); // these comparisons were with the previous revision
         if (isLoaded) void shell.attempt(load);
       }
       list.update();
