@@ -119,7 +119,7 @@ test.each([
   ['its campaign', 'rye', []],
   ['another one', 'oats', ['no credit']],
 ])('a video that fails once the owner is back is told once where %s is open', async (_, opened, toasts) => {
-  const [memory, toast] = [{} as Record<string, object>, vi.fn()];
+  const [memory, toastFailure] = [{} as Record<string, object>, vi.fn()];
   let fail = (_: Error) => {};
   const post = vi.fn(() => new Promise((_, reject) => (fail = reject)));
   function visit() {
@@ -128,7 +128,7 @@ test.each([
     const ctx = {
       ...{ alive: true, cached: () => '', onClose() {}, every() {}, begun, newest: () => () => () => true },
       absolute: String,
-      host: { begun, toast, onLeave: (end: () => void) => ends.push(end), later() {}, copyOf },
+      host: { begun, toastFailure, onLeave: (end: () => void) => ends.push(end), later() {}, copyOf },
       get: async () => ({}),
       post,
     };
@@ -148,7 +148,7 @@ test.each([
   second.onPaint(painted);
   fail(new Error('no credit'));
   await filming;
-  expect(toast.mock.calls.map(([text]) => text)).toEqual(toasts);
+  expect(toastFailure.mock.calls.map(([, text]) => text)).toEqual(toasts);
   expect(painted).toHaveBeenCalled();
   expect(second.state.work.error).toBe(toasts.length ? '' : 'Crust: no credit');
 });

@@ -24,7 +24,7 @@ function open(routes: object, memory = new Map<string, object>()) {
   const begun = (key: string, first: object) => memory.get(key) ?? (memory.set(key, first), first);
   const ctx = {
     host: {
-      ...{ toast: vi.fn(), begun, ...lifeOf(visit.signal) },
+      ...{ toast: vi.fn(), toastFailure: vi.fn(), begun, ...lifeOf(visit.signal) },
       copyOf: (kind: string, id = '') => ({ id: `${kind}|${id}`, isRecord: !!id, name: () => kind }),
     },
     onClose() {},
@@ -115,7 +115,7 @@ test('what became of a slideshow is told, also when another is shown by then', a
   present('second');
   await refused;
   expect([publish.state.post, publish.tikTok.message]).toEqual([undefined, '']);
-  expect(ctx.host.toast).toHaveBeenCalledWith(expect.any(String), 'error');
+  expect(ctx.host.toastFailure).toHaveBeenCalledOnce();
 });
 
 test('a post on its way isn’t sent once more when the screen was left and opened again, and is told at its end', async () => {
