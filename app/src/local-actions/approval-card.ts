@@ -1,4 +1,4 @@
-/** Builds the card that asks the owner about an action, and writes what they chose for good into the policy. */
+/** Builds the card that asks the owner about an action, and saves the owner's lasting choices in the policy. */
 import { policyChanged } from '../foundation/event-hub.ts';
 import { serverOf } from '../foundation/network-path.ts';
 import { writtenForm } from '../foundation/real-path.ts';
@@ -52,8 +52,8 @@ function leadsElsewhere({ request, judgedPlace }: Asked): boolean {
 }
 
 /**
- * The card ends with its action's deadline and when the run that asked is stopped. It becomes outdated as soon as the
- * owner's rules decide `request` without asking.
+ * Shows the card and waits for the owner's answer. The card also ends at the action's deadline, when the run that asked
+ * is stopped, and as soon as the owner's rules decide `request` without asking: its answer is then "outdated".
  */
 export async function askOwner(
   card: ApprovalView,
@@ -78,8 +78,9 @@ export async function askOwner(
 }
 
 /**
- * Writes a grant or refusal exactly as the card showed it: computed again, a changed link could move it to another
- * folder. Returns the activity log's words for the choice; empty if the policy doesn't change.
+ * Saves a lasting grant or refusal exactly as the card showed it. If the folder were computed again, a link changed
+ * meanwhile could replace it by another one. Returns the activity log's words for the choice; empty if the policy
+ * doesn't change.
  */
 export function applyAnswer(answer: OwnerAnswer, card: ApprovalView, request: PolicyRequest): string {
   if (answer.choice === 'deny')

@@ -1,4 +1,5 @@
-// The cards that wait for the owner. Only the first is shown and can be answered. Each is resolved exactly once.
+// The cards that wait for the owner's answer. Only the first card is shown and can be answered. Each card ends exactly
+// once.
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { onThisClock, platformNow } from '../platform/clock.ts';
@@ -49,13 +50,22 @@ export type SheetEvent =
   | { type: 'count'; count: number; head: HeadInfo | null; askers: LocalWaiting['askers'] };
 
 export interface CardOptions {
-  /** When the card expires, in epoch milliseconds of the platform's clock. Set by the platform with the request. */
+  /**
+   * When the card expires, in milliseconds since 1970 by the platform's clock. The platform sets this time with the
+   * request.
+   */
   expiresAt?: number;
-  /** Withdraws the card. */
+  /** Aborting this signal withdraws the card. */
   signal?: AbortSignal;
-  /** The subjects of running actions that must end first. `tellWaits` reads them again. */
+  /**
+   * The subjects of running actions that must end before this one can begin. The card shows them; `tellWaits` updates
+   * the card.
+   */
   waitsFor?(): string[];
-  /** Builds the card again before it is shown, if it stood behind others. Rejects when the question is settled. */
+  /**
+   * Builds the card again before it is shown, if it waited behind other cards. Rejects if the owner needn't be asked
+   * any more.
+   */
   renew?(): Promise<ApprovalView>;
 }
 
@@ -64,7 +74,7 @@ interface Entry extends Pick<CardOptions, 'waitsFor' | 'renew'> {
   view: ApprovalView;
   /** When the card expires, by the platform's clock. */
   expiresAt: number;
-  /** When it was first shown, on the monotonic clock; undefined until then. */
+  /** When the card was first shown, by `performance.now()`; undefined until then. */
   shownAt?: number;
   isInDialog: boolean;
   isRenewing: boolean;
@@ -74,7 +84,8 @@ interface Entry extends Pick<CardOptions, 'waitsFor' | 'renew'> {
 }
 
 /**
- * A deadline is checked this often: timers stop while the computer sleeps, and the platform's clock may be corrected.
+ * A card's deadline is checked this often: timers stop while the computer sleeps, and the platform's clock may be
+ * corrected.
  */
 const LOOK_AGAIN_MS = 15_000;
 const mostBypassHours = 24;
@@ -88,7 +99,7 @@ let host: CardHost | undefined;
 let corner: CardCorner | undefined;
 let attention: ((event: SheetEvent) => void) | undefined;
 
-/** Shows a card to the owner, after those that wait already. Never rejects. */
+/** Shows a card to the owner, after all cards that wait already. Never rejects. */
 export function ask(
   view: ApprovalView,
   { expiresAt = 0, signal, waitsFor, renew }: CardOptions = {},
@@ -111,7 +122,7 @@ export function ask(
   });
 }
 
-/** The owner's answer, as it came from a page. */
+/** Takes the owner's answer from a page. Only the page that shows the cards can answer, and only the first card. */
 export function answerCard(sender: ShellPage, id: string, answer: unknown): AnswerReceipt {
   const [head] = queue;
   const showsCards = corner?.isSender(sender) || (hosted() && host?.isSender(sender));
@@ -123,14 +134,14 @@ export function answerCard(sender: ShellPage, id: string, answer: unknown): Answ
   return { ok: true };
 }
 
-/** Ends every card unanswered. Their callers continue only after this call. */
+/** Ends every card without an answer. The code that waits for the cards continues only after this call. */
 export function cancelAll(reason: CancelReason = 'app_stopped') {
   for (const entry of queue.splice(0)) end(entry, { choice: 'cancelled', reason });
   tellCount();
   showHead();
 }
 
-/** Brings the waiting card to the front when the owner asks for it. Only then does a card take the keyboard focus. */
+/** Brings the waiting card to the front when the owner asks for it. Only then does the card take the keyboard focus. */
 export function focus(): boolean {
   const [head] = queue;
   if (!head) return false;
@@ -144,7 +155,10 @@ export function pending(): number {
   return queue.length;
 }
 
-/** Whether the main window can show the first card. It can't if the card names neither agent nor conversation. */
+/**
+ * Whether the main window can show the first card. A card that names neither agent nor conversation can't be shown
+ * there.
+ */
 export function hosted(): boolean {
   const view = queue[0]?.view;
   return Boolean(host?.ready() && (!view || view.agent_id || view.conversation_id));
@@ -169,14 +183,14 @@ export function currentState(): ApprovalState {
   };
 }
 
-/** The next part of a long text on the shown card. Empty at the text's end or when the card has gone. */
+/** The next part of a long text on the shown card. Empty at the text's end, or when the card has ended. */
 export function textFrom(id: string, name: LongText, from: number): string {
   const [head] = queue;
   const text = head?.id === id && LONG_TEXTS.includes(name) ? head.view[name] : '';
   return cut(text?.slice(from), SENT_AT_ONCE);
 }
 
-/** Shortens long texts to what a page draws at first: a text of 25 MB would block everything else. */
+/** Shortens long texts to the part that a page draws at first: a text of 25 MB would block the page. */
 function sentTexts(view: ApprovalView): Pick<ApprovalCard, 'unsent'> & Partial<ApprovalView> {
   const long = LONG_TEXTS.filter((name) => (view[name] ?? '').length > 2 * SENT_AT_ONCE);
   if (!long.length) return {};
@@ -197,17 +211,20 @@ export function connectSheet(to: { host: CardHost; corner: CardCorner; attention
   ({ host, corner, attention } = to);
 }
 
-/** Call when the main window can or can't show cards any more. A waiting card moves, and keeps its arming time. */
+/**
+ * Call when the main window has become able or unable to show cards. The shown card moves to the other window; the
+ * delay before its buttons work doesn't begin again.
+ */
 export function showWaitingCard() {
   if (queue.length) showHead();
 }
 
-/** Call when an action that a card may wait for has begun or ended. */
+/** Updates the card's list of actions that it waits for. Call when such an action has begun or ended. */
 export function tellWaits() {
   if (queue[0]?.waitsFor) pushState();
 }
 
-/** Reports an allowed request that expired before its turn. */
+/** Tells the owner that an allowed action expired before its turn. */
 export function tellLapsed(card: HeadInfo) {
   tell({ type: 'expired', card });
 }
@@ -224,7 +241,7 @@ function showHead() {
   pushState();
 }
 
-/** Builds the first card again: the answer to the one before may have settled its question or changed its files. */
+/** Builds the first card again: the answer to the card before may have settled its question or changed its files. */
 async function renewed(entry: Entry) {
   if (entry.isRenewing) return;
   entry.isRenewing = true;
@@ -245,7 +262,7 @@ async function showInCorner(entry: Entry, options: { focus: boolean }) {
   }
 }
 
-/** Asks in a system dialog. If that fails too, the answer is no. */
+/** Asks in a system dialog. If the dialog fails too, the request is refused. */
 async function askInDialog(entry: Entry) {
   if (entry.isInDialog || entry.life.signal.aborted) return;
   entry.isInDialog = true;
@@ -287,7 +304,7 @@ function end(entry: Entry, answer: ApprovalAnswer) {
   entry.resolve(answer);
 }
 
-/** Anything but "allow" is a refusal. Keeps only choices that this card offered. */
+/** Reads a page's answer. Anything but "allow" is a refusal. Keeps only choices that the card offered. */
 function offeredPartOf(answer: unknown, view: ApprovalView): OwnerAnswer {
   const { choice, remember, bypass_hours: hours, unprotected }: Record<string, unknown> = Object(answer);
   if (choice !== 'allow') return remember === 'deny_rule' ? { choice: 'deny', remember } : { choice: 'deny' };
@@ -316,7 +333,9 @@ function tell(event: SheetEvent) {
   attempt(() => attention?.(event));
 }
 
-/** Logs a failure of a window or listener, so that the asking action isn't left waiting. */
+/**
+ * Runs a step that uses a window or a listener. A failure is only logged, so that the asking action isn't left waiting.
+ */
 function attempt(step: () => void): boolean {
   try {
     step();

@@ -1,4 +1,4 @@
-/** Lists and changes the capability switches, with what this computer supports. */
+/** Lists the owner's capability switches, with what this computer supports, and changes them. */
 import { policyChanged } from '../foundation/event-hub.ts';
 import { clearAll } from '../owner-files/restore-points.ts';
 import { enabled, set, view } from '../settings/capability-switches.ts';
@@ -16,7 +16,7 @@ export async function switchCapability(name: string, on: boolean) {
     if (on) void protectedRuns.probe();
   }
   policyChanged.tell();
-  // An environment variable may keep restore points on; then they stay.
+  // An environment variable may keep the switch on. The restore points then stay.
   if (name === 'checkpoints' && !on && !enabled(name)) await clearAll();
 }
 

@@ -1,8 +1,8 @@
 /**
- * Handles one action from claim to report. `outbox-loop.ts` delivers it and `permissions/decision.ts` judges it. Its
- * card shows at once; only the effect waits for its turn (`resource-locks.ts`). The order is: journal, restore point,
- * effect, report, activity log. After each wait the request is judged again: a new rule settles all waiting actions,
- * and a command asks again if a file that it names has changed.
+ * Handles one action from its claim to its report. `outbox-loop.ts` delivers the actions, and `permissions/decision.ts`
+ * judges them. An action's card shows at once; only its effect waits for its turn (`resource-locks.ts`). The order is:
+ * journal, restore point, effect, report, activity log. After each wait the request is judged again: a new rule settles
+ * all waiting actions, and the owner is asked again about a command if a file that it names has changed.
  */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { inTime } from '../foundation/in-time.ts';
@@ -54,19 +54,20 @@ import { stillWanted, wasStopped } from './still-wanted.ts';
 /** After a longer wait, the platform is asked again whether the action is still wanted. */
 const MOMENT_MS = 1000;
 /**
- * How long a card waits for earlier edits. An edit takes longer if a restore point of a new folder is taken before it.
+ * How long a card waits for earlier edits. An edit takes longer only if a restore point of a new folder is taken before
+ * it.
  */
 const EDITED_WITHIN_MS = 10_000;
 
 /** Functions of `owner-files/` that an action needs; `main.ts` provides them. */
 export interface OwnerFiles {
-  /** The paths that the asking conversation picked for its work. */
+  /** The paths that the owner picked for the conversation's work. */
   pickedPaths?(origin: ActionOrigin): readonly string[];
-  /** Why this conversation may not do this, whatever the policy says. */
+  /** Why the conversation may not do what it asks for, whatever the policy says; undefined if it may. */
   refusal?(origin: ActionOrigin, request: PolicyRequest): string | undefined;
   /**
-   * Saves the work folder that holds `folder`. The effect waits for it, and runs even if it fails. The returned
-   * function is called after the effect.
+   * Takes a restore point of the work folder that holds `folder`. The effect waits for the restore point, and also runs
+   * if none could be taken. The returned function is called after the effect.
    */
   restorePoint?(
     folder: string,
@@ -74,7 +75,8 @@ export interface OwnerFiles {
     request: PolicyRequest,
   ): Promise<(() => unknown) | undefined | void>;
   /**
-   * Files that the restore point can't hold. A command's card shows them, since nobody knows which files it will touch.
+   * Files that the restore point can't hold. A command's card lists them, since nobody knows which files the command
+   * will touch.
    */
   uncovered?(folder: string, origin: ActionOrigin, request: PolicyRequest): Promise<Uncovered | undefined>;
   /** Writes the activity log's row. */
@@ -85,7 +87,7 @@ export interface OwnerFiles {
 interface Claim {
   action: OutboxAction;
   token: string;
-  /** The owner and device when the action arrived. */
+  /** The signed-in owner and this computer's device id when the action arrived. */
   identity: ReturnType<typeof currentIdentity>;
   signal: AbortSignal;
   ownerFiles: OwnerFiles;
@@ -93,11 +95,11 @@ interface Claim {
   keys: ResourceKey[];
   place: PlaceInLine;
   editOrder: EditOrder;
-  /** Files that changed while the owner was asked. The next card shows them. */
+  /** Files that changed while the owner was asked. The next card lists them. */
   changed?: ChangedFile[];
   hasStarted?: boolean;
   local?: LocalFacts;
-  /** Shown by the main window; not sent to the platform. */
+  /** The video that the action made. The main window shows it; the platform doesn't get it. */
   video?: RenderedVideo;
 }
 
@@ -111,16 +113,16 @@ interface ClaimAnswer {
 interface Permission extends Pick<Allowed, 'unprotected'> {
   /** The request as it was judged and shown. */
   asked: Asked;
-  /** The owner allowed it on a card; if false, the policy allowed it. */
+  /** True if the owner allowed the request on a card, false if the policy allowed it. */
   isOwners: boolean;
   /** The files that the owner's answer depends on; missing if the policy allowed it. */
   seen?: SeenFile[];
 }
 
-/** Allowed actions that run or wait for each other. */
+/** Allowed actions that run, or that wait for others to end. */
 const allowedClaims = new Set<Claim>();
 
-/** `signal` is aborted when the service stops. */
+/** `signal` is aborted when the action service stops. */
 export function handleAction(
   listed: OutboxAction | Reclaimed,
   signal: AbortSignal,
@@ -137,7 +139,7 @@ const conversationOf = ({ conversation_id, agent_id }: Partial<OutboxAction>) =>
 
 /**
  * Claims an action. A refused claim leaves no trace, since the platform lists the action again if needed. A claim
- * without an answer may have succeeded: the journal keeps it, and the loop claims again.
+ * without an answer may have succeeded: the journal keeps the action, and `outbox-loop.ts` claims it again.
  */
 async function claimAction(
   listed: OutboxAction | Reclaimed,
@@ -165,7 +167,8 @@ async function claimAction(
 }
 
 /**
- * Undefined if no answer came. Not cut off by a stop, because the agent would then wait for a report that never comes.
+ * Sends the claim to the platform; undefined if no answer came. A stop doesn't abort this request: the claim might
+ * succeed unseen, and the agent would wait for a report that never comes.
  */
 async function askForClaim(id: string, device_id: string): Promise<ClaimAnswer | undefined> {
   try {
@@ -175,7 +178,7 @@ async function askForClaim(id: string, device_id: string): Promise<ClaimAnswer |
   }
 }
 
-/** Reports exactly once, whatever fails. */
+/** Carries out a claimed action and reports its end exactly once, whatever fails. */
 async function carryOut(claim: Claim) {
   const { action, token, identity } = claim;
   try {
@@ -217,21 +220,23 @@ async function judgeAndRun(claim: Claim): Promise<Outcome> {
         return runAllowed(claim, row, permission);
       }));
     if (outcome) return outcome;
-    journal.recordClaimed(action, claim.token, claim.identity.owner_id); // the effect hasn't begun, so the journal must not say so
+    // takes back `markExecuting`, because the effect hasn't begun
+    journal.recordClaimed(action, claim.token, claim.identity.owner_id);
   }
 }
 
 /**
- * Waits until earlier edits of the same conversation are done. Otherwise the card would show files that change at once,
- * and the owner would be asked again.
+ * Waits until earlier edits of the same conversation are done. Otherwise these edits would soon change the files that
+ * the card shows, and the owner would be asked again.
  */
 async function earlierEdits({ editOrder }: Claim, { dependsOn }: KindRow) {
   if (dependsOn) await inTime(EDITED_WITHIN_MS, Promise.all(editOrder.earlierIdle()));
 }
 
 /**
- * Runs the work after earlier actions of its conversation on the same things, and while no other action uses these.
- * They are locked only now, after the owner's answer, so no action waits for the answer to another one's card.
+ * Runs the work when earlier actions of the same conversation have released the resources in `keys`, and while no other
+ * action uses them. The resources are locked only after the owner's answer, so that no action waits for the answer to
+ * another one's card.
  */
 async function inTurn<Result>(claim: Claim, work: (hasWaited: boolean) => Promise<Result>) {
   const { action, signal, keys, place, trail } = claim;
@@ -254,13 +259,13 @@ async function inTurn<Result>(claim: Claim, work: (hasWaited: boolean) => Promis
   }
 }
 
-/** The subjects of allowed actions that this one would have to wait for. */
+/** The subjects of allowed actions that the claimed action would have to wait for. */
 function aheadOf({ keys }: Claim): string[] {
   const ahead = [...allowedClaims].filter((other) => other.keys.some((key) => keys.includes(key)));
   return ahead.map(({ trail }) => trail.subject).filter(Boolean);
 }
 
-/** After a wait: whether the request is still the same and still allowed. */
+/** Whether the request, after a wait, is still the same and still allowed. */
 async function stillHolds(claim: Claim, row: KindRow, { asked, isOwners }: Permission) {
   const now = await shapeRequest(claim, row);
   const factsOf = ({ request, judgedPlace }: Asked) => JSON.stringify([request, judgedPlace]);
@@ -275,8 +280,8 @@ function mayRun(claim: Claim, { asked, isOwners }: Pick<Permission, 'asked' | 'i
 
 /**
  * Whether a file that the request names has changed since the owner was asked: another action of the agent may have
- * rewritten it. A change that can't be shown counts only once, since a database in use would otherwise be asked about
- * for ever.
+ * rewritten the file. A change that can't be shown counts only once; otherwise the owner would be asked for ever about
+ * a database in use.
  */
 async function hasChanged(claim: Claim, row: KindRow, { asked, seen }: Pick<Permission, 'asked' | 'seen'>) {
   if (!seen) return false;
@@ -287,7 +292,10 @@ async function hasChanged(claim: Claim, row: KindRow, { asked, seen }: Pick<Perm
   return isNews;
 }
 
-/** Undefined if the rules or a file changed while the restore point was taken. */
+/**
+ * Takes a restore point and runs the effect. Undefined if the rules or a file changed while the restore point was
+ * taken.
+ */
 async function runAllowed(claim: Claim, row: KindRow, permission: Permission): Promise<Outcome | undefined> {
   const { action, signal } = claim;
   const { asked, unprotected } = permission;
@@ -302,7 +310,7 @@ async function runAllowed(claim: Claim, row: KindRow, permission: Permission): P
     if (!mayRun(claim, permission) || (await hasChanged(claim, row, permission))) return undefined;
     return await execute(claim, row, { ...asked, unprotected, signal });
   } finally {
-    // the report doesn't wait for this
+    // not awaited: the report needn't wait until the changed files are listed
     if (tellEnd) void effectEnded(action).then(() => despiteFailure('changes of a step', tellEnd));
   }
 }
@@ -313,7 +321,7 @@ async function runSelfDecided({ action, signal, trail }: Claim, row: SelfDecided
   return row.handle(action, signal);
 }
 
-/** Whether the action's run was stopped. The platform is only asked after a wait. */
+/** Whether the run that asked for the action was stopped. The platform is asked only after a wait. */
 async function isWithdrawn({ action, signal, trail }: Claim, hasWaited = false): Promise<boolean> {
   if (hasWaited ? await stillWanted(action, signal) : !wasStopped(action)) return false;
   trail.answer += `${trail.answer && ', then '}withdrawn (run stopped)`;
@@ -328,7 +336,7 @@ async function shapeRequest(claim: Claim, row: KindRow): Promise<Asked> {
   const request = { ...fields, kind, agent_id, agent_name, place };
   const named = namedPlace(request);
   const asked = { action, request, judgedPlace: named && realPath(named), isBehind: !claim.place.isFirst };
-  trail.subject = shortened(subjectOf(row, asked), 299); // at most 300 characters, with a sign where it was cut
+  trail.subject = shortened(subjectOf(row, asked), 299); // at most 300 characters, with the "…" of a shortened text
   return asked;
 }
 
@@ -347,7 +355,9 @@ function judge(claim: Claim, asked: Asked): PolicyVerdict {
   return verdict;
 }
 
-/** A permission, or the outcome if the action ends here. Undefined if it has to be judged again. */
+/**
+ * Returns a permission, or the outcome if the action ends without one. Undefined if the request has to be judged again.
+ */
 async function getPermission(
   claim: Claim,
   row: KindRow,
@@ -392,16 +402,17 @@ async function getOwnersPermission(
   first: ShapedCard,
 ): Promise<Permission | Outcome | undefined> {
   const { action, signal, trail } = claim;
-  // a stop has already dropped all cards; a new one would delay the sign-out
+  // the service's stop has already cancelled all cards; a new card would delay the sign-out
   if (signal.aborted) return earlyEnds.stoppedBeforeStart;
   let shown = first;
   claim.editOrder.pause();
   const answer = await askOwner(first.card, action, first.asked.request, {
     waitsFor: () => aheadOf(claim),
     async renew() {
-      await nextTurn(); // so that the action that was just allowed starts first
+      await nextTurn(); // lets the action that the owner has just allowed start first
       await earlierEdits(claim, row);
-      await inTime(MOMENT_MS, claim.place.first); // waits a moment, since earlier actions have usually ended by then
+      // earlier actions usually end within this moment, and the card can then show the files that they leave
+      await inTime(MOMENT_MS, claim.place.first);
       const asked = await shapeRequest(claim, row);
       const verdict = judge(claim, asked);
       if (verdict.decision !== 'ask') throw new Error('the owner need not be asked any more');
@@ -427,7 +438,8 @@ async function getOwnersPermission(
   }
 
   const isForGood = answer.choice === 'allow' && Boolean(answer.remember ?? answer.bypass_hours);
-  // the owner was told that these files change and chose to allow this for good, so their content no longer matters
+  // the card listed the changed files, and the owner still allowed this for good, so the files' content no longer
+  // matters
   const dependsOn = isForGood && claim.changed ? undefined : seen;
   if (answer.choice === 'allow' && (await hasChanged(claim, row, { asked, seen: dependsOn })))
     return undefined;
@@ -438,7 +450,7 @@ async function getOwnersPermission(
   }
   trail.answer = label ? `allowed (${label})` : 'allowed once';
   if (await isWithdrawn(claim, true)) return earlyEnds.runStoppedBeforeStart;
-  // the platform's answer may just have corrected the clock, and the computer may have slept
+  // checked again: the platform's answer may just have corrected the clock, and the computer may have slept
   if (expired(action)) {
     trail.answer += ', then expired';
     return earlyEnds.expiredUnderCard;
@@ -470,7 +482,7 @@ async function execute(claim: Claim, row: KindRow, allowed: Allowed): Promise<Ou
   return { status: 'cancelled', result, error: result.cancel_reason || 'stopped before it finished' };
 }
 
-/** If the service is stopping, an effect that has begun may be half done. */
+/** The outcome after an error. If the service is stopping, an effect that has begun may be half done. */
 function failed({ signal, hasStarted = false }: Claim, failure: unknown): Outcome {
   const error = cut(messageOf(failure), 500);
   if (!signal.aborted) return { status: 'failed', result: null, error };
@@ -478,7 +490,9 @@ function failed({ signal, hasStarted = false }: Claim, failure: unknown): Outcom
   return { status: 'cancelled', result: { code, may_have_partial_effects: hasStarted }, error };
 }
 
-/** Each step runs even if one before it fails: a full disk must not hide what happened. */
+/**
+ * Reports and logs the outcome. Each step runs even if one before it fails: a full disk must not hide what happened.
+ */
 async function finish(claim: Claim, outcome: Outcome) {
   const { action, ownerFiles, video } = claim;
   const { id, kind, agent_name, run_id, conversation_id } = action;
@@ -499,7 +513,7 @@ async function tellPlatform(claim: Claim, outcome: Outcome) {
   await despiteFailure('journal', () => (arrived ? journal.markAcknowledged(id) : journal.bumpAttempt(id)));
 }
 
-/** Sends the report. A stop doesn't cut it off; if it fails, it waits in the journal. */
+/** Sends the report to the platform, also while the service stops. A report that fails waits in the journal. */
 async function report({ action: { id }, token, identity }: Claim, outcome: Outcome): Promise<boolean> {
   try {
     const { owner_id, device_id } = currentIdentity();

@@ -8,7 +8,7 @@ export interface Display extends Bounds {
   scale: number;
 }
 
-/** Sorted left to right, then top to bottom. */
+/** The displays, sorted from left to right, then from top to bottom. */
 export function displayList(): Display[] {
   return shell.desktop.screens
     .displays()

@@ -41,7 +41,7 @@ export const earlyEnds = {
     'the run that asked for this was stopped before it could start; nothing was executed',
   ),
 
-  /** The platform sent an action again that had already ended here. */
+  /** For an action that had already ended here when the platform sent it again. */
   doneBefore: (status: Outcome['status']) =>
     end(
       status,

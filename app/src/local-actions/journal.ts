@@ -10,7 +10,7 @@ import { loadConfig } from '../settings/settings-record.ts';
 import { segment } from '../shared/platform-path.ts';
 import { actionRoute, CALL_LIMIT, type OutboxAction, type Outcome, type Reclaimed } from './outbox-action.ts';
 
-/** `status`, `result` and `error` are set from `result_pending` on. */
+/** `status`, `result` and `error` are set when the state is `result_pending`. */
 export interface JournalEntry extends Partial<Outcome> {
   id: string;
   kind: string;
@@ -22,7 +22,7 @@ export interface JournalEntry extends Partial<Outcome> {
   /** `claiming`: the platform hasn't answered the claim, and may have given the action to this computer. */
   state: 'claiming' | 'claimed' | 'executing' | 'result_pending';
   updated_at: number;
-  /** How many reports failed or claims had no answer. */
+  /** How many of the action's reports failed, or how many of its claims had no answer. */
   attempts: number;
 }
 
@@ -41,7 +41,7 @@ export interface Flushed {
 interface Journal {
   actions: Map<string, JournalEntry>;
   stops: Map<string, PendingStop>;
-  /** Status by id, newest last. */
+  /** The status of each confirmed action by its id, the newest last. */
   finished: Map<string, Outcome['status']>;
 }
 
@@ -55,7 +55,10 @@ export const outcomeUnknown: Outcome = {
     'outcome_unknown: the desktop app restarted while this was executing; the effect was not verified, check before retrying',
 };
 
-/** For an action whose claim had no answer: the platform may count it as claimed here, and won't list it again. */
+/**
+ * The outcome of an action whose claim had no answer: the platform may have given the action to this computer, and then
+ * won't list it again.
+ */
 const neverBegun: Outcome = {
   status: 'cancelled',
   result: { code: 'not_started' },
@@ -81,7 +84,7 @@ export function entries(state?: JournalEntry['state']): JournalEntry[] {
   return [...load().actions.values()].filter((entry) => !state || entry.state === state);
 }
 
-/** Call before claiming. Returns whether an earlier claim is still unanswered. */
+/** Call before claiming an action. Returns whether an earlier claim of the action is still unanswered. */
 export function recordClaiming(action: Reclaimed, owner_id: string): boolean {
   const earlier = entries('claiming').find(({ id }) => id === action.id);
   enter(action, {
@@ -105,21 +108,24 @@ function enter(
   change(({ actions }) => actions.set(id, entry));
 }
 
-/** The signed-in owner's claims without an answer. */
+/** The signed-in owner's claims that the platform hasn't answered. */
 export function unansweredClaims(): JournalEntry[] {
   const { owner_id = '' } = loadConfig();
   return entries('claiming').filter((entry) => entry.owner_id === owner_id);
 }
 
 /**
- * Reports that an action wasn't started, so that the agent needn't wait for its deadline. Without a token the platform
- * accepts this only if the claim was ours.
+ * Reports that an action wasn't started, so that the agent needn't wait for the action's deadline. Without a claim
+ * token the platform accepts this report only if it gave the action to this computer.
  */
 export function reportNeverBegun(id: string, claim_token: string) {
   change((journal) => update(journal, id, () => ({ state: 'result_pending', claim_token, ...neverBegun })));
 }
 
-/** Throws if the claim is missing from the journal: after a crash the platform would never hear of the effect. */
+/**
+ * Call before the effect. Throws if the claim is missing from the journal: after a crash the platform would never hear
+ * of the effect.
+ */
 export function markExecuting(id: string) {
   change((journal) => {
     if (!journal.actions.has(id)) throw new Error('the journal no longer holds this action');
@@ -131,7 +137,10 @@ export function markResultPending(id: string, { status, result, error }: Outcome
   change((journal) => update(journal, id, () => ({ state: 'result_pending', status, result, error })));
 }
 
-/** Call when the platform has confirmed the end. The id is kept, in case the platform sends the action again. */
+/**
+ * Call when the platform has confirmed an action's end. The action's id is kept, in case the platform sends the action
+ * again.
+ */
 export function markAcknowledged(id: string) {
   change(({ actions, finished }) => {
     const status = actions.get(id)?.status;
@@ -143,14 +152,14 @@ export function markAcknowledged(id: string) {
   });
 }
 
-/** How an action ended that was already reported; undefined for others. */
+/** The status of an action that was already reported; undefined for other actions. */
 export const finishedAs = (id: string) => load().finished.get(id);
 
 export function bumpAttempt(id: string) {
   change((journal) => update(journal, id, ({ attempts }) => ({ attempts: attempts + 1 })));
 }
 
-/** After a restart, reports the actions that were interrupted. None is run again. */
+/** After a restart, notes a report for each action that was interrupted. None of these actions is run again. */
 export function reconcileOnBoot() {
   change((journal) => {
     for (const { id, state } of journal.actions.values()) {
@@ -160,10 +169,10 @@ export function reconcileOnBoot() {
   });
 }
 
-/** Whether the platform's refusal is final. Other failures may pass. */
+/** Whether the platform has refused for good. After any other failure another attempt may succeed. */
 export const isFinal = ({ refusal = 0 }: PlatformError) => [400, 403, 404, 409, 410, 422].includes(refusal);
 
-/** Resolves when the platform knows how the action ended, even if it already knew. */
+/** Sends an action's report. Resolves when the platform knows how the action ended, even if it knew that before. */
 export async function sendReport(
   { id, claim_token, status, result, error }: Pick<JournalEntry, 'id' | 'claim_token' | keyof Outcome>,
   signal?: AbortSignal,
@@ -178,7 +187,10 @@ export async function sendReport(
   );
 }
 
-/** Sends the signed-in owner's waiting reports one by one. `except`: those being sent already. */
+/**
+ * Sends the signed-in owner's waiting reports one by one. `except`: the ids of actions that send their reports
+ * themselves.
+ */
 export async function flushResults(signal: AbortSignal, except: string[] = []): Promise<Flushed> {
   const flushed: Flushed = { acknowledged: [], kept: [] };
   for (const entry of entries('result_pending')) {
@@ -214,7 +226,7 @@ export async function flushPendingStops(signal: AbortSignal): Promise<Flushed> {
   return flushed;
 }
 
-/** Resolves when the platform has ended the session or doesn't know it. */
+/** Tells the platform that a control session has ended. Resolves also if the platform doesn't know the session. */
 export async function sendStop(sessionId: string, signal?: AbortSignal) {
   const route = `/api/desktop/sessions/${segment(sessionId)}/stop`;
   await api('POST', route, undefined, { signal, timeoutMs: CALL_LIMIT }).catch((failure: PlatformError) => {
@@ -222,7 +234,7 @@ export async function sendStop(sessionId: string, signal?: AbortSignal) {
   });
 }
 
-/** Call when the owner signs out. Never throws: entries that stay are never sent for another owner. */
+/** Call when the owner signs out. Never throws: an entry that couldn't be removed is never sent for another owner. */
 export function clearJournal() {
   try {
     change(({ actions, stops }) => {

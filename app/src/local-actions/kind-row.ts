@@ -1,4 +1,7 @@
-/** How one kind of action differs from another. Each row is in its executor's file; `kinds.ts` lists them. */
+/**
+ * What one kind of action does in its own way. Each kind's row stands in the file of its executor; `kinds.ts` lists
+ * them all.
+ */
 import { resolve } from 'node:path';
 import { withHome } from '../foundation/home-word.ts';
 import { serverOf, usualPath } from '../foundation/network-path.ts';
@@ -13,37 +16,37 @@ import type { ResourceKey } from './resource-locks.ts';
 
 type Soon<Value> = Value | Promise<Value>;
 
-/** The members are called in this order. If one throws, the action fails and the agent reads the message. */
+/** The functions are called in this order. If one throws, the action fails and the agent reads the message. */
 export interface KindRow {
-  /** What the effect locks. The owner is asked before that. */
+  /** The resources that the effect locks. The owner is asked before they are locked. */
   keys?(action: OutboxAction): ResourceKey[];
-  /** What the policy judges. `place`: the paths that the conversation picked for its work. */
+  /** The facts that the policy judges. `place`: the paths that the owner picked for the conversation's work. */
   request?(
     action: OutboxAction,
     place: readonly string[],
   ): Soon<Omit<PolicyRequest, 'kind' | 'agent_id' | 'agent_name' | 'place'>>;
-  /** What is touched, in full and without translated words. By default the request's path. */
+  /** What the action touches, in full and without translated words. By default the request's path. */
   subject?(asked: Asked): string;
   /**
-   * Further details for the owner. Called only if there is a card. A new note begins in `shared/approval-notes.ts`.
+   * Further details for the card. Called only if the owner is asked. A new note begins in `shared/approval-notes.ts`.
    */
   card?(
     asked: Asked,
   ): Soon<Pick<ApprovalView, 'detail' | 'change' | 'starts' | 'note_keys' | 'protected_run' | 'run'>>;
-  /** Files that the request depends on. If one changes, the owner's answer no longer counts. */
+  /** Files that the request depends on. If one of them changes, the owner's answer no longer counts. */
   dependsOn?(asked: Asked): string[];
-  /** The folder in which files are changed. Its work folder gets a restore point first. */
+  /** The folder in which the effect changes files. The work folder around it gets a restore point first. */
   changedFolder?(asked: Asked): string | undefined;
   execute(allowed: Allowed): Promise<ActionResult>;
 }
 
-/** For kinds with their own way of asking: a control session asks once for all its steps. */
+/** A row for kinds of action that ask the owner in their own way: a control session asks once for all its steps. */
 export interface SelfDecidedRow {
   keys(action: OutboxAction): ResourceKey[];
   subject(action: OutboxAction): string;
-  /** The effect may begin at once, so after a crash nobody knows how far it came. */
+  /** The effect begins without a card. After a crash nobody knows how far it came. */
   actsAtOnce?: true;
-  /** Other code writes the activity log. */
+  /** The action gets no row of its own in the activity log; its control session has one. */
   leavesNoRow?: true;
   handle(action: OutboxAction, signal: AbortSignal): Promise<Outcome>;
 }
@@ -64,7 +67,7 @@ export interface Asked {
   action: OutboxAction;
   /** The request as judged and shown. Effects take path, address or command from here, never from the payload. */
   request: PolicyRequest;
-  /** Where the path or a command's folder really led when it was judged. Effects open it through `placeToOpen`. */
+  /** The real path of the file or folder when the request was judged. Effects open it through `placeToOpen`. */
   judgedPlace?: string;
   /** An earlier action of the conversation may still change the same file. */
   isBehind?: boolean;
@@ -73,11 +76,11 @@ export interface Asked {
 export interface Allowed extends Asked {
   /** Aborted when the action service stops. */
   signal: AbortSignal;
-  /** The owner chose on the card to run this one command normally. */
+  /** The owner chose on the card to run this one command without protection. */
   unprotected: boolean;
 }
 
-/** All but `_local` is sent to the agent. */
+/** An action's result. All fields except `_local` are sent to the agent. */
 export interface ActionResult extends Record<string, unknown> {
   _local?: LocalFacts & { video?: RenderedVideo };
   /** The action was stopped before it finished. */
@@ -92,26 +95,33 @@ export const LONGEST_WAIT_SECONDS = 280;
 export const MAX_TEXT_RESULT = 100_000;
 
 /**
- * A payload's path made absolute; undefined when the agent named none. "~" is the home folder, not a new one of that
- * name.
+ * Makes a payload's path absolute; undefined when the agent named none. "~" means the home folder, not a new folder of
+ * that name.
  */
 export function absolutePath(named: unknown): string | undefined {
   const path = textOrJson(named);
   return path ? resolve(usualPath(withHome(path))) : undefined;
 }
 
-/** The file or folder that a request is about, as it was named; empty when it names none. */
+/** The file or folder that a request is about, as the agent named it; empty when the agent named none. */
 export const namedPlace = ({ path, cwd }: PolicyRequest) => path ?? cwd ?? '';
 
-/** A path on another computer wasn't resolved before, and may be spelled in another letter case there. */
+/**
+ * Whether a place is the one that was judged. A path on another computer isn't resolved before the owner has agreed, so
+ * it may have been written in another letter case.
+ */
 const isSamePlace = (place: string, judged: string) =>
   place === judged || (serverOf(place) !== '' && writtenForm(place) === writtenForm(judged));
 
-/** The folder in which a program changes files: its own, or the one that the conversation picked. */
+/**
+ * The folder in which a program changes files: its working folder, or else the first place that the owner picked for
+ * the conversation.
+ */
 export const programFolder = ({ request: { cwd, place } }: Asked) => cwd || place?.[0];
 
 /**
- * The real path that was judged. Call just before the effect, because a link may have changed while the card waited.
+ * Returns the real path that was judged, and throws if the path now leads somewhere else. Call just before the effect,
+ * because a link may have changed while the card waited.
  */
 export function placeToOpen({ request, judgedPlace }: Asked): string {
   const path = namedPlace(request);

@@ -7,9 +7,9 @@ import type { ActionOrigin, ActionStatus } from '../shared/records/action.ts';
 export interface OutboxAction extends ActionOrigin {
   id: string;
   kind: string;
-  /** The kind's arguments as the agent wrote them: any field may be missing or of any type. */
+  /** The arguments as the agent wrote them: any field may be missing or of any type. */
   payload: Record<string, unknown>;
-  /** Seconds since 1970; 0 when there is no deadline. */
+  /** When the action expires, in seconds since 1970; 0 when there is no deadline. */
   expires_at: number;
   device_id: string;
 }
@@ -21,12 +21,15 @@ export interface Outcome {
   error: string;
 }
 
-/** An action whose claim had no answer. The journal has no payload, so the platform must send it again. */
+/**
+ * An action whose claim had no answer. The journal doesn't keep the payload, so the platform must send the action
+ * again.
+ */
 export type Reclaimed = Pick<OutboxAction, 'id' | 'kind' | 'device_id' | 'run_id'>;
 
-/** An action being handled. */
+/** An action that is being handled. */
 export interface Handling {
-  /** Whether the platform gave it to this computer. Never rejects. */
+  /** Whether the platform gave the action to this computer. Never rejects. */
   claimed: Promise<boolean>;
   /** Resolves when the action has been reported or wasn't claimed. */
   done: Promise<void>;
@@ -35,7 +38,7 @@ export interface Handling {
 /** How long a claim or a report waits for the platform's answer. */
 export const CALL_LIMIT = 30_000;
 
-/** Keeps only the known fields. */
+/** Reads an action that the platform sent. Unknown fields are left out. */
 export function readAction(sent: unknown): OutboxAction {
   const fields: Record<string, unknown> = Object(sent);
   return {

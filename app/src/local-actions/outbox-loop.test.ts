@@ -20,7 +20,7 @@ const claims = 'POST /api/desktop/actions/{id}/claim';
 const reports = 'POST /api/desktop/actions/{id}/complete';
 const registrations = 'POST /api/desktop/devices/register';
 
-/** Starts a loop that doesn't really sleep. Returns the list of the requested waits. */
+/** Starts a loop that doesn't really pause. Returns the list of the pauses that the loop asked for, in milliseconds. */
 function startHurriedLoop() {
   const sleeps: number[] = [];
   const loop = startOutboxLoop({

@@ -1,4 +1,6 @@
-/** Asks the platform for new actions, one long poll after the other. After each failure it waits and polls again. */
+/**
+ * Asks the platform for new actions, one long poll after the other. After a failure the loop waits, then polls again.
+ */
 import { setMaxListeners } from 'node:events';
 import { setTimeout as pause } from 'node:timers/promises';
 import { asList } from '../foundation/outside-values.ts';
@@ -12,7 +14,10 @@ import { entries, flushResults, reconcileOnBoot, unansweredClaims } from './jour
 import { readAction, type Handling, type OutboxAction, type Reclaimed } from './outbox-action.ts';
 import { currentState, noteFacts, setPhase } from './service-state.ts';
 
-/** Registers this computer with the platform. Neither call rejects. */
+/**
+ * `register` adds this computer to the platform's devices; `announce` tells the platform that a registered one is
+ * running. Neither call rejects.
+ */
 export interface DeviceCalls {
   register(options?: { signal?: AbortSignal }): Promise<{ id: string } | null>;
   announce(options: { signal: AbortSignal }): Promise<{ id: string } | 'gone' | 'unanswered'>;
@@ -20,30 +25,30 @@ export interface DeviceCalls {
 
 export interface LoopParts {
   device: DeviceCalls;
-  /** `signal` is aborted when the service stops. */
+  /** `signal` is aborted when the action service stops. */
   handle(action: OutboxAction | Reclaimed, signal: AbortSignal): Handling;
-  /** Resolves early when the signal is aborted. */
+  /** Waits. Resolves early when the signal is aborted. */
   sleep?(ms: number, signal: AbortSignal): Promise<void>;
 }
 
 export type OutboxLoop = ReturnType<typeof startOutboxLoop>;
 
 const HOLD_SECONDS = 25;
-/** An unanswered claim is repeated this many times at once, and then as slowly as the long polls. */
+/** A claim without an answer is repeated this many times without delay, and from then on only after each long poll. */
 const HURRIED_CLAIMS = 5;
 const POLL_LIMIT = 35_000;
-/** An answer faster than this wasn't held back by the platform. */
+/** The platform holds a poll back until there is an action. An answer within this time wasn't held back. */
 const AT_ONCE = 1000;
 
 const plainSleep = (ms: number, signal: AbortSignal) => pause(ms, undefined, { signal }).catch(() => {});
 
-/** A loop can't be started again after its stop. */
+/** Starts the loop. It can't be started again after its stop. */
 export function startOutboxLoop({ device, handle, sleep = plainSleep }: LoopParts) {
   const life = new AbortController();
   const { signal } = life;
-  setMaxListeners(0, signal); // every running action listens
+  setMaxListeners(0, signal); // every running action adds a listener, and Node would warn of too many
   const inflight = new Map<string, Promise<void>>();
-  /** Aborting it ends the present poll or sleep. */
+  /** Aborting this controller ends the present poll or pause. */
   let round = new AbortController();
   let endRevokedWait = () => {};
   let flushing: Promise<unknown> | undefined;
@@ -51,7 +56,9 @@ export function startOutboxLoop({ device, handle, sleep = plainSleep }: LoopPart
 
   const ended = keepRunning();
 
-  /** Restarts after a crash: a full disk may have room later, and no owner would think of restarting the app. */
+  /**
+   * Restarts the loop after a crash: a full disk may have room later, and no owner would think of restarting the app.
+   */
   async function keepRunning() {
     while (!signal.aborted) {
       await run().catch((failure: Error) => {
@@ -62,7 +69,8 @@ export function startOutboxLoop({ device, handle, sleep = plainSleep }: LoopPart
       if (signal.aborted) return;
       round = new AbortController();
       await plainSleep(MINUTE_MS, round.signal);
-      await Promise.all(inflight.values()); // the next boot would take running actions for interrupted ones
+      // running actions must end first, because `boot` would take them for interrupted ones
+      await Promise.all(inflight.values());
     }
   }
 
@@ -117,12 +125,12 @@ export function startOutboxLoop({ device, handle, sleep = plainSleep }: LoopPart
     const fresh = unseenOf([...listed, ...unansweredClaims()]);
     if (fresh.length) await startAll(fresh);
     else if (performance.now() - askedAt < AT_ONCE) {
-      // The platform may list an action until it is reported, so wait for that or a moment.
+      // The platform may list an action until it is reported. Wait for that report, or a moment, before the next poll.
       await Promise.race([breathe(), ...listed.flatMap(({ id }) => inflight.get(id) ?? [])]);
     }
   }
 
-  /** Runs beside the poll, so that reports needn't wait for it. */
+  /** Sends waiting reports while the poll runs, so that they needn't wait for the poll's answer. */
   function sendWaitingReports() {
     flushing ??= flushResults(signal, [...inflight.keys()])
       .catch((failure: Error) => console.error(`waiting reports were not sent: ${failure.message}`))
@@ -136,7 +144,7 @@ export function startOutboxLoop({ device, handle, sleep = plainSleep }: LoopPart
     if (wasExpired) raise('session:restored', {});
   }
 
-  /** Without the actions in the journal: claiming one again could repeat its effect. */
+  /** Leaves out actions that run or are in the journal: claiming one of them again could repeat its effect. */
   function unseenOf(listed: (OutboxAction | Reclaimed)[]) {
     const begun = entries().filter(({ state }) => state !== 'claiming');
     const seen = new Set([...inflight.keys(), ...begun.map(({ id }) => id)]);
@@ -183,9 +191,9 @@ export function startOutboxLoop({ device, handle, sleep = plainSleep }: LoopPart
 
   return {
     inflight: () => [...inflight.keys()],
-    /** Polls again at once, unless the device is revoked. */
+    /** Polls again at once, unless this computer's registration was revoked. */
     wake: () => round.abort(),
-    /** Call when the settings have a new device. */
+    /** Call when this computer has been registered again. */
     reauthorized() {
       round.abort();
       endRevokedWait();
@@ -219,7 +227,10 @@ function revoke(reason: string) {
   raise('device:revoked', { device_id, reason });
 }
 
-/** About 2, 4, 8, 16 and then 30 seconds, spread so that not every computer comes back at the same moment. */
+/**
+ * The wait after failed polls: about 2, 4, 8, 16 and then 30 seconds, spread so that not every computer comes back at
+ * the same moment.
+ */
 function backOff(failures: number): number {
   return Math.min(30_000, 1000 * 2 ** failures) + Math.floor(Math.random() * 500);
 }

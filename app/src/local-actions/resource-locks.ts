@@ -1,28 +1,31 @@
-/** Locks for what actions share on this computer. Everything else runs side by side. */
+/** Locks for resources that only one action at a time can use. Actions that share none of them run side by side. */
 import { resolve } from 'node:path';
 import { makeTurns } from '../foundation/turns.ts';
 
-/** `shell`: programs started by the system. `fs:writes`: the writing of any file. */
+/** `shell`: commands, and files and addresses that the system opens. `fs:writes`: the writing of any file. */
 export type ResourceKey =
   'screen' | 'clipboard' | 'shell' | 'video:render' | `fs:${string}` | `control:${string}`;
 
 const turns = makeTurns<ResourceKey>();
 
-/** Runs the work once all earlier work on any of the keys has ended. */
+/** Runs the work once all earlier work on any of its keys has ended. */
 export const withResources = turns.take;
 export const mustWaitFor = turns.isTaken;
 
 const lines = makeTurns();
 
-/** An action's place in the queue of its conversation's actions that need the same things. */
+/** An action's place in the queue of its conversation's actions that need the same resources. */
 export interface PlaceInLine {
   isFirst: boolean;
-  /** Resolves when all earlier ones have left. */
+  /** Resolves when all earlier actions have left the queue. */
   first: Promise<void>;
   leave(): void;
 }
 
-/** Keeps the actions of a conversation in their order, also while the owner is being asked about one of them. */
+/**
+ * Adds an action to the queue of its conversation. The queue keeps the actions in order, also while the owner is asked
+ * about one of them.
+ */
 export function joinLine(conversation: string, keys: ResourceKey[]): PlaceInLine {
   const names = keys.map((key) => `${conversation} ${key}`);
   let leave = () => {};
@@ -59,7 +62,10 @@ export function trackEdits(conversation: string, isEdit: boolean) {
     resume();
   }
   return {
-    /** Call it again after each wait: an edit that continues after the owner's answer has a new promise. */
+    /**
+     * Promises that resolve when the earlier edits have ended or wait for the owner. Call this again after each wait:
+     * an edit that continues after the owner's answer has a new promise.
+     */
     earlierIdle: () => earlier.map(({ idle }) => idle),
     pause: () => endWork(),
     resume,
@@ -70,13 +76,16 @@ export function trackEdits(conversation: string, isEdit: boolean) {
   };
 }
 
-/** The key for a file, the same for all spellings of its path. Not a path to open. */
+/** The lock's key for a file, the same for all spellings of its path. The key can't be used to open the file. */
 export function fileKey(path: string): ResourceKey {
   const named = path.trim();
   return `fs:${named ? resolve(named).toLowerCase() : '(unnamed)'}`;
 }
 
-/** The mouse and keyboard can be used by one session at a time. Others are refused instead of waiting. */
+/**
+ * `computer`: the mouse and keyboard, which one control session at a time can use. Other sessions are refused instead
+ * of waiting.
+ */
 type SingleResource = 'computer';
 
 const owners = new Map<SingleResource, string>();

@@ -3,11 +3,14 @@ import type { ProcessTree, TreeEnd } from '../foundation/process-tree.ts';
 import { expired, type OutboxAction } from './outbox-action.ts';
 import { wasStopped, watch } from './still-wanted.ts';
 
-/** Work that continues after its action's report, by action. */
+/** For each action, the work that continues after the action's report. */
 const lasting = new WeakMap<OutboxAction, Promise<unknown>>();
 const children = new Set<{ stop(reason: string): void; actionId?: string }>();
 
-/** `stop` must end the process with all its children. Call the returned function when the process has ended. */
+/**
+ * Adds a process to the list. `stop` must end the process with all its children. Call the returned function when the
+ * process has ended.
+ */
 export function trackChild(stop: (reason: string) => void, actionId?: string): () => void {
   const child = { stop, actionId };
   children.add(child);
@@ -25,14 +28,17 @@ export function killChildren(reason: string) {
   }
 }
 
-/** Stops the command that an action waits for. False if there is none. */
+/** Stops the command that an action waits for. Returns false if there is none. */
 export function stopChildOf(actionId: string, reason = 'the owner stopped this command'): boolean {
   const child = [...children].find((one) => one.actionId === actionId);
   child?.stop(reason);
   return Boolean(child);
 }
 
-/** Runs `work`. If the action's run is stopped meanwhile, the process that it waits for is ended. */
+/**
+ * Runs `work`. If the run that asked for the action is stopped meanwhile, the process that the action waits for is
+ * ended.
+ */
 export async function endingWithRun<Result>(
   action: OutboxAction,
   work: (runEnded: AbortSignal) => Promise<Result>,
@@ -46,7 +52,9 @@ export async function endingWithRun<Result>(
   return work(signal).finally(stop);
 }
 
-/** Waits for the end of a process tree. `stopReason` is set if the service or the owner stopped it. */
+/**
+ * Waits for the end of a process tree. `stopReason` is set if the action service or the owner stopped the processes.
+ */
 export async function endOf(
   tree: ProcessTree,
   actionId?: string,
@@ -61,8 +69,8 @@ export async function endOf(
   return { ...end, stopReason };
 }
 
-/** Call when the action's effect continues after its report, until `end` settles. */
+/** Call when an action's effect continues after its report, until `end` settles. */
 export const lastsUntil = (action: OutboxAction, end: Promise<unknown>) => void lasting.set(action, end);
 
-/** Resolves at once if nothing continues after the report. */
+/** Resolves when the action's effect has ended; at once if nothing continues after the report. */
 export const effectEnded = (action: OutboxAction) => Promise.allSettled([lasting.get(action)]);

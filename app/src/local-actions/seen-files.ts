@@ -1,4 +1,7 @@
-/** Remembers the files that a request names as the owner saw them, and finds out which have changed since. */
+/**
+ * Remembers the state of the files that a request names when the owner is asked, and finds out which files have changed
+ * since.
+ */
 import { stat } from 'node:fs/promises';
 import { sha256 } from '../foundation/file-digest.ts';
 import { diffLines } from '../foundation/line-difference.ts';
@@ -7,12 +10,12 @@ import type { ChangedFile } from '../shared/records/approval.ts';
 
 /** Changes in a larger file are reported without their text. */
 const LARGEST_SHOWN = 512 * 1024;
-/** If more files have changed, the further ones are reported without their text too. */
+/** If a request names more files than this, changes in the further ones are reported without their text too. */
 const MOST_SHOWN = 300;
 
 export interface SeenFile {
   path: string;
-  /** Changes with every write and can't be faked. Empty if there is no file. */
+  /** Changes with every write to the file and can't be faked. Empty if there is no file. */
   version: string;
   text?: string;
 }
@@ -26,7 +29,10 @@ export const seenFilesAt = (paths: readonly string[]): Promise<SeenFile[]> =>
     }),
   );
 
-/** `places`: the files that the request names now. A file saved again with the same text hasn't changed. */
+/**
+ * Lists the files that have changed since `before`. `places`: the files that the request names now. A file saved again
+ * with the same text doesn't count.
+ */
 export async function changesSince(
   before: readonly SeenFile[],
   places: readonly string[] = [],
@@ -51,7 +57,7 @@ async function versionOf(path: string) {
     const { ino, size, ctimeMs, mtimeMs } = found;
     if (found.isFile()) return { version: [ino, size, ctimeMs, mtimeMs].join(), size };
   } catch {
-    // no file
+    // there is no such file
   }
   return { version: '', size: 0 };
 }

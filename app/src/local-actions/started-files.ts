@@ -1,6 +1,6 @@
 /**
  * Finds the files that will be run by this app, by its AI programs or at the start of a shell. An agent that changes
- * one also changes what runs next.
+ * such a file also changes what runs next.
  */
 import { existsSync, readdirSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
@@ -20,18 +20,21 @@ import { mcpServers } from './mcp/servers.ts';
 const SCRIPTS = /\.([cm]?[jt]sx?|py|rb|php|pl|sh|go|cs(proj)?|jar|dll)$/i;
 const PROGRAM_MARKS = ['package.json', 'pyproject.toml', 'requirements.txt', 'go.mod', 'Cargo.toml'];
 const RUN_OTHERS = [MULTIPLEXERS, SHELLS, INTERPRETERS, WRAPPERS];
-/** After one of these comes a package, program or module. With `uv` and `python` an option's value may come first. */
+/**
+ * Matches words after which a package, program or module is named. With `uv` and `python`, the value of an option may
+ * stand between them.
+ */
 const RUNS_NEXT =
   /(^| )((npx|uvx|bunx|pipx|npm exec|(pnpm|yarn) dlx|bun x)( -\S+)*|uv (.* )?run|py(thon)? (.* )?-\w*m)$/;
 /** Variables from whose paths programs load code. */
 const LOADING =
   /^(NODE_(PATH|OPTIONS)|PYTHON(PATH|STARTUP)|RUBY(LIB|OPT)|PERL5(LIB|OPT)|CLASSPATH|LD_(PRELOAD|LIBRARY_PATH)|DYLD_\w+|BASH_ENV)$/i;
 
-/** Read by shells when they start. */
+/** Files that shells read when they start. */
 const SHELL_FILES = '.bashrc .bash_profile .bash_login .profile .zshenv .zprofile .zshrc .zlogin'.split(' ');
-/** Read by git with each command. */
+/** Files that git reads with each command. */
 const GIT_FILES = ['.gitconfig', '.config/git/config'];
-/** In git's settings: further files with settings, and the folder with hooks. */
+/** Finds paths in git's settings: of further files with settings, and of the folder with hooks. */
 const GIT_INCLUDE = /^[ \t]*(?:\[.*?\][ \t]*)?(?:hooks)?path[ \t]*=[ \t]*"?([^\s"#;][^"#;\r\n]*)/gim;
 
 /**
@@ -89,13 +92,14 @@ function runs(words: string[], path: string): boolean {
   );
   if (loadsModules && mayLoad(realPath(here), '.py', path)) return true;
   return words.some((word, index) => {
-    if (/^--(allow|deny)-/.test(word)) return false; // what the program may access, not what it runs
+    // such an option names what the program may access, not what it runs
+    if (/^--(allow|deny)-/.test(word)) return false;
     const isModule = loadsModules && /^-\w*m$/.test(words[index - 1] ?? '');
     const file = isModule ? `./${word.replace(/\..*/, '')}` : (!index && onPath(word)) || word;
     if (!/[\\/.]/.test(file)) return false;
     const place = placeOf(file, here);
     if (words[index - 1] === 'cd') here = place;
-    // a folder that comes after the script or program on the command line is one to work on
+    // the program works on a folder that comes after its name on the command line, and doesn't run it
     const isWorkedOn = isSeenFolder(place) && ((running >= 0 && index > running) || !holdsProgram(place));
     return !isWorkedOn && isPartOf(path, place);
   });
@@ -107,7 +111,7 @@ function saysWhatRuns(word: string, index: number, words: string[]): boolean {
   return index ? RUNS_NEXT.test(words.slice(0, index).map(programName).join(' ')) : !/^(cd$|\w+=)/.test(word);
 }
 
-/** The last word before it that isn't an option. */
+/** The last word before the one at `index` that isn't an option. */
 const wordBefore = (words: string[], index: number) =>
   words.slice(0, index).findLast((one) => !one.startsWith('-')) ?? '';
 
@@ -127,19 +131,20 @@ function isPartOf(path: string, started: string): boolean {
 function mayLoad(folder: string, ending: string, path: string): boolean {
   const isKin = extname(path) === ending || (ending === '.py' && /\.(pyc|pyd|so)$/.test(path));
   if (!isKin || folder !== realPath(homedir())) return isKin && isInside(path, folder);
-  if (ending === '.py' && !/^[a-z_]\w*\./i.test(basename(path))) return false; // a name that "import" can't load
+  // Python's "import" can't load a file with such a name
+  if (ending === '.py' && !/^[a-z_]\w*\./i.test(basename(path))) return false;
   const around = dirname(realPath(path));
   return around === folder || (/^(__init__|index)\./.test(basename(path)) && dirname(around) === folder);
 }
 
-/** An argument as it is, or the words of a whole command line. */
+/** The words of a whole command line. A single argument stays as it is. */
 function wordsIn(text: string): string[] {
   if (!/\s/.test(text) || isUnseenPlace(text) || existsSync(named(text))) return [text];
   const words = readLine(text).flatMap(wordsOf);
   return words.flatMap((word) => [...(/\s/.test(word.text) ? wordsIn(word.text) : []), word.text]);
 }
 
-/** The path in a word; of "--directory=/a" the value. */
+/** The path that a word names; in "--directory=/a" that is "/a". */
 const named = (word: string, here = homedir()) => resolve(here, withHome(word.replace(/^-[^=]*=/, '')));
 const placeOf = (word: string, here?: string) => realPath(named(word, here));
 
@@ -149,6 +154,6 @@ function holdsProgram(folder: string): boolean {
   try {
     return readdirSync(folder).some((name) => PROGRAM_MARKS.includes(name) || SCRIPTS.test(name));
   } catch {
-    return true; // unreadable, so assume that it does
+    return true; // the folder can't be read, so assume that it holds a program
   }
 }

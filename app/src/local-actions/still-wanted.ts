@@ -1,6 +1,6 @@
 /**
- * Asks whether a run still waits for its action. Only the owner's Stop and a clear "no" from the platform end an
- * action.
+ * Asks whether an agent's run still waits for an action. Only the owner's Stop and a clear "no" from the platform end
+ * an action.
  */
 import { setTimeout as pause } from 'node:timers/promises';
 import { news } from '../foundation/event-hub.ts';
@@ -11,7 +11,8 @@ const POLL_MS = 4000;
 const QUESTION_LIMIT = 8000;
 
 /**
- * Runs that the owner stopped here. The platform takes a moment to end them, and calls their actions wanted until then.
+ * Runs that the owner stopped here. The platform takes a moment to end such a run, and calls the run's actions wanted
+ * until then.
  */
 const stoppedRuns = new Set<string>();
 const stops = news<[]>();
@@ -33,7 +34,8 @@ export async function stillWanted(action: OutboxAction, signal?: AbortSignal): P
 }
 
 /**
- * Asks the platform repeatedly whether the action is still wanted, until `stop()`. If it isn't, `signal` is aborted.
+ * Asks the platform repeatedly whether the action is still wanted, until `stop()`. If the action isn't wanted, `signal`
+ * is aborted.
  */
 export function watch(action: OutboxAction, { pollMs = POLL_MS } = {}) {
   const withdrawn = new AbortController();
@@ -42,7 +44,8 @@ export function watch(action: OutboxAction, { pollMs = POLL_MS } = {}) {
   async function keepAsking() {
     const { signal } = stopped;
     for (;;) {
-      await pause(pollMs, undefined, { signal, ref: false }).catch(() => {}); // rejects only when stopped
+      // the pause rejects only when it is stopped
+      await pause(pollMs, undefined, { signal, ref: false }).catch(() => {});
       const answer = await ask(action, signal);
       if (signal.aborted || answer === 'older_platform') return;
       if (answer === 'withdrawn') return withdrawn.abort();

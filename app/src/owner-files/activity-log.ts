@@ -29,7 +29,7 @@ type Stamp = Pick<ActivityRow, 'id' | 'at'>;
 type StoredRow = ActivityRow | (Stamp & UndoEntry);
 
 let log = openLineLog('', LARGEST_LOG);
-/** Keeps a double click from undoing twice. */
+/** Undos run one after the other, so that a double click can't undo twice. */
 const turns = makeTurns<'undo'>();
 
 /** The log can be used at once. The promise is fulfilled when old backups are removed. */
@@ -39,7 +39,10 @@ export function openActivityLog(profileFolder: string) {
   return sweepBackups();
 }
 
-/** Never rejects: a row that can't be written, as on a full disk, is only reported on the console. */
+/**
+ * Adds a row to the log. Never rejects: a row that can't be written, as on a full disk, is only reported on the
+ * console.
+ */
 export function record(entry: ActivityEntry): Promise<ActivityRow> {
   return append(entry);
 }
@@ -112,7 +115,10 @@ async function append<Entry extends ActivityEntry | UndoEntry>(entry: Entry): Pr
   return row;
 }
 
-/** Reads only as far as needed: an undo row always follows its target. */
+/**
+ * The newest rows that are wanted. Reads only as far as needed: an undo's row always comes after the row that it
+ * undoes.
+ */
 export async function newestRows(most: number, isWanted: (row: ActivityRow) => boolean) {
   const rows: Omit<ListedActivity, 'can_undo'>[] = [];
   const undoneAt = new Map<string, string>();

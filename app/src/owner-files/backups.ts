@@ -28,18 +28,21 @@ export function openBackups(profileFolder: string) {
 export async function backupBeforeOverwrite(path: string): Promise<KeptVersion> {
   const found = await unlessMissing(stat(path));
   if (!found?.isFile()) return {};
-  await foldJournals(path); // otherwise the copy would lack data, and the journal would damage what comes next
+  // a database's journal is merged first: otherwise the copy would lack data, and the journal would damage the new
+  // version
+  await foldJournals(path);
   if (found.size > LARGEST_BACKUP) return { backup_skipped: 'larger than 50MB' };
-  if (Date.now() - sweptAt > DAY_MS) await sweepBackups(); // the app may run for months
+  // checked here too, since the app may run for months without a new start
+  if (Date.now() - sweptAt > DAY_MS) await sweepBackups();
   const backup_path = join(folder, backupName(path));
   try {
     await mkdir(folder, { recursive: true, mode: 0o700 });
     await copyWithTime(path, backup_path);
-    await flushFile(backup_path); // the original is overwritten next
+    await flushFile(backup_path); // the copy must be on the disk before the original is overwritten
     return { backup_path, sha256_before: await sha256File(backup_path) };
   } catch (failure) {
     await rm(backup_path, { force: true }).catch(() => {}); // if this fails, `sweepBackups` removes it later
-    // only the code: the system's message would tell the agent where the app keeps its data
+    // only the error's code: the system's message would tell the agent where the app keeps its data
     const why = errorCode(failure);
     throw new Error(`the previous version of ${path} could not be kept (${why}), so nothing was written`, {
       cause: failure,
@@ -47,7 +50,10 @@ export async function backupBeforeOverwrite(path: string): Promise<KeptVersion> 
   }
 }
 
-/** Deletes the oldest backups until age and total size are within their limits; none if the folder can't be read. */
+/**
+ * Deletes the oldest backups until age and total size are within their limits. Deletes none if the folder can't be
+ * read.
+ */
 export async function sweepBackups({ now = Date.now(), largestTotal = LARGEST_TOTAL } = {}) {
   sweptAt = now;
   const backups = await oldestFirst().catch(() => []);
@@ -64,7 +70,10 @@ export async function sweepBackups({ now = Date.now(), largestTotal = LARGEST_TO
   return { removed };
 }
 
-/** Sorted by the time in a backup's name: its file time is that of the original's last change, maybe years ago. */
+/**
+ * All backups, sorted by the time in their names. A backup's file time is that of the original's last change, maybe
+ * years ago.
+ */
 async function oldestFirst() {
   const backups = [];
   for (const { name } of await entriesOf(folder)) {

@@ -22,15 +22,16 @@ const SYSTEMS = /^\/(dev|sys|boot|lib\w*)(\/|$)/;
 const IN_REPOSITORY = /[\\/]\.git([\\/].*)?$/;
 
 /**
- * Takes restore points and, if the step runs a program, watches their folders until the returned function is called.
- * Besides the work folder that holds `changedFolder`, these are other folders in which a program plainly works or writes.
+ * Takes restore points before an agent's action. If the action runs a program, the saved folders are watched until the
+ * returned function is called. The saved folders are the work folder that holds `changedFolder`, and others in which
+ * the program plainly works or writes.
  */
 export async function beforeStep(changedFolder: string, origin: ActionOrigin, request: PolicyRequest) {
   const folder = await realFolder(workFolderFor(changedFolder, request.place));
   const ends = folder ? [await saveAndWatch(folder, origin, request)] : [];
   const saved: string[] = [];
   for (const other of await otherFolders(changedFolder, folder, request)) {
-    // of a folder that is too large, at least the ones in it are saved that the command names
+    // if a folder is too large to be saved, at least those folders in it are saved that the command names
     if (saved.length >= MOST_OTHERS || saved.some((outer) => isWithin(other, outer))) continue;
     const end = await saveAndWatch(other, origin, request, { isOther: true });
     if (end) saved.push(other);
@@ -40,7 +41,7 @@ export async function beforeStep(changedFolder: string, origin: ActionOrigin, re
   return watched.length ? () => Promise.all(watched.map((end) => end())) : undefined;
 }
 
-/** The files that these restore points will lack. The owner sees them with the question. */
+/** The files that the restore points of `beforeStep` will lack. The card that asks the owner lists them. */
 export async function uncoveredBefore(
   changedFolder: string,
   origin: ActionOrigin,
@@ -79,7 +80,7 @@ async function saveAndWatch(
   const { owner_id = '' } = loadConfig();
   const who = { owner_id, conversation_id: origin.conversation_id };
   return watchStep(folder, who, point, async ({ files, hasMore }) => {
-    // what the owner has done since an earlier point of the run is in none, and this program may destroy it
+    // no restore point has what the owner did since an earlier point of this run, and the program may destroy that work
     const isOlder = point?.covered && point.at_ms < beganAt;
     if (isOlder && (hasMore || (await includesOthersWork(folder, files, point.at_ms)))) await save(true);
   });
@@ -103,13 +104,16 @@ async function otherFolders(changedFolder: string, workFolder: string, request: 
 
 const isWithin = (folder: string, other: string) => folder === other || Boolean(pathBelow(other, folder));
 
-/** Whether a folder may hold work of the owner. Not their whole home, and nothing of the system or of programs. */
+/**
+ * Whether a folder may hold work of the owner. The whole home folder doesn't count, nor do folders of the system or of
+ * programs.
+ */
 async function isOwnersWork(folder: string): Promise<boolean> {
   const isHidden = /^\.|[\\/]\./.test(pathBelow(realPath(homedir()), folder));
   if (isHidden || folder === dirname(folder) || SYSTEMS.test(folder) || protectionOf(folder)) return false;
   if ([homedir(), tmpdir()].some((place) => isInside(place, folder))) return false;
   try {
-    // a command can open a folder that the owner has protected from changes
+    // a folder that the owner has protected from changes counts too, since a command can lift the protection
     if ((await stat(folder)).uid !== process.getuid?.()) await access(folder, constants.W_OK);
     const beside = await entriesOf(dirname(folder));
     const files = beside.filter(({ isFolder }) => !isFolder).map(({ name }) => name);

@@ -1,4 +1,6 @@
-/** Brings the changes made in a private copy into the owner's folder. A file that fails doesn't stop the others. */
+/**
+ * Brings the changes made in a private copy into the owner's folder. If one file fails, the others are still brought.
+ */
 import { join, sep } from 'node:path';
 import { exactPlace, pathBelow } from '../foundation/real-path.ts';
 import { openIn, ownersWriters, refuseWhileOpen, writersBelow } from '../foundation/programs-there.ts';
@@ -36,7 +38,9 @@ interface Bringing {
   folder: string;
 }
 
-/** A file changed in both the copy and the folder stays as the folder has it, unless `take` names it. */
+/**
+ * Brings a copy's changes into the folder. A file changed in both stays as the folder has it, unless `take` names it.
+ */
 export function bringBack(whose: Whose, { take = [] }: { take?: string[] } = {}): Promise<BroughtBack> {
   return inTurn(whose, async () => {
     const place = placeOf(whose);
@@ -94,7 +98,8 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
 async function removeOne({ whose, folder }: Bringing, change: CopyChange): Promise<Discarded> {
   const target = await targetOf(folder, change);
   const was = await stateNow(target);
-  // otherwise a later restore would take this deletion for the owner's own and keep it; first, in case of a kill
+  // noted first, in case the app is killed: a later restore would take an unnoted deletion for the owner's own and keep
+  // it
   const files = [{ rel: change.rel.replaceAll('/', sep), was, now: null }];
   await noteChanges({ folder, owner_id: whose.owner, files });
   const discarded = await discard(target);
@@ -102,7 +107,7 @@ async function removeOne({ whose, folder }: Bringing, change: CopyChange): Promi
   return discarded;
 }
 
-/** Returns the version that copy and folder then have in common. */
+/** Copies one changed file into the folder. Returns the version that the file then has in both places. */
 async function bringOne({ whose, copy, folder }: Bringing, change: CopyChange, inCopy: string) {
   const target = await targetOf(folder, change);
   const source = join(copy.path, change.rel);
@@ -117,14 +122,17 @@ async function bringOne({ whose, copy, folder }: Bringing, change: CopyChange, i
   return digest;
 }
 
-/** The path in the folder, if it may be changed and is as it was when it was compared. */
+/**
+ * The path of a changed file in the owner's folder. Throws if the file may not be changed, or has changed since it was
+ * compared.
+ */
 async function targetOf(folder: string, { rel, inFolder }: CopyChange): Promise<string> {
   const target = join(folder, rel);
   if (!pathBelow(folder, exactPlace(target))) throw new Error('outside the folder');
   if (protectionOf(target)) refuse('protected');
   // the owner may have saved the file since it was compared
   if ((await versionAt(target)) !== inFolder) throw new Error(CHANGED_MEANWHILE);
-  // an unreadable file or a whole folder: no backup or restore point could hold it
+  // there is an unreadable file or a whole folder, which no backup or restore point could hold
   if (inFolder === '') throw new Error('what the folder has under this name cannot be read as a file');
   return target;
 }

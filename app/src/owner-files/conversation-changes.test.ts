@@ -360,7 +360,8 @@ test.skipIf(process.platform !== 'linux' || sharesBlocks(tmpdir()))(
     };
     expect(await asked()).toEqual([]);
     await agentRuns(folder, async () => {
-      fillFolder(folder, { 'mail/1': 'A scanned order'.repeat(500_000) }); // programs of other tests count too
+      // so large because the test can't tell this command's writing from that of other tests' programs
+      fillFolder(folder, { 'mail/1': 'A scanned order'.repeat(500_000) });
       await run('echo newer > notes');
     });
     expect(await asked()).toContain('mail/1');
@@ -602,7 +603,7 @@ test('what a command did before the app was killed is found by the next start', 
     onOutput() {},
   });
   await command.ended;
-  openLeftovers(computer.at('profile')); // the next start
+  openLeftovers(computer.at('profile')); // does what the app's next start does
   await stepLooks.clear();
   expect(await changesSince(0, () => true)).toMatchObject([
     { folder, conversation_id: 'talk', beside: true, files: [{ rel: 'made' }, { rel: 'page' }] },

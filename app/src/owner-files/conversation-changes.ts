@@ -1,6 +1,6 @@
 /**
- * The files that a conversation changed: written (from the activity log) or changed by programs (from comparing
- * folders).
+ * The files that a conversation changed: those that its agent wrote, from the activity log, and those that programs
+ * changed, from comparing folders.
  */
 import { basename, dirname, join } from 'node:path';
 import { sha256File } from '../foundation/file-digest.ts';
@@ -42,27 +42,27 @@ const MOST = { rows: 5000, files: 300, lines: 4000, lineLength: 2000 };
 interface ChangedFile {
   /** The path as the agent named it. */
   path: string;
-  /** Its real path at the time: one file may have been written under two names. */
+  /** The file's real path when it was changed: one file may have been written under two names. */
   place: string;
   created: boolean;
-  /** Where the version from before the first change is kept; empty when none is. */
+  /** The path of the kept version from before the first change; empty when none is kept. */
   before: string;
-  /** The log's rows that wrote it, oldest first. */
+  /** The ids of the activity log's rows about writes to this file, the oldest first. */
   rowIds: string[];
-  /** A program changed it too, so undoing the log's rows isn't enough. */
+  /** A program changed the file too, so undoing the log's rows isn't enough. */
   byProgram: boolean;
   /** The state after the latest change: the digest of a write, or what a comparison of the folder found. */
   left: string | FileState;
-  /** The owner may have changed it while a program ran. */
+  /** The owner may have changed the file while a program ran. */
   doubtful: boolean;
 }
 
 interface Change extends Omit<ChangedFile, 'rowIds' | 'byProgram'> {
-  /** In milliseconds since 1970. */
+  /** When the file was changed, in milliseconds since 1970. */
   at: number;
   /** `row`: a write in the activity log. `owner`: an undo or a restore. */
   by: { row: string } | 'program' | 'owner';
-  /** The version that it replaced: its digest, or what a comparison of the folder found. */
+  /** The version that the change replaced: its digest, or what a comparison of the folder found. */
   was: string | FileState;
   /** All earlier changes to the file are undone. */
   undone?: true | undefined;
@@ -87,7 +87,7 @@ export async function changes(whose: Whose): Promise<WorkChanges> {
   return { folder, files, more, added: sumOf('added'), removed: sumOf('removed') };
 }
 
-/** Null for a file that the conversation didn't change. */
+/** The changed lines of a file; null if the conversation didn't change the file. */
 export async function difference(whose: Whose, path: string): Promise<WorkDifference | null> {
   const file = await changedFile(whose, path);
   if (!file) return null;
@@ -108,7 +108,10 @@ export function undo(whose: Whose, path: string, { force = false } = {}): Promis
   });
 }
 
-/** Newest first: a row can only be undone while the file has the content that it wrote. */
+/**
+ * Undoes the writes to a file, the newest first: a write can only be undone while the file has the content that it
+ * left.
+ */
 async function undoRows({ rowIds }: ChangedFile, force: boolean) {
   let answer = refusal('nothing_to_undo');
   for (const id of rowIds.toReversed()) {
@@ -118,7 +121,10 @@ async function undoRows({ rowIds }: ChangedFile, force: boolean) {
   return answer;
 }
 
-/** The replaced content stays in the activity log's backups or in the recycle bin. */
+/**
+ * Restores the version from before the first change in one step. The replaced content stays in the activity log's
+ * backups or in the recycle bin.
+ */
 async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Promise<WorkUndone> {
   const { owner } = whose;
   const { place, created, before } = file;
@@ -134,12 +140,13 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Prom
   const was = await stateNow(place);
   let discarded: Discarded | undefined;
   if (created) {
-    await refuseIfOpen(place); // it may be a file that the agent only renamed
+    await refuseIfOpen(place); // the file may be one of the owner's that the agent only renamed
     discarded = await discard(place);
   } else if (!before) return refusal('nothing_to_undo');
   else if (!existsSync(before)) return refusal('backup_gone');
   else {
-    // what its program writes next would be lost; once it is closed, `before` has all of it
+    // a program may still be writing to the deleted file, which would be lost; `before` has all of it when the program
+    // has closed the file
     if (!was) refuseWhileOpen(place, await ownersWriters([place], { isDeleted: true }));
     const point = await pointHolding(before);
     const rel = point && pathBelow(point.folder, place);
@@ -161,7 +168,10 @@ interface PartOfPoint {
   isWanted(rel: string): boolean;
 }
 
-/** The files without which this one is useless, such as those of the same database, and a restore point with them. */
+/**
+ * Finds the inseparable files that this one belongs to, such as those of one database, and a restore point that has
+ * them.
+ */
 async function savedFileSet({ place }: ChangedFile, whose: Whose): Promise<PartOfPoint | undefined> {
   const ids = (await changedFiles(whose)).flatMap(({ before }) => savedAt(before)?.id ?? []);
   for (const id of new Set(ids)) {
@@ -175,7 +185,9 @@ async function savedFileSet({ place }: ChangedFile, whose: Whose): Promise<PartO
   return undefined;
 }
 
-/** Restores only a part of a restore point: a restore can replace a database while programs use it. */
+/**
+ * Undoes changes by restoring a part of a restore point. Such a restore can replace a database while programs use it.
+ */
 async function undoFromPoint(
   place: string,
   { id, isWanted }: PartOfPoint,
@@ -209,7 +221,7 @@ async function changedFile(whose: Whose, path: string) {
 }
 
 async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
-  if (!whose.conversation) return []; // rows without a conversation belong to none
+  if (!whose.conversation) return []; // the log's rows without a conversation belong to nobody's
   await catchUp(whose.conversation);
   const all = [...(await writes(whose)), ...(await changesByPrograms(whose))].sort((a, b) => a.at - b.at);
   const filed = new Map<string, ChangedFile>();
@@ -228,7 +240,7 @@ async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
       else if (earlier && (await wasLeftSo(earlier, left))) filed.set(place, earlier);
       continue;
     }
-    // two work folders, one in the other, both record the same change
+    // if one work folder lies inside another, both record the same change
     const isAgain = known && isState(left) && isState(known.left) && isSameState(left, known.left);
     const isOn = !known || isAgain || (await isVersion({ was, before: change.before }, known.left));
     const file = known ?? { ...change, rowIds: [], byProgram: false };
@@ -295,14 +307,17 @@ async function changesByPrograms({ owner, conversation }: Whose): Promise<Change
 
 const isState = (left: ChangedFile['left']): left is FileState => typeof left !== 'string';
 
-/** Whether the file is as it was before the conversation again. Later changes are then the owner's. */
+/** Whether the file is again as it was before the conversation. Later changes are then the owner's. */
 async function isBack({ created, before }: ChangedFile, now: FileState): Promise<boolean> {
   return created ? !now : Boolean(before) && isSameState(await stateNow(before), now);
 }
 
-/** Whether an agent changed the version that it had left; if not, the owner has worked on the file in between. */
+/**
+ * Whether an agent's change began with the version that the agent had left. If not, the owner has worked on the file in
+ * between.
+ */
 async function isVersion({ was, before }: Pick<Change, 'was' | 'before'>, left: ChangedFile['left']) {
-  if (!was || !left) return true; // made anew, or not recorded
+  if (!was || !left) return true; // the file was made anew, or its version wasn't recorded
   if (typeof was === 'string' && typeof left === 'string') return was === left;
   if (typeof was !== 'string' && typeof left !== 'string') return isSameState(was, left);
   if (!before || !existsSync(before)) return true;
@@ -333,7 +348,7 @@ async function compare({ place, created, before }: ChangedFile): Promise<Omit<Wo
   return { ...plain, ...lines, same: status === 'changed' && !lines.hunks.length };
 }
 
-/** A missing file counts as an empty text. */
+/** The texts of both versions. A missing file counts as an empty text. */
 async function textsOf(...paths: [before: string, now: string]): Promise<[string, string]> {
   const load = async (path: string) => (path ? unlessMissing(loadText(onDisk(path))) : undefined);
   const [before, now] = await Promise.all([load(paths[0]), load(paths[1])]);

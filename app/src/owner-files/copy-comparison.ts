@@ -1,4 +1,7 @@
-/** Finds the changes that only a private copy has, judged by the state in which copy and folder were last equal. */
+/**
+ * Finds the changes that only a private copy has, by comparing copy and folder with the state in which both were last
+ * equal.
+ */
 import { randomUUID } from 'node:crypto';
 import { tmpdir } from 'node:os';
 import { join, sep } from 'node:path';
@@ -17,7 +20,8 @@ import { realFolder } from './restore-plan.ts';
 const LINK = 'leads to ';
 
 /**
- * A file's digest; a large file's size and time; a link's target. Empty for what can't be read, undefined for nothing.
+ * A file's digest, a large file's size and time, or a link's target. Empty for a file that can't be read, undefined if
+ * there is none.
  */
 export type Version = string | undefined;
 
@@ -27,12 +31,15 @@ export interface CopyChange {
   list: keyof CopyComparison;
   inCopy?: Version;
   inFolder?: Version;
-  /** The set of inseparable files to which it belongs. They are brought back together or not at all. */
+  /**
+   * The set of inseparable files to which this one belongs. The files of a set are brought back together or not at all.
+   */
   fileSet?: string;
 }
 
 /**
- * The versions of all files. Folders with files in `start` are always read, even if they now look like a tool's own.
+ * The versions of all files. Folders with files in `start` are always read, even if they now look like folders that a
+ * tool made.
  */
 export async function fingerprint(folder: string, start: Record<string, string> = {}) {
   const earlier = { files: Object.keys(start).map((name) => name.replaceAll('/', sep)) };
@@ -40,13 +47,13 @@ export async function fingerprint(folder: string, start: Record<string, string> 
   if (!found.complete) refuse('too_large');
   const versions = new Map<string, string>();
   await fewAtOnce(2, [...found.files, ...found.links], async ({ rel }) => {
-    if (await isDatabase(besideJournal(join(folder, rel)))) return; // part of the database's version
+    if (await isDatabase(besideJournal(join(folder, rel)))) return; // a journal counts as part of its database
     versions.set(asName(rel), (await versionAt(join(folder, rel))) ?? '');
   });
   return { versions: Object.fromEntries(versions), repositories: found.repositories.map(asName) };
 }
 
-/** False also when a link stands in the copy's place. */
+/** Whether the copy still exists. False also when a link stands in its place. */
 export async function isCopyThere({ path }: WorkCopy): Promise<boolean> {
   return (await realFolder(path)) === path;
 }
@@ -64,7 +71,7 @@ export async function compareCopy(copy: WorkCopy, folder: string): Promise<CopyC
     const inCopy = present.get(rel);
     const database = besideJournal(rel);
     if (inCopy === start.get(rel) || (database && (await isDatabase(join(folder, database))))) continue;
-    // the survey may have skipped it, or list it in another letter case
+    // the survey may have skipped the file, or may list it in another letter case
     if (inCopy === undefined && !(await isGone(join(copy.path, rel)))) continue;
     const inFolder = await versionAt(join(folder, rel));
     if (inFolder === inCopy && inCopy !== '') continue;
@@ -80,7 +87,7 @@ export async function compareCopy(copy: WorkCopy, folder: string): Promise<CopyC
     changes.push({ rel, list, inCopy, inFolder });
   }
   await joinFileSets(changes, { folder, present, start });
-  // a new copy has no repository except the `.git` of its branch
+  // a new copy has no repository except the `.git` of its branch, so any other was made in the copy
   for (const rel of now.repositories)
     if (!copy.branch || rel !== '.git') changes.push({ rel, list: 'other' });
   return changes.sort((a, b) => (a.rel < b.rel ? -1 : 1));
@@ -138,7 +145,10 @@ async function versionOfOne(path: string): Promise<string> {
   return size > LARGEST_BACKUP ? `${size} bytes of ${Math.round(mtimeMs / 100)}` : sha256File(path);
 }
 
-/** Whether two databases have the same content: a program that only reads one may rewrite its files. */
+/**
+ * Whether two databases have the same content. Their files may still differ, since a program that only reads a database
+ * may rewrite its files.
+ */
 async function isSameInside(copy: string, place: string): Promise<boolean> {
   const { size = Infinity } = (await unlessMissing(lstat(copy)).catch(() => undefined)) ?? {};
   if (size > LARGEST_BACKUP || !(await isDatabase(copy)) || !(await isDatabase(place))) return false;
@@ -151,7 +161,7 @@ async function isSameInside(copy: string, place: string): Promise<boolean> {
   }
 }
 
-/** False also when a folder above it can't be read. */
+/** Whether a file is missing. False also when a folder above it can't be read. */
 function isGone(path: string): Promise<boolean> {
   return unlessMissing(lstat(path)).then(
     (found) => !found,

@@ -7,18 +7,21 @@ import type { Uncovered } from '../shared/records/restore.ts';
 import { repositoryAmong, type FolderSurvey, type SurveyedFile } from './folder-survey.ts';
 import { pieceOf } from './file-sets.ts';
 
-/** Limits the time and the disk space of one copy. */
+/** The most bytes that one copy may write, to limit its time and disk space. */
 const MOST_WRITTEN = 256 * 1024 ** 2;
 const SHARE_OF_FREE_SPACE = 0.1;
-/** Share of the free space for copies that share blocks with the original: they take space only once it changes. */
+/**
+ * The part of the free space that copies may take if they share blocks with the original: such a copy takes space only
+ * once the original changes.
+ */
 const SHARED_PART = 0.5;
 const MOST_FILES = 20_000;
 const MOST_NAMED = 5;
 
 export interface UncoveredFile {
-  /** The relative path; for a repository, that of its folder. */
+  /** The relative path of a file, or of a repository's folder. */
   rel: string;
-  /** Including the files that are useless without it, such as a database's journals. */
+  /** The file's size, including files that are useless without it, such as a database's journals. */
   size: number;
 }
 
@@ -26,7 +29,7 @@ export interface Coverage {
   files: SurveyedFile[];
   /** The files of repositories, each repository whole or not at all. */
   history: SurveyedFile[];
-  /** The largest first. */
+  /** The files that don't fit, the largest first. */
   uncovered: UncoveredFile[];
   /** The disk lets copies share blocks, so that copying is quick and takes no space. */
   shares: boolean;
@@ -36,19 +39,19 @@ interface Storing {
   from: string;
   /** A folder on the disk that the copies go to. */
   into: string;
-  /** Whether an earlier copy of the file can serve again, which takes no room. */
+  /** Whether an earlier copy of the file can be used again, which takes no space. */
   isHeld?(file: SurveyedFile): Promise<boolean>;
 }
 
 /** Files that are kept together or not at all; mostly a single one. */
 interface Piece {
-  /** The folder, if this is a repository. */
+  /** The repository's folder, if the piece is a repository. */
   rel?: string;
   size: number;
   files: SurveyedFile[];
 }
 
-/** Small files come first, so that as many as possible fit. */
+/** Decides which files fit into a copy. Small files come first, so that as many as possible fit. */
 export async function coverage(found: FolderSurvey, storing: Storing): Promise<Coverage> {
   const pieceFor = pieceOf(found.files.map(({ rel }) => rel));
   const pieces = [...grouped(found.files, pieceFor).values(), ...repositories(found)];
@@ -78,7 +81,7 @@ export async function coverage(found: FolderSurvey, storing: Storing): Promise<C
   };
 }
 
-/** Undefined when everything is held. */
+/** A summary of the files that don't fit; undefined when all fit. */
 export function uncoveredPart(uncovered: readonly string[], sawAll = true): Uncovered | undefined {
   if (!uncovered.length && sawAll) return undefined;
   return { names: uncovered.slice(0, MOST_NAMED), count: uncovered.length, ...(!sawAll && { more: true }) };
@@ -100,7 +103,7 @@ function grouped(files: SurveyedFile[], keyOf: (rel: string) => string): Map<str
   return pieces;
 }
 
-/** How many bytes copies may take in all; `already` is what they take now. */
+/** How many bytes copies may take on a folder's disk in all. `already`: the bytes that copies take now. */
 export async function spareRoom(folder: string, already = 0): Promise<number> {
   const { bavail, bsize } = await statfs(folder);
   return (bavail * bsize + already) * SHARE_OF_FREE_SPACE;
@@ -123,7 +126,10 @@ async function roomFor(pieces: Piece[], found: FolderSurvey, { from, into, isHel
   return room;
 }
 
-/** Tries it with one file, since no system call tells. */
+/**
+ * Whether copies on this disk share blocks with the original. One file is copied to find out, since no system call
+ * tells.
+ */
 async function sharesBlocks(from: string, into: string, { files }: FolderSurvey): Promise<boolean> {
   const sample = files.find(({ size }) => size > 0);
   if (!sample) return false;

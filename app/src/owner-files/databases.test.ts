@@ -81,7 +81,8 @@ test.runIf(hasPython).each(['WAL', 'DELETE'] as const)(
       `[('ok',)] [('bread',), ('rolls',), ('cake',)]`,
     );
     expect(await points.preview(undo_point)).toMatchObject({ files: [] });
-    appendFileSync(`${folder}/shop.db`, 'no page'); // the orders in it are still the same
+    // this damages the database's file, but the orders in it are still the same
+    appendFileSync(`${folder}/shop.db`, 'no page');
     expect(await points.preview(undo_point)).toMatchObject({ files: [{ rel: 'shop.db' }] });
   },
 );
@@ -121,7 +122,7 @@ test.runIf(hasPython)('one that was replaced below its program has to be closed 
   expect(readFolder(folder)['shop.db-wal']).toBe(before);
 });
 
-/** Starts a program of the owner's, which isn't this one's child. Returns how to end it. */
+/** Starts a program as the owner would, not as a child of this process. Returns a function that ends the program. */
 function startAside(command: string, folder: string) {
   const options = { cwd: folder, encoding: 'utf8' } as const;
   const pid = Number(execFileSync('/bin/sh', ['-c', `${command} & echo $!`], options));
@@ -130,7 +131,7 @@ function startAside(command: string, folder: string) {
     try {
       end();
     } catch {
-      // it has ended already
+      // the program has ended already
     }
   });
   return end;
@@ -178,7 +179,7 @@ test.runIf(hasPython)('a private copy brings a database back with its journal, o
   expect(await bringBack(talk)).toMatchObject({ done: [], failed });
   expect(await order('cake')).toBe('bread,rolls,cake');
 
-  shop.kill('SIGKILL'); // leaves its journal
+  shop.kill('SIGKILL'); // a killed program leaves its journal
   await once(shop, 'close');
   expect(await bringBack(talk, { take: ['shop.db'] })).toMatchObject({ done: ['shop.db'], failed: [] });
   const [row] = await log.list();

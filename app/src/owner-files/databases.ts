@@ -1,7 +1,7 @@
 /**
- * SQLite databases. The data is in the database's file and its journals together, so these are saved, compared and
- * restored as one. While a program has the database open, that happens under SQLite's own locks, or the program's next
- * write would damage it. Node 20 has no SQLite, so the system's Python does this.
+ * SQLite databases. A database's data is in its file and its journals together, so these are saved, compared and
+ * restored as one. While a program has the database open, all this happens under SQLite's own locks, or the program's
+ * next write would damage the database. Node 20 has no SQLite, so the system's Python does the work.
  */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -17,9 +17,9 @@ const BEGINNING = 'SQLite format 3\0';
 const SMALLEST_PAGE = 512;
 /** The endings of files beside the database that hold part of its data. */
 export const JOURNALS = ['-wal', '-journal'];
-/** An index that the programs using the database share. They make it again when it is missing. */
+/** The ending of an index that the programs using the database share. They make a missing index again. */
 const SHARED = '-shm';
-/** All files of a database, by their endings. */
+/** The endings of all files of a database, including the database itself. */
 export const PARTS = ['', ...JOURNALS, SHARED];
 const ENDING = /-(?:wal|journal|shm)$/;
 const LONGEST_MS = 30_000;
@@ -79,7 +79,7 @@ export async function isDatabase(path: string): Promise<boolean> {
     (found) => found.size,
     () => 0,
   );
-  if (!size || size % SMALLEST_PAGE) return false; // a damaged one is restored as a plain file
+  if (!size || size % SMALLEST_PAGE) return false; // a damaged database is restored as a plain file
   const file = await open(path, 'r').catch(() => undefined);
   try {
     const bytes = Buffer.alloc(BEGINNING.length);
@@ -92,7 +92,7 @@ export async function isDatabase(path: string): Promise<boolean> {
   }
 }
 
-/** The path of the database that a file with such a name would belong to; empty for all others. */
+/** The path of the database to which a journal with such a name would belong; empty for all other names. */
 export const besideJournal = (path: string) => (ENDING.test(path) ? path.replace(ENDING, '') : '');
 
 export const isJournal = (path: string) => JOURNALS.some((ending) => path.endsWith(ending));
@@ -118,25 +118,29 @@ export async function restoreInUse(saved: string, present: string, scratch: stri
   await ask('restore', [saved, present, scratch]);
 }
 
-/** The journals that hold anything. */
+/** The paths of the database's journals that aren't empty. */
 export async function filledJournals(path: string): Promise<string[]> {
   const filled: string[] = [];
-  const hasAny = (journal: string) => sizeOf(journal).catch(() => 0); // its name may be too long to exist
+  const hasAny = (journal: string) => sizeOf(journal).catch(() => 0); // the journal's name may be too long to exist
   for (const ending of JOURNALS) if (await hasAny(path + ending)) filled.push(path + ending);
   return filled;
 }
 
-/** Moves what the journals hold into the database's own file, which then has all data. Throws if a program prevents it. */
+/**
+ * Moves the journals' data into the database's own file, which then has all data. Throws if a program prevents that.
+ */
 export async function foldJournals(path: string) {
   if ((await filledJournals(path)).length && (await isDatabase(path))) await run('fold', [path]);
 }
 
-/** Call before a database is replaced: the old journals would damage the new version. */
+/**
+ * Deletes a database's journals. Call before the database is replaced: the old journals would damage the new version.
+ */
 export async function dropJournals(path: string) {
   for (const ending of [...JOURNALS, SHARED]) await rm(path + ending, { force: true });
 }
 
-/** Locks the database against writing while `work` runs. `isHeld` is false if that failed. */
+/** Locks the database against writing while `work` runs. `isHeld` is false if the database couldn't be locked. */
 export async function whileHeld<Result>(path: string, work: (isHeld: boolean) => Promise<Result>) {
   const child = start('hold', [path]);
   const said = child && createInterface(child.stdout)[Symbol.asyncIterator]().next();
@@ -152,13 +156,13 @@ export async function whileHeld<Result>(path: string, work: (isHeld: boolean) =>
 }
 
 export const canAskDatabases = () => Boolean(python());
-/** Only the system's own Python, which no agent can replace. */
+/** Python as the system installed it, because no agent can replace that one. */
 const python = () => (process.platform === 'linux' ? findProgram('python3', '/usr/bin:/bin') : undefined);
 
 function start(act: string, files: string[]) {
   const program = python();
   if (!program) return undefined;
-  // in hexadecimal, because a name that isn't valid text can't be an argument
+  // paths are passed in hexadecimal, because a name that isn't valid text can't be an argument
   const names = files.map((path) => Buffer.from(onDisk(path)).toString('hex'));
   const child = spawn(program, ['-I', '-c', SCRIPT, act, ...names], {
     env: {},
@@ -193,5 +197,5 @@ async function run(act: string, files: string[], input = ''): Promise<string> {
   return said.trim();
 }
 
-/** A missing file and an empty one count alike. */
+/** A file's size. A missing file counts as an empty one. */
 const sizeOf = async (path: string) => (await unlessMissing(stat(path)))?.size ?? 0;

@@ -3,14 +3,20 @@ import { isDiskFull } from '../foundation/file-errors.ts';
 import type { Discarded } from '../shared/records/work.ts';
 import { shell } from '../shell/index.ts';
 
-/** Sends a file or folder to the recycle bin, and deletes it where there is none. One that is gone already is fine. */
+/**
+ * Sends a file or folder to the recycle bin, or deletes it if there is no recycle bin. A file that is gone already
+ * isn't an error.
+ */
 export async function discard(path: string): Promise<Discarded> {
   if (await recycle(path)) return 'recycled';
   await rm(path, { recursive: true, force: true });
   return 'deleted';
 }
 
-/** False if there is no recycle bin. Throws on a full disk, where no other copy could be made either. */
+/**
+ * Sends a file or folder to the recycle bin. Returns false if there is none. Throws on a full disk, where no other copy
+ * could be made either.
+ */
 export async function recycle(path: string): Promise<boolean> {
   try {
     await shell.desktop.trash(path);

@@ -1,6 +1,6 @@
 /**
- * Files that programs have open. Not all can be replaced then: before a restore the owner hears which programs to
- * close.
+ * Files that programs have open. Some can't be replaced while they are open: before a restore the owner is told which
+ * programs to close.
  */
 import { join } from 'node:path';
 import { open, readingStream } from '../foundation/exact-names.ts';
@@ -14,18 +14,20 @@ import { writersOfFileSets } from './file-sets.ts';
 const MOST_NAMED = 5;
 
 /**
- * "database": through the database's own locks. "in place": keeps the file itself, to which a program goes on adding.
+ * How a file in use is restored. "database": through the database's own locks. "in place": by overwriting the content
+ * of the same file, to which a program goes on adding. `closeFirst`: only when these programs are closed.
  */
 export type WayBack = 'database' | 'in place' | { closeFirst: string[] };
 
-/** How to restore those files that can't simply be replaced or removed. */
+/** Finds out how to restore those files that can't simply be replaced or removed. */
 export async function waysBack(
   { point, folder }: Saved,
   files: Pick<PlannedFile, 'rel' | 'does'>[],
 ): Promise<Map<string, WayBack>> {
   const ways = new Map<string, WayBack>();
   const rels = files.flatMap(({ rel, does }) => (does === 'remove' ? [] : rel));
-  // an agent may have renamed a file or its folder: the program's next changes would go to the recycle bin
+  // an agent may have renamed a file or its folder while a program writes to it; the program's next changes would go to
+  // the recycle bin
   const removed = new Map(
     files.flatMap(({ rel, does }) => (does === 'remove' ? [[join(folder, rel), rel]] : [])),
   );
@@ -48,7 +50,7 @@ export async function waysBack(
       const isSound = !isReplaced && canAskDatabases() && (await isDatabase(join(folder, rel)));
       ways.set(rel, isSound ? 'database' : { closeFirst: namesOf(writers) });
     } else {
-      // what is added to a deleted log would be lost, also after the restore
+      // lines that a program adds to a deleted log would be lost, also after the restore
       const canGoOn = writers.every(({ appends, hasOld }) => appends && !hasOld);
       ways.set(rel, canGoOn ? 'in place' : { closeFirst: namesOf(writers) });
     }
@@ -87,7 +89,10 @@ export async function inUse(
   return { programs: [...programs], names: names.slice(0, MOST_NAMED), count: names.length };
 }
 
-/** Overwrites the content of the same file, so that what its program adds next comes after it. */
+/**
+ * Overwrites the content of a file without replacing the file, so that what a program adds next comes after the new
+ * content.
+ */
 export async function writeInPlace(copy: string, place: string) {
   const file = await open(place, 'r+');
   try {

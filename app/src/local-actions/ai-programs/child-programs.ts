@@ -6,13 +6,19 @@ import { endOf } from '../running-children.ts';
 const onWindows = process.platform === 'win32';
 const QUICK_OUTPUT_BYTES = 1024 * 1024;
 
-/** The program's path; empty if there is none. On Windows package managers install command files. */
+/**
+ * The program's path; empty if there is none. On Windows, command files (.cmd, .bat) count too, because package
+ * managers install programs as such files.
+ */
 export function onPath(name: string, env = process.env): string {
   const endings = onWindows ? ['.exe', '.cmd', '.bat', ''] : [''];
   return findProgram(name, env.PATH || env.Path || '', endings) ?? '';
 }
 
-/** Leaves out variables that would make a program believe that it runs inside another session of its own. */
+/**
+ * The environment for a started program, without variables that would make it believe that it runs inside another
+ * session of its own.
+ */
 export function childEnv(extra: Record<string, string> = {}): NodeJS.ProcessEnv {
   const inherited = Object.entries(process.env).filter(
     ([name]) => !/^(CLAUDECODE$|CLAUDE_CODE_|CLAUDE_AGENT_SDK_)/.test(name),
@@ -26,7 +32,7 @@ export function spawnProgram(file: string, args: string[], options: TreeOptions)
 }
 
 /**
- * Quotes words for the Windows command interpreter, so that none can end the quotes, expand a variable or start a
+ * Quotes words for the Windows command interpreter, so that no word can end the quotes, expand a variable or start a
  * command.
  */
 export function interpreterLine(words: string[]): string {
@@ -35,11 +41,12 @@ export function interpreterLine(words: string[]): string {
       .replace(/[\r\n]/g, ' ')
       .replace(/(\\*)"/g, '$1$1""')
       .replace(/\\+$/, '$&$&')
-      .replaceAll('%', '%%cd:~,%'); // "%cd:~,%" is an empty text, and keeps cmd from taking the next word for a variable
+      // the interpreter reads "%cd:~,%" as an empty text, so that the "%" before it can't begin a variable's name
+      .replaceAll('%', '%%cd:~,%');
   return words.map((word) => (/^[\w@+=:,./\\-]+$/.test(word) ? word : `"${quoted(word)}"`)).join(' ');
 }
 
-/** `code` is -1 if the program couldn't start, took too long or printed too much. */
+/** Runs a program that ends soon. `code` is -1 if the program couldn't start, took too long or printed too much. */
 export async function runQuick(file: string, args: string[], timeoutMs = 15_000) {
   const output = { stdout: '', stderr: '' };
   let wasCutOff = false;

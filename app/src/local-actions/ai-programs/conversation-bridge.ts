@@ -1,5 +1,6 @@
 /**
- * Connects a job with the conversation that asked for it: a file with its text, and one whose lines are posted there.
+ * Connects a job of an AI program with the conversation that asked for it. One file holds the conversation's text; each
+ * line that the program adds to another file is posted to the conversation.
  */
 import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
@@ -10,7 +11,7 @@ import { lastOf } from '../executors/command-result.ts';
 import { BRIDGE_NAME } from './known-programs.ts';
 import type { ScratchFiles } from './scratch-files.ts';
 
-/** A path is empty if the job has no such file. */
+/** The paths of files that the job doesn't have are empty. */
 export interface Bridge {
   conversationFile: string;
   notesFile: string;
@@ -43,7 +44,7 @@ export function prepareBridge(
   return { conversationFile, notesFile, mcpConfig, env };
 }
 
-/** Explains the two files to the AI program. */
+/** The part of the task that tells the AI program how to read the conversation and how to post notes to it. */
 export function bridgeLines({ conversationFile, notesFile, mcpConfig }: Bridge): string {
   const reading = mcpConfig
     ? 'can be read with the read_conversation tool'
@@ -59,8 +60,8 @@ export function bridgeLines({ conversationFile, notesFile, mcpConfig }: Bridge):
 }
 
 /**
- * Posts the file's lines as they come. Call the returned function at the job's end to post the rest. `post` must not
- * reject.
+ * Posts the lines of the notes file as they come. Call the returned function at the job's end to post the rest. `post`
+ * must not reject.
  */
 export function followNotes(notesFile: string, post: (text: string) => Promise<void>): () => Promise<void> {
   let position = 0;

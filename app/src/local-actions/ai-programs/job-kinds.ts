@@ -20,7 +20,7 @@ import { chosenFoldersOf, extraFoldersOf, workFolderOf } from './work-folders.ts
 
 const STOP_MS = 4000;
 
-/** The real paths of an action's further folders when they were judged. */
+/** For each action, the real paths of its further folders at the time when the permission was judged. */
 const judgedFolders = new WeakMap<OutboxAction, string[]>();
 
 export const agentsList: KindRow = {
@@ -134,7 +134,7 @@ function checkStillAllowed(asked: Asked) {
   const bent = request.dirs?.find((folder, index) => realPath(folder) !== judgedFolders.get(action)?.[index]);
   if (bent) throw new Error(`${bent} leads somewhere else now; nothing was done`);
 
-  // a job that only reads isn't checked against rules for writing, but its input files are written
+  // the rules for writing aren't checked for a job that only reads, but its input files are written into the folder
   const { agent_id, place } = request;
   if (
     inputsOf(action.payload).length &&

@@ -23,7 +23,7 @@ const READABLE_KEPT = 200_000;
 const RAW_KEPT = 400_000;
 const TELLING_INPUTS = ['command', 'file_path', 'path', 'pattern', 'url', 'description'];
 
-/** `format` is a known program's id. Output of other programs is taken as plain text. */
+/** `format` is a known program's id. The output of other programs is taken as plain text. */
 export function openJobOutput(format: string | undefined, sessionId: string, onGrown: () => void) {
   let readable = '';
   let raw = '';
@@ -31,7 +31,10 @@ export function openJobOutput(format: string | undefined, sessionId: string, onG
   let final: JobAnswer | undefined;
   const events = cutIntoLines((line) => pushOutput(claudeEvent(line)));
 
-  /** Cuts only when twice the limit is reached, because each cut copies the whole text. */
+  /**
+   * Adds to a text and keeps only its end. Cuts only when twice the limit is reached, because each cut copies the whole
+   * text.
+   */
   const grown = (kept: string, text: string, most: number) =>
     kept.length > 2 * most ? lastOf(kept + text, most) : kept + text;
 

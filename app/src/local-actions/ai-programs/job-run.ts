@@ -22,7 +22,7 @@ import { customAgents, programWith, signedIn, type CustomProgram } from './progr
 import { openScratchFiles, type ScratchFiles } from './scratch-files.ts';
 import { fetchAgentInput, inputsOf, uploadAgentFile } from './transfers.ts';
 
-/** The job that was allowed, and the signals that end it. */
+/** A job that was allowed, and the signals that end it. */
 export interface Order {
   action: OutboxAction;
   access: Access;
@@ -30,9 +30,9 @@ export interface Order {
   extraDirs: readonly string[];
   /** Aborted when the action service stops. */
   signal: AbortSignal;
-  /** Aborted when the action no longer waits for the job to start. */
+  /** Aborted when the action that asked for the job no longer waits for its start. */
   unwanted: AbortSignal;
-  /** Throws if the permission no longer holds. Called after each long wait. */
+  /** Throws if the owner's permission no longer holds. Called after each long wait. */
   checkStillAllowed(): void;
 }
 
@@ -52,7 +52,7 @@ const MOST_UPLOADS = 6;
 
 export const programIdOf = ({ payload }: OutboxAction) => textOrJson(payload.agent).toLowerCase();
 
-/** Checks that need no waiting, so that the owner isn't asked about a job that can't start. */
+/** Reads the task. Throws if the job can't start, so that the owner isn't asked in vain. */
 export function readTask(action: OutboxAction) {
   const program = programOf(programIdOf(action));
   const task = textOrJson(action.payload.task).trim();
@@ -60,7 +60,7 @@ export function readTask(action: OutboxAction) {
   return { program, task, model: argumentOf(action, 'model'), sessionId: argumentOf(action, 'session_id') };
 }
 
-/** If this fails, no job and none of its files remain. */
+/** Starts a job. If that fails, neither the job nor its temporary files remain. */
 export async function startRun(order: Order): Promise<Job> {
   const { action, cwd, unwanted } = order;
   const asked = readTask(action);
@@ -102,7 +102,8 @@ function programOf(id: string): Program {
 }
 
 /**
- * A value that began with "-" would be read as an option, and could give the program more rights than were approved.
+ * Refuses a value that begins with "-": the program would read it as an option, which could give it more rights than
+ * were approved.
  */
 function argumentOf({ payload }: OutboxAction, field: 'model' | 'session_id'): string {
   const value = textOrJson(payload[field]);
@@ -117,7 +118,10 @@ async function checkSignedIn(program: Program) {
   );
 }
 
-/** Has no `await`: a stop could come between the last check and the start, and would miss the program. */
+/**
+ * Starts the program. Must not use `await`: a stop that came between the last check and the start would miss the
+ * program.
+ */
 function launch(order: Order, prepared: Prepared, files: ScratchFiles): Job {
   const { action, access, cwd, extraDirs, signal } = order;
   const { id, program, model, sessionId } = prepared;
@@ -214,7 +218,10 @@ async function uploadAll(job: Job, made: MadeFile[]) {
   return uploads;
 }
 
-/** The program could read all of its folder, but files that are closed to agents aren't uploaded. */
+/**
+ * Uploads a file that the job made, unless it is closed to agents: the program itself could read everything in its
+ * folder.
+ */
 async function uploadOpen({ owner, cwd, signal }: Job, name: string) {
   const path = join(realPath(cwd), name);
   const { openFiles } = withinApproval({ kind: 'read_file', agent_id: owner, place: [cwd] }, cwd);

@@ -1,4 +1,4 @@
-/** The AI jobs since sign-in. An agent can read and stop only its own; the owner can stop any. */
+/** The jobs of AI programs since sign-in. An agent can read and stop only its own jobs; the owner can stop any. */
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { news } from '../../foundation/event-hub.ts';
@@ -12,20 +12,20 @@ import type { MadeFile } from './made-files.ts';
 
 export interface Job {
   id: string;
-  /** The program's id and name. */
+  /** `agent` and `agentName`: the id and name of the AI program. */
   agent: string;
   agentName: string;
-  /** The id of the agent that started it. */
+  /** The id of the platform's agent that started the job. */
   owner: string;
   cwd: string;
   output: JobOutput;
   startedAt: number;
   end?: { at: number; exitCode: number; final: JobAnswer; files: MadeFile[] };
   uploads?: object[];
-  /** The program has ended and its files are uploaded. */
+  /** True when the program has ended and its files are uploaded. */
   done: boolean;
   stopped: boolean;
-  /** Fires at new output, at the end and after the uploads. */
+  /** Raised at new output, at the program's end and after the uploads. */
   changed: ReturnType<typeof news<[]>>;
   /** Aborted when the action service stops. */
   signal: AbortSignal;
@@ -35,7 +35,7 @@ export interface Job {
 const MAX_JOBS = 4;
 const ENDED_KEPT = 20;
 const PROGRESS_SHOWN = 6000;
-/** A wait of up to this length ends with any output, a longer one only with the job. */
+/** A wait of up to this length ends at the first new output, a longer one only at the job's end. */
 const SHORT_WAIT_SECONDS = 30;
 const BURST_MS = 150;
 
@@ -43,7 +43,10 @@ const jobs = new Map<string, Job>();
 /** Ids of jobs that count towards the limit but don't run yet. */
 const starting = new Set<string>();
 
-/** Starts a job and keeps it. Throws if too many jobs run already, counting those that are just being started. */
+/**
+ * Starts a job and adds it to the list. Throws if too many jobs run already, counting those that are just being
+ * started.
+ */
 export async function inFreePlace(start: (id: string) => Promise<Job>): Promise<Job> {
   const running = [...keptJobs().flatMap(({ id, end }) => (end ? [] : id)), ...starting];
   if (running.length >= MAX_JOBS) {
@@ -64,7 +67,7 @@ export async function inFreePlace(start: (id: string) => Promise<Job>): Promise<
   }
 }
 
-/** Drops the jobs of an owner who has signed out. */
+/** All jobs, without those of an owner who has signed out. */
 function keptJobs(): Job[] {
   for (const { id, signal } of jobs.values()) if (signal.aborted) jobs.delete(id);
   return [...jobs.values()];
@@ -88,7 +91,7 @@ export function listJobs(): AiJobRow[] {
   }));
 }
 
-/** False if there is no such job or it has ended. */
+/** Stops a job for the owner. Returns false if there is no such job or the job has ended. */
 export function ownerStop(id: string): boolean {
   const job = keptJobs().find((one) => one.id === id);
   if (!job || job.end) return false;
@@ -97,7 +100,7 @@ export function ownerStop(id: string): boolean {
   return true;
 }
 
-/** Waits for output or the job's end, and then also for its uploads. */
+/** Waits for output or for the job's end. After the end it also waits for the job's uploads. */
 export async function waitFor(job: Job, seconds: number) {
   const { changed, output, signal } = job;
   const before = output.written();
@@ -108,7 +111,7 @@ export async function waitFor(job: Job, seconds: number) {
   signal.throwIfAborted();
 }
 
-/** `from`: the `next_from` of an earlier answer. */
+/** What an agent reads about a job. With `from`, the `next_from` of an earlier answer, only the output since then. */
 export function view(job: Job, from = NaN) {
   const { id, agent, agentName, cwd, output, startedAt, end, stopped, uploads } = job;
   const unread = Number.isFinite(from) ? Math.max(output.written() - Math.floor(from), 0) : Infinity;

@@ -11,16 +11,16 @@ export interface KnownProgram {
   name: string;
   maker: string;
   good_at: string;
-  /** `read` returns null if it can't tell. */
+  /** Asks the program whether it is signed in. `read` returns null if the program's answer doesn't tell. */
   status?: { args: string[]; read(answer: { code: number; stdout: string }): boolean | null };
   signInArgs: string[];
-  /** Whether it can continue an earlier session. */
+  /** Whether the program can continue an earlier session. */
   resumes: boolean;
-  /** The task itself is sent to standard input. */
+  /** The command-line arguments for a job. The task isn't among them: it is sent to the program's standard input. */
   args(job: JobArguments): string[];
 }
 
-/** Texts are empty if they don't apply. */
+/** Texts that don't apply to the job are empty. */
 interface JobArguments {
   access: Access;
   extraDirs: readonly string[];

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { findProgram } from '../../foundation/find-program.ts';
 import { onPath } from './child-programs.ts';
 
-/** Where a known program is installed; empty if it isn't. */
+/** The path of a known AI program; empty if the program isn't installed. */
 export function locate(id: string): string {
   const found = onPath(id);
   if (found || id !== 'claude') return found;

@@ -4,7 +4,7 @@ import { join, relative } from 'node:path';
 
 export interface MadeFile {
   path: string;
-  /** The path within the work folder. */
+  /** The file's path within the work folder. */
   name: string;
   bytes: number;
   new: boolean;
@@ -19,15 +19,15 @@ export interface Snapshot {
 const MOST_FILES = 6000;
 const DEEPEST = 4;
 const MOST_MADE = 60;
-/** How many files are read at once; few enough not to hold up other work. */
+/** How many files are looked up at once; few enough not to delay other work. */
 const LOOKS_AT_ONCE = 32;
 const REBUILDABLE = /^(node_modules|\.git|\.?venv|__pycache__|\.next|dist-\w+)$/;
-/** The task file of this or another job in the folder. */
+/** Names of task files, which jobs write into their work folder. */
 const BRIEF = /^\.zevovozo-task-.+\.md$/;
 
 export const briefName = (jobId: string) => `.zevovozo-task-${jobId}.md`;
 
-/** Lists the folder's files. Doesn't follow links, and skips what can't be read. */
+/** Lists the folder's files. Doesn't follow links, and skips files and folders that can't be read. */
 export async function snapshot(folder: string): Promise<Snapshot> {
   const at = Date.now();
   const files: Snapshot['files'] = new Map();
@@ -56,7 +56,7 @@ export async function madeFiles(before: Snapshot): Promise<MadeFile[]> {
   const made: MadeFile[] = [];
   for (const [path, { size, mtimeMs }] of (await snapshot(before.folder)).files) {
     const old = before.files.get(path);
-    // unknown old files beyond the first list's limit must not be uploaded as the job's
+    // if the first list reached its limit, a file missing from it may be old, and must not be uploaded as the job's
     const isMade = old ? old.size !== size || old.mtimeMs !== mtimeMs : sawAll || mtimeMs >= before.at;
     if (isMade) made.push({ path, name: relative(before.folder, path), bytes: size, new: !old });
   }

@@ -4,14 +4,14 @@ import { leftovers } from '../../foundation/leftovers.ts';
 import type { SignInCardHandle, SignInRequest } from '../../shared/records/approval.ts';
 
 /**
- * A job's temporary files, which contain the owner's conversation. Those left by a crash are deleted at the next start.
+ * A job's temporary files, which contain the owner's conversation. Files left by a crash are deleted at the next start.
  */
 export const jobFiles = leftovers<string[]>('job-files', (files) =>
   Promise.all(files.map((file) => rm(file, { force: true }))),
 );
 
 export const signInUi: {
-  /** Null if no card can be shown. */
+  /** Shows the owner a card with a button that opens the program's sign-in. Returns null if no card can be shown. */
   show?(request: SignInRequest, openSignIn: () => unknown): SignInCardHandle | null;
 } = {};
 

@@ -1,4 +1,7 @@
-/** The AI programs on this computer: the known ones, those that the owner added, and the switch for all. */
+/**
+ * The AI programs on this computer: those that the app knows, those that the owner added, and the switch for all of
+ * them.
+ */
 import { asRecords, textOrJson, type Fields } from '../../foundation/outside-values.ts';
 import { loadConfig, saveConfig } from '../../settings/settings-record.ts';
 import { cut } from '../../shared/cut.ts';
@@ -18,7 +21,7 @@ const MOST_CUSTOM = 20;
 const STATUS_MS = 25_000;
 const YES_HOLDS_MS = 10 * 60_000;
 
-/** When each program was last found signed in. Other results aren't remembered. */
+/** When each program was last found to be signed in. Other results aren't remembered. */
 const statusCache = new Map<string, { at: number; file: string }>();
 
 export const enabled = () => loadConfig().local_agents_off !== true;
@@ -49,7 +52,7 @@ export async function listAgents(): Promise<LocalAgent[]> {
   return agents;
 }
 
-/** Asks the program itself. Null if it can't tell. */
+/** Asks the program itself whether it is signed in. Null if the program can't tell. */
 export async function signedIn({ id, status }: KnownProgram, file: string): Promise<boolean | null> {
   forgetStatus(id);
   const answer = status && file ? status.read(await runQuick(file, status.args, STATUS_MS)) : null;
@@ -71,17 +74,17 @@ export function customAgents(): CustomProgram[] {
     }));
 }
 
-/** Programs that the owner added come before known ones. */
+/** Finds a program by its id. Programs that the owner added take precedence over known ones. */
 export const programWith = (id: string): KnownProgram | CustomProgram | undefined =>
   customAgents().find((own) => own.id === id) ?? knownProgram(id);
 
-/** The commands that jobs start. */
+/** The commands with which jobs start the AI programs. */
 export const startedLines = () => [
   ...KNOWN.map(({ id }) => locate(id)),
   ...customAgents().map(({ command }) => command),
 ];
 
-/** Replaces a program with the same id. */
+/** Adds a program of the owner's. It replaces an earlier one with the same id. */
 export function addCustom(given: Fields) {
   const name = cut(textOrJson(given.name).trim(), 60);
   const command = cut(textOrJson(given.command).trim(), 1000);

@@ -9,7 +9,7 @@ import { shell } from '../../shell/index.ts';
 export interface RecentFolder {
   path: string;
   name: string;
-  /** A date in UTC. */
+  /** The date of the latest use, in UTC. */
   last_used: string;
   program: string;
 }
@@ -28,7 +28,7 @@ const HEAD_BYTES = 64 * 1024;
 
 let recentCache: { at: number; home: string; folders: Promise<RecentFolder[]> } | undefined;
 
-/** The recently used folders, the newest first. Never rejects. */
+/** The recently used folders, the latest first. Never rejects. */
 export async function recentFolders(limit = 20): Promise<RecentFolder[]> {
   const home = homedir();
   if (recentCache?.home !== home || Date.now() - recentCache.at >= LIST_HOLDS_MS)
@@ -49,7 +49,7 @@ async function findFolders(home: string): Promise<RecentFolder[]> {
   return [...folders.values()];
 }
 
-/** The newest session of each project. */
+/** The newest Claude Code session of each project. */
 async function claudeSessions(home: string): Promise<Session[]> {
   const projects = join(home, '.claude/projects');
   const newest: Session[] = [];
@@ -88,7 +88,7 @@ async function cwdOfSession(file: string): Promise<string> {
   return written ? JSON.parse(written) : '';
 }
 
-/** Empty if the folder isn't a project of the owner's. */
+/** The project folder in which a session ran; empty if the session's folder isn't a project of the owner's. */
 function projectOf(cwd: string, home: string): string {
   if (!cwd) return '';
   const path = resolve(cwd).replace(/[\\/]\.(claude|codex)[\\/]worktrees([\\/].*)?$/i, '');

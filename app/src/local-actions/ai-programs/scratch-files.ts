@@ -1,4 +1,4 @@
-/** A job's temporary files. They are deleted when it ends. */
+/** A job's temporary files. They are deleted when the job ends. */
 import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { shell } from '../../shell/index.ts';
@@ -11,8 +11,8 @@ export function openScratchFiles(jobId: string) {
   const note = jobFiles.note(files);
 
   /**
-   * Only this account may read the file. Fails if something is there already, since everybody may write to the
-   * temporary folder.
+   * Creates a file that only the owner's account may read. Fails if the path is taken already, since every account may
+   * write to the temporary folder.
    */
   function write(path: string, text: string): string {
     writeFileSync(path, text, { flag: 'wx', mode: 0o600 });
@@ -21,7 +21,10 @@ export function openScratchFiles(jobId: string) {
     return path;
   }
 
-  /** Synchronous, because a quit doesn't wait. False if a file is left for the next start. */
+  /**
+   * Deletes the files. Synchronous, because the app doesn't wait for it when it quits. Returns false if a file couldn't
+   * be deleted; the next start then tries again.
+   */
   function remove(): boolean {
     let areGone = true;
     for (const file of files) {
@@ -40,7 +43,7 @@ export function openScratchFiles(jobId: string) {
     temporary: (name: string, text = '') =>
       write(join(shell.app.folder('temp'), `qv-${jobId}-${name}`), text),
     remove,
-    /** Deletes the files for good. Call when no program can write them again. */
+    /** Deletes the files for good. Call only when the program has ended, since it could write them again. */
     close: () => void (remove() && note.drop()),
   };
 }

@@ -1,4 +1,6 @@
-/** Opens a terminal in which the owner signs in to an AI program. The app only checks the program's status. */
+/**
+ * Opens a terminal in which the owner signs in to an AI program. The app only asks the program whether it is signed in.
+ */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -62,7 +64,10 @@ async function signInFor(action: OutboxAction, signal: AbortSignal, runEnded: Ab
   return { agent, name, signed_in: false, opened: !card, button: Boolean(card) };
 }
 
-/** Goes on checking after the action has ended. A sign-out closes the card, which ends this. */
+/**
+ * Goes on checking for the sign-in after the action has ended. Stops when the card is closed, which a sign-out from the
+ * app does too.
+ */
 async function watchLate(card: SignInCardHandle, isSignedIn: () => Promise<boolean | null>) {
   card.late();
   for (const end = performance.now() + LATE_WATCH_MS; performance.now() < end;) {
@@ -72,7 +77,7 @@ async function watchLate(card: SignInCardHandle, isSignedIn: () => Promise<boole
   }
 }
 
-/** The terminal isn't stopped with the app. */
+/** Opens a terminal for the sign-in. The terminal stays open when the app quits. */
 export async function openSignIn(id: string): Promise<true> {
   const cannot = (cause?: unknown) => new Error('this program cannot be signed in from here', { cause });
   const program = knownProgram(id);
@@ -100,7 +105,7 @@ export async function openSignIn(id: string): Promise<true> {
 function terminalCommand(words: string[]): string[] {
   if (process.platform === 'win32') {
     const interpreter = windowsProgram('System32/cmd.exe');
-    // without "call", a line that begins with a quoted path loses its quotes if the path has parentheses
+    // without "call", the interpreter drops the quotes around a path with parentheses at the line's beginning
     const line = `call ${interpreterLine(words)}`;
     return [interpreter, '/c', 'start', '""', '/wait', interpreter, '/k', line];
   }

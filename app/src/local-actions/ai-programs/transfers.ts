@@ -1,4 +1,4 @@
-/** Downloads a job's input files into its work folder, and uploads the files that it made. */
+/** Downloads a job's input files into its work folder, and uploads the files that the job made. */
 import { open, readFile, rm, stat } from 'node:fs/promises';
 import { basename, extname, join, parse } from 'node:path';
 import { errorCode } from '../../foundation/file-errors.ts';
@@ -16,7 +16,7 @@ import { safeName } from './work-folders.ts';
 
 export interface JobInput {
   url: string;
-  /** Empty if the agent gave none. */
+  /** The file's name as the agent wants it; empty if the agent gave none. */
   name: string;
 }
 
@@ -59,7 +59,10 @@ export function inputsOf(payload: Fields): JobInput[] {
     .map(({ url, name }) => ({ url: textOrJson(url), name: textOrJson(name) }));
 }
 
-/** Returns the file's name, which is never that of an existing file. If this fails, no part of the file remains. */
+/**
+ * Downloads an input file and returns its name, which is never that of an existing file. If the download fails, no part
+ * of the file remains.
+ */
 export async function fetchAgentInput(input: JobInput, cwd: string, stopped: AbortSignal): Promise<string> {
   const { url } = input;
   const path = platformPath(url);
@@ -114,7 +117,10 @@ export async function uploadAgentFile(file: string, agentId: string, signal: Abo
   return { download_url: textOrJson(download_url), ...(document_attachment ? { document_attachment } : {}) };
 }
 
-/** The path of one of the account's files; empty for others, because the session would open every other route too. */
+/**
+ * The path of an address that names one of the account's files, else empty. Other platform addresses aren't fetched,
+ * because the owner's session would open every route to the job.
+ */
 function platformPath(address: string): string {
   const path = isPlatformAddress(address) ? address.replace(/^https?:\/\/[^/]*/i, '') : address;
   return /^\/api\/(agents\/files|uploads|agent-media)\//.test(checkedPath(path.replaceAll(' ', '%20')) ?? '')
@@ -127,7 +133,9 @@ function fileNameOf({ url, name }: JobInput): string {
   return /^\.{0,2}$/.test(wanted) ? 'file' : fittingName(wanted, ' (9999).txt'.length);
 }
 
-/** A name under which no program would run the file. The owner allowed a job, not a new "Makefile" or "CLAUDE.md". */
+/**
+ * Returns a name under which no program runs the file: the owner allowed a job, not a new "Makefile" or "CLAUDE.md".
+ */
 async function harmlessName(folder: string, wanted: string): Promise<string> {
   const place = join(folder, wanted);
   const isRun = fileGuard([folder], 'write')(place) === 'commands' || (await isStarted(place));

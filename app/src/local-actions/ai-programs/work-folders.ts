@@ -1,6 +1,6 @@
 /**
- * Chooses a job's work folder and the other folders it may use. This happens before the owner is asked, so that the
- * card can name them.
+ * Chooses a job's work folder and the other folders that the job may use. They are chosen before the owner is asked, so
+ * that the card can name them.
  */
 import { join } from 'node:path';
 import { isFolder } from '../../foundation/file-errors.ts';
@@ -15,7 +15,7 @@ import { recentFolders } from './recent-folders.ts';
 const MOST_NAMED = 8;
 const RECENT_GIVEN = 6;
 
-/** `place`: the paths that the conversation picked, maybe only files. */
+/** `place`: the paths that the owner picked for the conversation, maybe only files. */
 export function workFolderOf(action: OutboxAction, place: readonly string[]): string {
   return chosenFoldersOf(action)[0] ?? place.find(isFolder) ?? defaultFolder(action.agent_name);
 }
@@ -33,7 +33,7 @@ export async function extraFoldersOf(action: OutboxAction, cwd: string, place: r
   return folders.filter((folder) => folder !== cwd);
 }
 
-/** Removes characters that some file systems forbid. May be empty. */
+/** Removes characters that some file systems forbid. The result may be empty. */
 export const safeName = (name: string, most: number) =>
   cut(name.replace(/[<>:"/\\|?*\0-\x1f]/g, ' ').trim(), most);
 

@@ -19,7 +19,7 @@ import {
 type Payload = Record<string, unknown>;
 type Modifier = NonNullable<(PageInput & { type: 'key' })['modifiers']>[number];
 
-/** How long a page may take to answer, so that one that hangs doesn't use up the whole step. */
+/** How long a page may take to answer. A page that hangs must not use up the whole time of the step. */
 const ANSWER_MS = 8000;
 
 const modifierNames: Record<string, Modifier> = { ctrl: 'Control', shift: 'Shift', alt: 'Alt', meta: 'Meta' };
@@ -53,7 +53,7 @@ export async function browserStep(
   const { page } = browser;
   const op = textOrJson(payload['op']);
   const pause = (ms: number) => sleep(ms, signal);
-  /** Sends input unless the step has ended: the agent wouldn't expect it later. */
+  /** Sends input to the page, unless the step has ended: the agent wouldn't expect the input any more. */
   const give = async (event: PageInput) => {
     signal.throwIfAborted();
     await page.input(event);
@@ -168,7 +168,8 @@ async function readPage(page: ShellPage, snapshotId: string): Promise<PageRead> 
 }
 
 /**
- * Takes a picture, except of a minimised window: that never gives one, and would block all later requests to its page.
+ * Takes a picture of the page, but not in a minimised window: it never delivers one, and the attempt would block all
+ * later requests to its page.
  */
 async function capture({
   window,

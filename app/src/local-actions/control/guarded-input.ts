@@ -1,5 +1,5 @@
 /**
- * Sends an agent's input only to the window that the agent knows to be in front: the one in its last snapshot, or the
+ * Sends an agent's input only to the window that the agent knows to be in front: the window in its last snapshot, or
  * one that its own last input opened. If the owner has switched windows since, the input is refused.
  */
 import { textOrJson, type Fields } from '../../foundation/outside-values.ts';
@@ -16,11 +16,11 @@ const known = new WeakMap<LiveSession, FrontWindow>();
 interface Input {
   signal: AbortSignal;
   timeoutMs?: number;
-  /** Gives the screen time to change. */
+  /** How long to wait after the input, so that the screen can change. */
   pauseMs?: number;
 }
 
-/** The answer if another window has come to the front. */
+/** The agent's answer if another window has come to the front. */
 export interface WindowChanged extends Fields {
   done: false;
   code: 'window_changed';

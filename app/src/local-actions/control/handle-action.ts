@@ -27,7 +27,10 @@ export function handleControlAction(action: OutboxAction, signal: AbortSignal): 
   }
 }
 
-/** A refused step counts as completed, since the agent reads the refusal, takes a new snapshot and continues. */
+/**
+ * Turns an answer into an outcome. A refused step counts as completed, since the agent reads the refusal, takes a new
+ * snapshot and continues.
+ */
 function outcomeOf(answer: object): Outcome {
   const result = answer as Record<string, unknown>;
   const note = textOrJson(result['note']);

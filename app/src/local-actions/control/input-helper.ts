@@ -1,6 +1,6 @@
 /**
- * The helper program that uses the owner's keyboard and mouse. It gets one request at a time, so that killing it stops
- * everything that was still to come.
+ * The helper program that uses the owner's keyboard and mouse. It gets one request at a time, so that killing the
+ * program stops all input.
  */
 import { randomUUID } from 'node:crypto';
 import { PassThrough } from 'node:stream';
@@ -28,8 +28,8 @@ let helper: Helper | undefined;
 let chain: Promise<unknown> = Promise.resolve();
 
 /**
- * Resolves with the helper's reply, or rejects with its reason. Aborting a request kills the helper, which may still be
- * typing.
+ * Sends a request to the helper. Resolves with the helper's reply, or rejects with its error. Aborting a request kills
+ * the helper, which may still be typing.
  */
 export function psCommand(
   request: HelperRequest,

@@ -1,4 +1,4 @@
-/** The running control sessions and how they end. */
+/** The running control sessions, and the functions that end them. */
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { news } from '../../foundation/event-hub.ts';
@@ -24,7 +24,7 @@ export interface LiveSession {
   expiry?: NodeJS.Timeout;
   /** One controller for each step that is still running. */
   running: Set<AbortController>;
-  /** Closes its window, or releases the keyboard and mouse. */
+  /** Closes the session's window, or releases the keyboard and mouse. */
   letGo?(): void;
 }
 
@@ -37,7 +37,7 @@ export type SessionEndResult =
 /** The running sessions, in the order of their start. */
 const sessions = new Map<string, LiveSession>();
 
-/** The banner and the main window listen. */
+/** Tells the banner and the main window about changes to the control sessions. */
 export const controlNews = news<[update: ControlStateUpdate]>();
 
 export const controlSessions = (): ControlSession[] =>
@@ -45,7 +45,10 @@ export const controlSessions = (): ControlSession[] =>
 
 export const liveSession = (id: string) => sessions.get(id);
 
-/** A session belongs to the agent that the owner allowed it to. Others can't use it, even if they know its id. */
+/**
+ * A session belongs to the agent for which the owner allowed it. Other agents can't use the session, even if they know
+ * its id.
+ */
 export const isOfAnother = ({ facts }: LiveSession, { agent_id }: OutboxAction) =>
   Boolean(agent_id && facts.agent_id && agent_id !== facts.agent_id);
 
@@ -59,7 +62,7 @@ export function withdrawSession(session: LiveSession) {
   despiteFailure('journal', () => clearPendingStop(session.facts.id));
 }
 
-/** Ends the session before the first wait; only the report to the platform comes after it. */
+/** Ends the session before the first `await`; only the report to the platform follows. */
 export async function endSession(
   id: string,
   reason = '',
@@ -77,7 +80,7 @@ export async function endSession(
     despiteFailure('journal', () => recordPendingStop(id, reason || 'ended'));
     await sendStop(id).then(
       () => despiteFailure('journal', () => clearPendingStop(id)),
-      () => {}, // the journal sends it later
+      () => {}, // the journal keeps the report and sends it later
     );
   }
   return { ended: true, reason, steps: facts.steps };
@@ -120,7 +123,7 @@ export function sessionRow({ id, mode, goal, agent_id, agent_name }: ControlSess
   } satisfies Partial<ActivityEntry>;
 }
 
-/** Reports sessions to the platform that ended in a crash or without a connection. */
+/** Reports to the platform the sessions that ended in a crash or without a connection. */
 export async function reconcileSessionsOnBoot(signal: AbortSignal): Promise<Flushed> {
   takeOlderFile(join(shell.app.folder('profile'), 'control-sessions.json'));
   const flushed = await flushPendingStops(signal);
@@ -138,7 +141,7 @@ function takeOlderFile(file: string) {
   try {
     rows = JSON.parse(readFileSync(file, 'utf8'));
   } catch {
-    return; // missing or unreadable
+    return; // the file is missing or unreadable
   }
   if (!Array.isArray(rows)) return;
   for (const { id } of asRecords(asList(rows))) if (id) recordPendingStop(textOrJson(id), 'app_restarted');

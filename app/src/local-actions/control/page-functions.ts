@@ -9,7 +9,7 @@ export interface SnapshotElement {
   role: string;
   type: string;
   text: string;
-  /** The middle of the element's box. */
+  /** `x` and `y`: the middle of the element. */
   x: number;
   y: number;
 }
@@ -38,7 +38,7 @@ type Resolve = (
   snapshotId: string,
 ) => { element: HTMLElement; stale?: undefined } | { element?: undefined; stale: PageAnswer };
 
-/** Lists the elements that can be used, and marks each with its index and the snapshot's id. */
+/** Lists the links, buttons and fields in view, and marks each with its index and the snapshot's id. */
 function pageSnapshot(snapshotId: string): PageSnapshot {
   const joined = (text: string) => text.replace(/\s+/g, ' ').trim();
   for (const old of document.querySelectorAll('[data-qve2-testidx]')) {
@@ -103,7 +103,7 @@ function pageSnapshot(snapshotId: string): PageSnapshot {
   };
 }
 
-/** Finds an element of the snapshot. Both functions below get this function as their first argument. */
+/** Finds an element of the snapshot. `pageClick` and `pageFill` get this function as their first argument. */
 function resolveObserved(index: number | null, snapshotId: string): ReturnType<Resolve> {
   const element = document.querySelector<HTMLElement>(`[data-qve2-testidx="${Number(index ?? NaN)}"]`);
   if (element && (!snapshotId || element.getAttribute('data-qve2-snap') === snapshotId)) return { element };
@@ -119,7 +119,7 @@ function pageClick(resolve: Resolve, index: number | null, snapshotId: string): 
   const at = { bubbles: true, cancelable: true, clientX: left + width / 2, clientY: top + height / 2 };
   element.dispatchEvent(new PointerEvent('pointerdown', at));
   element.dispatchEvent(new MouseEvent('mousedown', at));
-  element.focus({ preventScroll: true }); // like a real click, so that typing can follow
+  element.focus({ preventScroll: true }); // a real click focuses the element too, so that the agent can type next
   element.dispatchEvent(new PointerEvent('pointerup', at));
   element.dispatchEvent(new MouseEvent('mouseup', at));
   element.click();
@@ -157,7 +157,7 @@ function pageFill(
   if (!(element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement))
     return { ok: false, detail: `element ${index} is not editable` };
 
-  // through the prototype's setter, which frameworks that watch the element notice
+  // sets the value through the prototype's setter, so that web frameworks notice the change
   const kind = element instanceof HTMLTextAreaElement ? HTMLTextAreaElement : HTMLInputElement;
   Object.getOwnPropertyDescriptor(kind.prototype, 'value')?.set?.call(element, text);
   tellChange();
@@ -175,7 +175,9 @@ function pageFill(
   return { ok: true, detail: 'typed' };
 }
 
-/** Calls a function's source with values as JSON, so that no text of a page or an agent becomes source. */
+/**
+ * Returns a call of a function's source, with the values as JSON, so that no text of a page or an agent becomes code.
+ */
 const called = (source: string, ...values: unknown[]) =>
   `(${source})(${values.map((value) => JSON.stringify(value ?? null)).join(', ')})`;
 

@@ -7,7 +7,7 @@ import type { Display } from '../display-list.ts';
 import { psCommand } from './input-helper.ts';
 import type { LiveSession } from './live-sessions.ts';
 
-/** Positions are fractions of the display. */
+/** A control on the screen. Positions and sizes are fractions of the display. */
 export interface UiControl {
   i: number;
   type: string;
@@ -22,11 +22,11 @@ export interface UiControl {
 export interface FrontWindow {
   window: string;
   process: string;
-  /** Tells windows with the same name apart. */
+  /** The window's handle, which tells apart windows with the same title. */
   hwnd: string;
 }
 
-/** What a snapshot listed, for the steps that refer to it. */
+/** The controls that a snapshot listed, for later steps that name a control by its index. */
 export interface ScreenSnapshot {
   snapshot_id: string;
   display_index: number;
@@ -43,7 +43,7 @@ let uiOffUntil = 0;
 /** The latest snapshot of each session. */
 export const lastSnapshots = new WeakMap<LiveSession, ScreenSnapshot>();
 
-/** Undefined if no controls can be listed; the snapshot is then only a picture. */
+/** Lists the controls of the window in front. Undefined if none can be listed; the snapshot is then only a picture. */
 export async function readUiElements(
   display: Display,
   snapshotId: string,
@@ -61,7 +61,7 @@ export async function readUiElements(
     };
     const reply = await psCommand(request, { timeoutMs: 8000, signal });
     const kept = asRecords(asList(reply.elements)).filter(isOnDisplay).slice(0, UI_MAX_ELEMENTS);
-    // the agent's index must be the one that the helper knows
+    // agents name a control by its index, which must be the same in the helper's own list
     if (!kept.length || kept.some(({ i }, at) => i !== at)) return undefined;
     return { elements: kept.map(readControl), front: readFront(reply) };
   } catch (failure) {
@@ -71,7 +71,7 @@ export async function readUiElements(
   }
 }
 
-/** Undefined if the helper can't tell. */
+/** The window in front; undefined if the helper can't tell which it is. */
 export async function frontWindow(signal: AbortSignal, timeoutMs = 5000): Promise<FrontWindow | undefined> {
   try {
     return readFront(await psCommand({ op: 'ui_front' }, { timeoutMs, signal }));

@@ -1,4 +1,4 @@
-/** Asks once for a whole control session: the owner's standing permissions decide, else a card. */
+/** Gets permission for a whole control session: from the owner's rules, or else by a card that asks the owner once. */
 import { textOrJson } from '../../foundation/outside-values.ts';
 import { decide } from '../../permissions/decision.ts';
 import type { ControlSession } from '../../shared/records/action.ts';
@@ -7,7 +7,7 @@ import type { RememberOption } from '../../shared/records/permission.ts';
 import { applyAnswer, askOwner } from '../approval-card.ts';
 import type { OutboxAction } from '../outbox-action.ts';
 
-/** `decision` goes to the activity log, a refusal to the agent. */
+/** `decision` is written to the activity log; `note` tells the agent why the session was refused. */
 export type SessionApproval =
   | { approved: true; minutes: number; decision: string }
   | { approved: false; note: string; cancelled?: true; expired?: true; code?: string };
@@ -26,7 +26,7 @@ export async function askSessionApproval(action: OutboxAction, asker: Asker): Pr
   const minutes = minutesOf(action.payload.minutes);
   const approved = (decision: string) => ({ approved: true, minutes, decision }) as const;
   const refused = (note: string, more = {}) => ({ approved: false, note, ...more }) as const;
-  // for automated runs with a separate profile, where nobody is at the computer
+  // automated tests with a profile of their own set these variables, because nobody could answer the card
   if (process.env['QV_DESKTOP_AUTOAPPROVE_CONTROL'] === '1' && process.env['QV_DESKTOP_USERDATA'])
     return approved('test hook');
 
@@ -73,7 +73,7 @@ export async function askSessionApproval(action: OutboxAction, asker: Asker): Pr
   return approved(isRemembered ? 'allowed (remembered)' : 'allowed once');
 }
 
-/** May be a fraction. */
+/** The session's length in minutes, within the limits. May be a fraction. */
 function minutesOf(asked: unknown): number {
   return Math.min(limits.most, Math.max(limits.least, Number(textOrJson(asked)) || limits.usual));
 }

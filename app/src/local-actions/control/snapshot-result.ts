@@ -2,10 +2,10 @@
 import { randomUUID } from 'node:crypto';
 import { shell, type Picture } from '../../shell/index.ts';
 
-/** The `source` of every snapshot. */
+/** The value of `source` in every snapshot. */
 export const SOURCE = 'chromium';
 const MAX_SHOT_CHARS = 170_000;
-/** How every picture is first scaled. */
+/** The size and quality to which every picture is first reduced. */
 export const shotForm = { maxWidth: 1280, jpegQuality: 62 };
 
 const LEAST_QUALITY = 28;
@@ -13,7 +13,10 @@ const charsOf = ({ bytes }: Picture) => bytes.length * 1.37;
 
 export const newSnapshotId = () => `snap_${Date.now().toString(36)}_${randomUUID().slice(0, 8)}`;
 
-/** `image` is scaled by `shotForm` already. Fields of `extra` take precedence. */
+/**
+ * A step's result with its picture, which is reduced further until it is small enough to send. `image` has been scaled
+ * by `shotForm` already. Fields of `extra` take precedence.
+ */
 export async function shotResult<Extra extends object>(image: Picture, extra: Extra) {
   let shot = image;
   for (let { jpegQuality } = shotForm; charsOf(shot) > MAX_SHOT_CHARS && jpegQuality > LEAST_QUALITY;) {

@@ -1,8 +1,9 @@
 /**
- * Starts a control session: asks the owner once, then runs until the time is up. Each step is checked against the
- * latest snapshot. It happens in the agent's own window, or with the owner's mouse and keyboard through the input
- * helper, a separate process. Input goes only to the window that the agent knows to be in front; if the owner switches
- * windows, it stops before the next key (`guarded-input.ts`). `live-sessions.ts` ends sessions.
+ * Starts a control session: asks the owner once, then lets the agent take steps until the time is up. Each step is
+ * checked against the latest snapshot. The agent works in a browser window of its own, or with the owner's mouse and
+ * keyboard through the input helper, a separate process. That input goes only to the window that the agent knows to be
+ * in front; if the owner switches windows, it stops before the next key (`guarded-input.ts`). `live-sessions.ts` ends
+ * sessions.
  */
 import { textOrJson } from '../../foundation/outside-values.ts';
 import { record } from '../../owner-files/activity-log.ts';
@@ -49,7 +50,8 @@ export async function startSession(action: OutboxAction, signal: AbortSignal): P
   if (holder && holder !== id)
     return busy(holder, `${drivenBy(holder)}; wait for it to end or ask the owner to stop it`);
 
-  // from the action first: with the payload's id an agent could use another one's permissions
+  // the action's own id comes first: agents write the payload, and could name another agent there to use its
+  // permissions
   const asker = {
     agent_id: action.agent_id || textOrJson(payload.agent_id),
     agent_name: action.agent_name || textOrJson(payload.agent_name),

@@ -1,4 +1,6 @@
-/** Runs up to six steps that an agent planned from one snapshot. Each runs only while the same window is in front. */
+/**
+ * Runs up to six steps that an agent planned from one snapshot. Each step runs only while the same window is in front.
+ */
 import { asRecords, textOrJson, type Fields } from '../../foundation/outside-values.ts';
 import { cut } from '../../shared/cut.ts';
 import { clickElement } from './click-control.ts';
@@ -6,11 +8,11 @@ import type { LiveSession } from './live-sessions.ts';
 import { frontWindow, lastSnapshots, type ScreenSnapshot } from './screen-controls.ts';
 
 const MAX_CHAIN = 6;
-/** Steps allowed without a control's index. */
+/** Steps that a chain may contain although they don't name a control. */
 const CHAIN_BLIND = ['type', 'key', 'scroll', 'wait'];
 
 type RunStep = (session: LiveSession, payload: Fields, signal: AbortSignal) => Promise<Fields>;
-/** What the agent is told about a step. `stop` is the reason why the chain ends with it. */
+/** What the agent is told about a step. `stop` is set if the chain ends with this step, and says why. */
 type StepRecord = { ok: boolean; stop?: string } & Fields;
 
 export async function runSteps(

@@ -31,7 +31,7 @@ export async function runStep(action: OutboxAction): Promise<object> {
       const note = 'the session ended before this step finished; nothing further was executed';
       return { error: 'cancelled', cancelled: true, note };
     }
-    step.abort(); // the rest of the step fails at its next pause
+    step.abort(); // makes the rest of the step fail at its next pause
     throw failure;
   } finally {
     running.delete(step);

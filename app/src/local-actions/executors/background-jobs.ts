@@ -1,4 +1,6 @@
-/** Commands that continue after their action. An agent can read and stop only its own; the owner can stop any. */
+/**
+ * Commands that continue after their action. An agent can read and stop only its own commands; the owner can stop any.
+ */
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { news } from '../../foundation/event-hub.ts';
@@ -18,14 +20,14 @@ interface Job {
   cwd: string;
   /** The action that started the job. */
   action: OutboxAction;
-  /** The latest output of both streams, in order of arrival. */
+  /** The latest output of stdout and stderr, in order of arrival. */
   output: string;
-  /** How many characters were printed in all. A reader's position counts the same way. */
+  /** How many characters the command has printed in all. `from` and `next_from` count the same way. */
   seen: number;
   startedAt: number;
   end?: { at: number; exitCode: number };
   stopped: boolean;
-  /** Raised at new output and at the end. */
+  /** Raised at new output and at the command's end. */
   changed: ReturnType<typeof news<[]>>;
   killTree(): void;
 }
@@ -36,7 +38,7 @@ const OUTPUT_HELD = 400_000;
 const OUTPUT_LISTED = 8000;
 const WAIT_SECONDS = { usual: 0, least: 0, most: 60 };
 const FIRST_OUTPUT_MS = 2000;
-/** Output comes in bursts, so wait this long for the rest of one. */
+/** After new output, wait this long for more, because output comes in bursts. */
 const BURST_MS = 120;
 const STOP_MS = 4000;
 
@@ -91,7 +93,7 @@ export function listJobs(): BackgroundCommand[] {
   }));
 }
 
-/** False if there is no such job or it has ended. */
+/** Stops a command for the owner. Returns false if there is no such command or it has ended. */
 export function ownerStop(id: string): boolean {
   const job = jobs.get(id);
   return job ? stopJob(job) : false;
@@ -158,7 +160,10 @@ function forgetOldJobs() {
   for (const { id } of ended.sort((a, b) => a.at - b.at).slice(0, -ENDED_KEPT)) jobs.delete(id);
 }
 
-/** Waits for new output, or without `from` for the job's end. */
+/**
+ * Returns a command's output from position `from` on, after waiting for something new. Without `from` it waits for the
+ * command's end.
+ */
 async function readJob(job: Job, from: number | undefined, waitMs: number, signal: AbortSignal) {
   const hasNews = () => Boolean(job.end) || (from !== undefined && job.seen > from);
   if (waitMs && !hasNews()) {

@@ -2,11 +2,11 @@
 import { cut } from '../../shared/cut.ts';
 import type { ActionResult } from '../kind-row.ts';
 
-/** The most characters of one stream in the answer. */
+/** The most characters of stdout, and of stderr, that an answer holds. */
 export const OUTPUT_CAP = 40_000;
 
 export interface CommandResult extends ActionResult {
-  /** -1 if there is no exit code. */
+  /** -1 if the command ended without an exit code. */
   exit_code: number;
   timed_out: boolean;
   cancelled: boolean;
@@ -25,7 +25,7 @@ export function clip(text: string): { text: string; dropped: number } {
   return { text: `${first}\n… [${dropped} characters left out] …\n${last}`, dropped };
 }
 
-/** Like `cut`, but keeps the end. */
+/** Shortens a text like `cut`, but keeps its end. */
 export function lastOf(text: string, most: number): string {
   if (text.length <= most) return text;
   const start = text.length - most;

@@ -12,7 +12,7 @@ import { clip, type CommandResult } from './command-result.ts';
 import { protectedRuns } from './protected-run.ts';
 
 const TIMEOUT_SECONDS = { usual: 60, least: 5, most: 290 };
-/** In bytes, for each stream. */
+/** The most bytes of stdout, and of stderr, that are kept. A command that prints more is stopped. */
 const OUTPUT_BUFFER = 4 * 1024 * 1024;
 
 const inBackground = ({ payload }: OutboxAction) => payload.background === true;
@@ -31,7 +31,8 @@ export const runCommand: KindRow = {
   subject: ({ request: { command = '', cwd } }) => (cwd ? `${command}\n(cwd: ${cwd})` : command),
 
   async card({ action }) {
-    if (protectedRuns.wanted()) await protectedRuns.probe(); // the card promises a protected run, so find out if this computer can do it
+    // the card says whether the command runs protected, so find out if this computer can do that
+    if (protectedRuns.wanted()) await protectedRuns.probe();
     return {
       protected_run: protectedRuns.wanted(),
       ...(inBackground(action) && { note_keys: ['perm_background_note'] }),
@@ -60,13 +61,16 @@ export const runCommand: KindRow = {
     return endingWithRun(action, (runEnded) => {
       if (isProtected)
         return protectedRuns.run(command, cwd, seconds, AbortSignal.any([signal, runEnded]), id);
-      tell(''); // shows the command even if it prints nothing, so that the owner can stop it
+      tell(''); // shows the command to the owner even if it prints nothing, so that it can be stopped
       return runInForeground(command, cwd, seconds, tell, id);
     });
   },
 };
 
-/** While a card waits, other actions of the agent can change the folder's link or a script that the command names. */
+/**
+ * Throws if the command has become more dangerous since it was judged: while its card waited, other actions of the
+ * agent may have changed the folder's link or a script that the command names.
+ */
 function checkStillAsJudged(asked: Asked) {
   const { command = '', cwd, risk = [] } = asked.request;
   if (cwd) placeToOpen(asked);
@@ -78,7 +82,7 @@ function checkStillAsJudged(asked: Asked) {
   }
 }
 
-/** Never rejects: the answer says how the command ended. */
+/** Runs a command and waits for its end. Never rejects: the answer says how the command ended. */
 export async function runInForeground(
   command: string,
   cwd: string,

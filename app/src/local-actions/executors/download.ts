@@ -1,4 +1,4 @@
-/** Downloads a file from the web. It is written only when all of it has arrived. */
+/** Downloads a file from the web. The file is written only when all of it has arrived. */
 import { errorCode } from '../../foundation/file-errors.ts';
 import { readBodyLimited } from '../../foundation/limited-body.ts';
 import { textOrJson } from '../../foundation/outside-values.ts';
@@ -33,7 +33,8 @@ export const downloadFile: KindRow = {
   subject: ({ request }) => `${request.url}\n→ ${request.path}`,
 
   async card(asked) {
-    const replaces = isUnseen(asked) ? wantsOverwrite(asked) : await checkDownload(asked); // fail now if the download can't be saved
+    // fails before the owner is asked if the download can't be saved
+    const replaces = isUnseen(asked) ? wantsOverwrite(asked) : await checkDownload(asked);
     if (!replaces && !isUnseen(asked)) shownAsNew.add(asked.action);
     return {
       note_keys: notes(
@@ -49,7 +50,7 @@ export const downloadFile: KindRow = {
     const mayLeadHere = own_network || (isPlatformAddress(url) && (await liesHere(url))); // the platform itself may run on this computer
     const limits = mayLeadHere ? {} : outsideOnly;
     const { body, content_type } = await fetchWhole(url, allowed.signal, limits);
-    await checkDownload(allowed); // again, because the download took time
+    await checkDownload(allowed); // checked again, because the target may have changed during the download
     allowed.signal.throwIfAborted();
     const saved = await save(allowed, body, { overwrite: wantsOverwrite(allowed) });
     return {
@@ -73,10 +74,10 @@ export async function checkStaysOutside(address: string) {
   );
 }
 
-/** Options that keep a request out of the local network, also after a redirect. */
+/** Options that keep a request out of the owner's own network, also after a redirect. */
 export const outsideOnly = { checkRedirect: checkStaysOutside, staysOutside: true };
 
-/** True if the download would replace a file. */
+/** Throws if the download can't be saved. Returns whether it would replace a file. */
 async function checkDownload(asked: Asked) {
   if (!isWebAddress(asked.request.url ?? '')) throw new Error('only http(s) URLs can be downloaded');
   const replaces = await checkTarget(
@@ -118,7 +119,7 @@ export async function fetchWhole(
     const body = await readBodyLimited(answer, MAX_WRITE_BYTES, { idleTimeoutMs });
     return { body, content_type: answer.headers.get('content-type') ?? '' };
   } catch (failure) {
-    // a network error itself only says "fetch failed" or "terminated"
+    // a network error itself only says "fetch failed" or "terminated"; its cause names the problem
     if (!(failure instanceof TypeError && failure.cause instanceof Error)) throw failure;
     throw new Error(`download failed: ${failure.cause.message || errorCode(failure.cause)}`, {
       cause: failure,

@@ -10,13 +10,15 @@ import { checkChangeWasShown, isReadable, isUnseen, save, showChange, writingTo 
 const LONGEST_CHANGE_TEXT = 8000;
 /** How long to try again when somebody else keeps saving the file. */
 const LONGEST_TRYING_MS = 10_000;
-/** Some editors remove or empty a file for a moment while they save it. */
+/**
+ * How long to wait before the file is read again: some editors remove or empty a file for a moment while they save it.
+ */
 const SAVING_MS = 50;
 
 export const editFile: KindRow = {
   ...writingTo(({ path }) => requiredPath(path)),
 
-  /** Throws if the edit can't be made, so that nobody is asked in vain. */
+  /** Throws if the edit can't be made, so that the owner isn't asked in vain. */
   async card(asked) {
     const asWritten = { detail: JSON.stringify(asked.action.payload.edits, null, 1) };
     if (isUnseen(asked)) return asWritten;
@@ -38,7 +40,7 @@ export const editFile: KindRow = {
   },
 };
 
-/** Edits the file, starting again from the new text if somebody saves it meanwhile. */
+/** Edits the file. If somebody saves the file meanwhile, starts again from the new text. */
 async function makeEdit(allowed: Asked) {
   const until = performance.now() + LONGEST_TRYING_MS;
   for (;;) {
@@ -60,7 +62,10 @@ async function plan(asked: Asked) {
   return { ...made, change: diffLines(before, after) };
 }
 
-/** Whether the error would reveal text of a file that the agent may not read. Then the owner is asked first. */
+/**
+ * Whether the error message would reveal text of a file that the agent may not read. If so, the owner is asked before
+ * the agent gets the message.
+ */
 function wouldTellUnasked({ request }: Asked, failure: unknown): boolean {
   if (!(failure instanceof EditRefusal)) return false;
   const reading = decide({ ...request, kind: 'read_file' });

@@ -1,4 +1,4 @@
-/** Finds the file that an action means. Card, policy, locks and effect all use this. */
+/** Finds the file that an action means. The card, the policy, the locks and the effect all use these functions. */
 import { join, resolve } from 'node:path';
 import { isFolder } from '../../foundation/file-errors.ts';
 import { fittingName } from '../../foundation/fitting-name.ts';
@@ -14,14 +14,14 @@ type Payload = OutboxAction['payload'];
 
 const LONGEST_NAME = 180;
 
-/** The absolute path. Throws if there is none, before the owner is asked. */
+/** The absolute path that an action names. Throws if it names none, before the owner is asked. */
 export function requiredPath(named: unknown, otherwise = 'path is required'): string {
   const path = absolutePath(named);
   if (!path) throw new Error(otherwise);
   return path;
 }
 
-/** Where a written file goes: to its path, or to Downloads. */
+/** Where an action writes its file: at the path that it names, or else in Downloads. */
 export function targetPath(payload: Payload): string {
   return (
     absolutePath(textOrJson(payload.path).trim()) ?? join(shell.app.folder('downloads'), fileName(payload))

@@ -75,7 +75,10 @@ export async function findByName(
   return { ...result, stopped_by, note };
 }
 
-/** With callbacks, because a promise for each file would cost more than the call itself. */
+/**
+ * Looks up the files' sizes and times. Uses callbacks, because a promise for each file would take longer than the
+ * look-up itself.
+ */
 function detailsOf(files: string[], open: ReadonlySet<string>) {
   const details = new Map<string, Stats | 'policy' | 'unreadable'>();
   return new Promise<typeof details>((resolve) => {

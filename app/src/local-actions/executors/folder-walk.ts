@@ -1,4 +1,7 @@
-/** Lists what is below a folder for both kinds of search, and compares names with the agent's pattern. */
+/**
+ * Lists everything below a folder for `find-files.ts` and `search-text.ts`, and compares names with the agent's
+ * pattern.
+ */
 import type { Dirent } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join, sep } from 'node:path';
@@ -8,11 +11,11 @@ import { placeToOpen, type Allowed } from '../kind-row.ts';
 import { withinApproval, type VisitRule } from './within-approval.ts';
 
 export const LONGEST_STRETCH_MS = 6;
-/** How many requests to the file system run at once, which is many times as fast as one by one. */
+/** How many folders are read at once, which is many times as fast as one by one. */
 const FOLDERS_AT_ONCE = 32;
 const STEPS_AT_ONCE = 128;
 
-/** Folders of programs and of the system, in which no search looks. */
+/** Folders of programs and of the system, which no search enters. */
 export const NOT_LOOKED_INTO_FOR_NAMES = new Set([
   'node_modules',
   '.git',
@@ -27,7 +30,7 @@ export const NOT_LOOKED_INTO_FOR_NAMES = new Set([
 ]);
 
 export interface Walk extends VisitRule {
-  /** As the agent named it. Paths of found files begin with it. */
+  /** The folder as the agent named it. The paths of found files begin with this text. */
   root: string;
   /** The root's real path. */
   place: string;
@@ -36,9 +39,9 @@ export interface Walk extends VisitRule {
 
 export interface Found {
   entry: Dirent;
-  /** The path for the agent. */
+  /** The path that the agent reads. */
   path: string;
-  /** The real path, for opening and judging. */
+  /** The real path, for judging and opening the file. */
   place: string;
 }
 
@@ -51,7 +54,10 @@ export function approvedWalk(allowed: Allowed): Walk {
   return { root: request.path ?? place, place, signal, ...withinApproval(request, place) };
 }
 
-/** All entries, level by level, without following links. They come in groups, to be judged and opened together. */
+/**
+ * Yields all entries below a folder, level by level, without following links. The entries come in groups, so that their
+ * files can be judged and opened together.
+ */
 export async function* stepsBelow(walk: Walk, neverEntered: ReadonlySet<string>): AsyncGenerator<Step[]> {
   const pace = makePace(walk.signal);
   const folders = [{ path: walk.root, place: walk.place }];
@@ -85,7 +91,8 @@ export async function* stepsBelow(walk: Walk, neverEntered: ReadonlySet<string>)
         await pace();
       }
     }
-    if (steps.length) yield steps; // now, because the next folders may take long or not be needed
+    // yielded before the next folders are read, because these may take long or not be needed
+    if (steps.length) yield steps;
     steps = [];
   }
 }
@@ -101,7 +108,10 @@ export function filesAmong(steps: Step[], fitsName: (name: string) => boolean): 
   return places;
 }
 
-/** With "*" or "?" the whole name must match, otherwise a part of it. Letter case is ignored. */
+/**
+ * Returns a test for file names. With "*" or "?" in the pattern the whole name must match, otherwise a part of it.
+ * Letter case is ignored.
+ */
 export function fileNamePattern(glob: string): (name: string) => boolean {
   const wanted = glob.trim();
   if (!holdsWildcard(wanted)) {
@@ -109,8 +119,10 @@ export function fileNamePattern(glob: string): (name: string) => boolean {
     return (name) => name.toLowerCase().includes(part);
   }
   const pattern = wanted.replace(/\*+/g, '*');
-  const leastLength = [...pattern.replaceAll('*', '')].length; // skips most names without the slow comparison
-  const fixedParts = pattern.toLowerCase().split(/[*?]/); // this too skips most names without the slow comparison
+  // shorter names can't match, which saves the slow comparison
+  const leastLength = [...pattern.replaceAll('*', '')].length;
+  // names without all these parts can't match either, which also saves the slow comparison
+  const fixedParts = pattern.toLowerCase().split(/[*?]/);
   return (name) => {
     const lowered = name.toLowerCase();
     const mayFit = name.length >= leastLength && fixedParts.every((part) => lowered.includes(part));
@@ -118,7 +130,10 @@ export function fileNamePattern(glob: string): (name: string) => boolean {
   };
 }
 
-/** Pauses a long search regularly, since the windows are served by the same thread. */
+/**
+ * Returns a function that a long search calls regularly. It pauses the search now and then, since the windows are
+ * served by the same thread.
+ */
 export function makePace(signal: AbortSignal) {
   let since = performance.now();
   return async () => {

@@ -8,10 +8,10 @@ const LONGEST_QUERY = 400;
 const LONGEST_TESTED_LINE = 2000;
 /** How long a pattern may block the thread at a time. */
 const TURN_MS = 40;
-/** How long other work may run then; enough for a window's request and its answer. */
+/** How long the search pauses between these times; enough for a window's request and its answer. */
 const OTHERS_TURN_MS = 15;
 /**
- * If a single line takes more turns than this, the search fails. One turn isn't enough: on a busy computer it may pass
+ * If a single line takes this many turns, the search fails. One turn proves nothing: on a busy computer it may pass
  * without any work done.
  */
 const TURNS_FOR_ONE_LINE = 5;
@@ -24,7 +24,7 @@ export interface Hit<Piece> {
   line: string;
 }
 
-/** Yields the matching lines in order and in groups. The caller can stop between them. */
+/** Yields the matching lines in order and in groups. The caller can stop between two groups. */
 export type LineSearch = <Piece extends { text: string }>(pieces: Piece[]) => AsyncGenerator<Hit<Piece>[]>;
 
 export function lineSearch(query: string, isPattern: boolean): LineSearch {
@@ -34,8 +34,9 @@ export function lineSearch(query: string, isPattern: boolean): LineSearch {
 }
 
 /**
- * A quick test that saves decoding most files: false if the bytes can't contain the query's ASCII words. The Kelvin
- * sign and the dotted capital I are the only other letters that become ASCII in lower case.
+ * Returns a quick test that saves decoding most files: false if a file's bytes can't contain the query. Only queries in
+ * plain ASCII can be tested so. The Kelvin sign and the dotted capital I are the only other letters that become ASCII
+ * in lower case.
  */
 export function bytesTest(query: string, isPattern: boolean): (bytes: Buffer) => boolean {
   if (isPattern || /[^ -~]/.test(query)) return () => true;
@@ -113,8 +114,8 @@ function compile(query: string): RegExp {
 }
 
 /**
- * Runs work with a time limit, and returns false if it was cut off. Only a script's timeout can interrupt a regular
- * expression.
+ * Returns a function that runs work with a time limit, and returns false if the work was cut off. Only a script's
+ * timeout can interrupt a regular expression.
  */
 function makeTurnTaker() {
   const script = new Script('work()');

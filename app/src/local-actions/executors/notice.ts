@@ -16,7 +16,7 @@ const TURNED_OFF = {
   note: 'The owner has turned off pop-ups on this computer. Reach the owner another way.',
 };
 
-/** Shows a notice in the agent's own words. It isn't shortened, and a click on it does nothing. */
+/** Shows a notice in the agent's own words. The text isn't shortened, and a click on the notice does nothing. */
 export const notice: KindRow = {
   async execute({ action }) {
     if (!popUpsWanted()) return TURNED_OFF;

@@ -20,7 +20,7 @@ export const openPath: KindRow = {
   request: ({ payload }) => ({ path: absolutePath(payload.path) }),
   async execute(allowed) {
     const { path = '' } = allowed.request;
-    await access(placeToOpen(allowed)); // the desktop might take the name of a missing file for a program
+    await access(placeToOpen(allowed)); // throws if the file is missing: the desktop might take its name for a program
     await shell.desktop.openPath(path);
     return { opened: path };
   },

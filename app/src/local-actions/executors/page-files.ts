@@ -1,4 +1,7 @@
-/** Serves the files of a page that an agent views. The browser itself can open none: each file is judged first. */
+/**
+ * Serves the files of a local page that an agent views. The browser itself can't open files, so that each file is
+ * judged first.
+ */
 import { openAsBlob } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
@@ -13,8 +16,8 @@ export type ReadRule = (file: string, as: { frame: boolean }) => boolean;
 const SNIFFED_BYTES = 1024 * 1024;
 
 /**
- * Allows what the policy allows without asking, and files from the page's own folder. Those aren't allowed in a frame,
- * or the picture could show any document of the folder.
+ * Allows files that the policy allows without asking, and files from the page's own folder. A frame may not show files
+ * from that folder, or the page's picture could show any document in it.
  */
 export function readRule(asked: Asked): ReadRule {
   const { url, ...approved } = asked.request;
@@ -35,15 +38,14 @@ export function viewRule({ request: { path: _, ...approved } }: Asked) {
 }
 
 /**
- * The real path of the file at a served address, whose path is the file's full path. Undefined if the page may not read
- * it.
+ * The real path of the file that a served address names by its full path. Undefined if the page may not read the file.
  */
 export function readablePlace(address: string, frame: boolean, mayRead: ReadRule): string | undefined {
   try {
     const place = realPath(fileURLToPath(`file://${new URL(address).pathname}`));
     return mayRead(place, { frame }) ? place : undefined;
   } catch {
-    return undefined; // not the address of a file
+    return undefined; // the address names no file
   }
 }
 
@@ -72,7 +74,8 @@ async function plainFile(path: string): Promise<Blob | undefined> {
 }
 
 /**
- * Tells the browser about UTF-8, which it detects only in files that it opens itself. Pages must name other encodings.
+ * Whether a file is UTF-8 text. The browser has to be told, since it detects UTF-8 only in files that it opens itself.
+ * Pages must name other encodings.
  */
 async function isUtf8(file: Blob): Promise<boolean> {
   try {

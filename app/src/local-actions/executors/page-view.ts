@@ -1,4 +1,4 @@
-/** Lets an agent view a page on this computer: a file, or an address that is served here. */
+/** Lets an agent view a page on this computer: a file, or an address of a local server. */
 import { pathToFileURL } from 'node:url';
 import { asCount, textOrJson } from '../../foundation/outside-values.ts';
 import { cut } from '../../shared/cut.ts';
@@ -9,7 +9,7 @@ import { isLocalAddress, visitPage } from './page-visit.ts';
 import { describePicture } from './picture-description.ts';
 
 const WIDTH = { usual: 1280, least: 320, most: 1920 };
-/** Time after loading for the page's scripts. */
+/** How long the page's scripts may work after loading. */
 const SETTLE_MS = { usual: 900, least: 300, most: 10_000 };
 const MOST_DESCRIBED = 20_000;
 const VIEWABLE = /\.(html?|svg|pdf|png|jpe?g|webp|gif)$/i;

@@ -44,11 +44,11 @@ const FULL_HEIGHT = 3200;
 const MOST_ERRORS = 30;
 const MOST_REFUSED = 10;
 const LOCAL_HOST = /^(localhost|127(\.\d+){3}|\[::1\]|[a-z\d-]+\.localhost)$/;
-/** Hides the bars of the PDF viewer. */
+/** Added to a PDF's address to hide the bars of the PDF viewer. */
 const BARE_DOCUMENT = '#toolbar=0&navpanes=0&view=FitH';
 const BARRIER = { largestAnswer: 30 * 1024 * 1024, holdMs: 3000 };
 /**
- * File types that are safe by use: the browser doesn't give their content to the page. Other types could leak, since a
+ * For each use of a file, the types whose content the browser doesn't give to the page. All other content could leak: a
  * script or style sheet can reveal what it loaded, and a picture's pixels or a sound's samples can be read.
  */
 const ONLY_USED = new Map([
@@ -66,7 +66,7 @@ export function isLocalAddress(address: string): boolean {
 export function visitPage(visit: Visit): Promise<{ report: PageReport; jpeg?: Buffer }> {
   const { address, width, settleMs, mayRead, mayView, signal } = visit;
   const troubles: PageTrouble[] = [];
-  /** The address that stands for "file://" in this page. */
+  /** The address that stands for "file://" in this page; the app serves the page's files there. */
   let filesOrigin: string | undefined;
   /** Addresses of files that were opened as the page itself. */
   const pages = new Set<string>();
@@ -79,14 +79,17 @@ export function visitPage(visit: Visit): Promise<{ report: PageReport; jpeg?: Bu
       if (kind === 'page') pages.add(address);
       return Boolean(readablePlace(address, kind === 'frame', mayRead));
     }
-    if (barrier && !barrier.mayPass(address)) return false; // also for servers on this computer, which might pass the data on
-    if (isLocalAddress(address)) return !barrier || mayView(address); // otherwise a frame in a file could show a local server without asking
+    // this includes servers on this computer, which might pass on what the page read in files
+    if (barrier && !barrier.mayPass(address)) return false;
+    // otherwise a frame in a file could show a local server without the owner being asked
+    if (isLocalAddress(address)) return !barrier || mayView(address);
     if (kind === 'page') return false;
-    // behind the barrier the name is checked when connecting; an earlier look-up would hide that a request is running
+    // the barrier checks the host when it connects; looking the host up here would hide from the barrier that a request
+    // is running
     return barrier ? !isPrivateHost(hostname) : liesHere(address).then((isHere) => !isHere);
   }
 
-  /** Judges the file again, because not every request goes through `mayRequest`. */
+  /** Serves a file of the page. Judges the file again, because not every request goes through `mayRequest`. */
   async function serve(request: Request): Promise<Response> {
     const answer = await servePageFile(request, mayRead);
     if (answer.status === 403) troubles.push({ kind: 'refused', address: request.url });
@@ -109,7 +112,7 @@ export function visitPage(visit: Visit): Promise<{ report: PageReport; jpeg?: Bu
     return isMissing ? { loaded: false, reason: 'ERR_FILE_NOT_FOUND' } : outcome;
   }
 
-  /** Undefined if the page can be viewed, even if it is still loading or stopped loading by itself. */
+  /** Why the page can't be viewed. Undefined if it can, even if it is still loading or stopped loading by itself. */
   function failureOf(outcome: LoadOutcome | undefined): string | undefined {
     if (!outcome || outcome.loaded) return undefined;
     if (outcome.reason !== 'ERR_ABORTED') return outcome.reason;
@@ -150,7 +153,10 @@ async function pictureOf(page: HiddenPage): Promise<Buffer | undefined> {
   return png && (await ifPossible(LIMITS.pictureMs, shell.fitPicture(png, form)))?.bytes;
 }
 
-/** Replaces the address that served the files, so that the agent reads "file://". */
+/**
+ * The page's errors and refused addresses for the report. Those of served files begin with "file://", as the agent
+ * knows them.
+ */
 function listed(troubles: PageTrouble[], filesOrigin: string | undefined) {
   const named = (text: string) => (filesOrigin ? text.replaceAll(filesOrigin, 'file://') : text);
   const errors = new Set<string>();
@@ -181,7 +187,7 @@ function errorText(
   return `${isMissingFile ? 'ERR_FILE_NOT_FOUND' : trouble.status} ${trouble.address}`;
 }
 
-/** Undefined if it takes too long or fails: the page may be busy or just changing. */
+/** Undefined if the work takes too long or fails: the page may be busy or just changing. */
 function ifPossible<Result>(ms: number, work: Promise<Result>): Promise<Result | undefined> {
   return inTime(ms, work).catch(() => undefined);
 }

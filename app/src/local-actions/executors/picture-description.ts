@@ -1,7 +1,10 @@
 import { apiUpload } from '../../platform/client.ts';
 import { segment } from '../../shared/platform-path.ts';
 
-/** Sends a picture to the platform, which describes it to the agent. Empty if that fails; rejects only when aborted. */
+/**
+ * Sends a picture to the platform, which describes it to the agent. Returns an empty text if that fails; rejects only
+ * when aborted.
+ */
 export async function describePicture(
   agentId: string,
   { name, jpeg, caption }: { name: string; jpeg: Buffer; caption: string },

@@ -1,11 +1,14 @@
-/** Computes what replacing exact passages would make of a file. Writes nothing. */
+/** Works out what a file becomes when exact passages are replaced. Writes nothing. */
 import { sha256 } from '../../foundation/file-digest.ts';
 import { commonEnds } from '../../foundation/line-difference.ts';
 import { asList, textOrJson } from '../../foundation/outside-values.ts';
 import { BYTE_ORDER_MARK, loadText } from '../../foundation/text-file.ts';
 import { checkSize } from './saving.ts';
 
-/** Half an emoji would match, but the other half can't be written alone. */
+/**
+ * Finds half an emoji in the agent's text. Such a half would match in the file, but the other half can't be written
+ * alone.
+ */
 const HALF_A_CHARACTER = /\p{Surrogate}/u;
 
 export interface EditPlan {
@@ -17,7 +20,7 @@ export interface EditPlan {
   madeFrom: string;
 }
 
-/** An edit as counts of line ends: in the replaced text, in the new text, and in each unchanged part around them. */
+/** One edit as counts of line ends: in the replaced text, in the new text, and in each unchanged part around them. */
 interface Replacement {
   old: number;
   written: number;
@@ -25,7 +28,7 @@ interface Replacement {
 }
 
 export class EditRefusal extends Error {
-  /** The message reveals that the file contains a text that the agent named. */
+  /** True if the message reveals that the file contains a text that the agent named. */
   readonly confirmsText: boolean;
 
   constructor(sentence: string, confirmsText: boolean) {
@@ -52,7 +55,7 @@ export async function planEdit(path: string, given: unknown): Promise<EditPlan> 
   return { before, after, bytes, madeFrom: sha256(raw) };
 }
 
-/** Applies the edits one after the other, each to the result of the last. If one fails, none counts. */
+/** Applies the edits one after the other, each to the result of the one before. If one edit fails, none is made. */
 function applyEdits(text: string, edits: readonly unknown[]) {
   let edited = text;
   const replacements: Replacement[] = [];
@@ -67,7 +70,8 @@ function applyEdits(text: string, edits: readonly unknown[]) {
       const which = edits.length > 1 ? `edit ${index + 1}: ` : '';
       throw new EditRefusal(which + objection, index > 0 || (count > 1 && oldText !== newText));
     }
-    checkSize(edited.length + count * (newText.length - oldText.length)); // checked before the text is built, as it could fill the memory
+    // checked before the new text is built, because a huge one could fill the memory
+    checkSize(edited.length + count * (newText.length - oldText.length));
     edited = around.join(newText);
     replacements.push({
       old: countEnds(oldText),
@@ -93,8 +97,8 @@ const withPlainEnds = (text: string) => text.replaceAll('\r\n', '\n');
 const countEnds = (text: string) => text.match(/\n/g)?.length ?? 0;
 
 /**
- * For files with both kinds of line end: lines that weren't edited keep theirs, new lines get the more frequent kind.
- * In a spreadsheet's export they tell rows from line breaks within a cell.
+ * Restores the line ends of a file with both kinds: lines that weren't edited keep theirs, new lines get the more
+ * frequent kind. In a spreadsheet's export the kind tells the end of a row from a line break within a cell.
  */
 function withEndsOf(original: string, edited: string, replacements: Replacement[]): string {
   const ends = original.match(/\r?\n/g) ?? [];
@@ -112,7 +116,7 @@ function withEndsOf(original: string, edited: string, replacements: Replacement[
   return lines.map((line, index) => line + (endOf(index) ?? usual)).join('');
 }
 
-/** Returns the line ends after an edit. Those in the new text are undefined. */
+/** Returns the line ends after an edit. The line ends of the new text are undefined. */
 function endsAfter(ends: (string | undefined)[], { old, written, around }: Replacement) {
   let next = 0;
   return around.flatMap((count, index) => {

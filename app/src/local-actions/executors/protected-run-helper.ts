@@ -17,14 +17,17 @@ export type SandboxRequest =
 export interface HelperAnswer {
   /** Missing if the helper was stopped before it answered. */
   reply?: Record<string, unknown>;
-  /** Why the action service or the owner stopped it. */
+  /** Why the action service or the owner stopped the helper; missing if nobody did. */
   stopReason?: string;
 }
 
 export interface Helper {
   program: string;
   args: string[];
-  /** The helper itself ends a request at its time limit. If it runs this much longer, it is stuck. */
+  /**
+   * The helper itself ends a request at the request's time limit. If it runs this much longer, it is stuck and gets
+   * killed.
+   */
   guardMs: number;
 }
 

@@ -38,7 +38,7 @@ export function makeProtectedRuns({
     return isStale ? undefined : held;
   }
 
-  /** Whether commands should run protected. Until this computer has reported that it can't, it counts as able to. */
+  /** Whether commands should run protected. This computer counts as able to do that until a probe says otherwise. */
   function wanted(): boolean {
     return system === 'win32' && enabled('sandbox') && (currentAnswer()?.available ?? true);
   }
@@ -55,7 +55,7 @@ export function makeProtectedRuns({
       const answer = { available: !reason, reason: cut(reason, 160), checked_at: clock() };
       if (probing !== mine) return answer;
       probing = undefined;
-      // a stop says nothing about the computer, and a remembered "no" would let commands run unprotected
+      // a stopped probe says nothing about the computer, and a remembered "no" would let commands run unprotected
       if (!wasStopped) held = answer;
       return answer;
     });
@@ -73,7 +73,7 @@ export function makeProtectedRuns({
     }
   }
 
-  /** Makes the next probe ask again. */
+  /** Forgets the last answer, so that the next probe asks the helper again. */
   function forget() {
     held = probing = undefined;
   }
@@ -95,7 +95,7 @@ export function makeProtectedRuns({
     }
     const scratch = await makeScratch(clock());
     try {
-      signal.throwIfAborted(); // a stop reaches only helpers that run already
+      signal.throwIfAborted(); // a stop only ends helpers that run already, so none may start after it
       const request = { op: 'run', command, cwd, scratch, timeout_ms: Math.round(seconds * 1000) } as const;
       return resultOf(await askHelper(helper(), request, actionId), seconds);
     } finally {
@@ -132,7 +132,7 @@ function resultOf({ reply, stopReason }: HelperAnswer, seconds: number): Command
   };
 }
 
-/** Makes a temporary folder. Also deletes old ones that a crash left. */
+/** Makes a temporary folder for one run. Also deletes old folders that a crash left. */
 async function makeScratch(now: number): Promise<string> {
   const folder = join(shell.app.folder('profile'), 'sandbox');
   await mkdir(folder, { recursive: true });
@@ -145,7 +145,7 @@ async function makeScratch(now: number): Promise<string> {
   return scratch;
 }
 
-/** If the folder is still in use, it is deleted later. */
+/** Deletes a temporary folder. If it is still in use, a later run deletes it. */
 const removeUnlessInUse = (folder: string) => rm(folder, { recursive: true, force: true }).catch(() => {});
 
 const coded = (code: string, message: string) => Object.assign(new Error(message), { code });

@@ -33,7 +33,10 @@ async function readWhole(path: string) {
   };
 }
 
-/** Tells the agent about an unusual encoding: writing the file would change it, which other programs may not expect. */
+/**
+ * Tells the agent about an unusual encoding: a file that the agent writes gets another one, which other programs may
+ * not expect.
+ */
 const toldEncoding = (encoding: TextEncoding) => (encoding === 'utf-8' ? {} : { encoding });
 
 async function readPart(path: string, payload: OutboxAction['payload']) {
@@ -46,7 +49,7 @@ async function readPart(path: string, payload: OutboxAction['payload']) {
   const content = cut(wanted, MAX_TEXT_RESULT);
   const isCut = content.length < wanted.length;
   const end_line = Math.min(lines.length, start_line - 1 + (isCut ? content.split('\n').length : count));
-  // if the last line was cut, all lines are there but text is missing
+  // the last line may be cut although no line is missing
   const truncated = isCut || end_line < lines.length;
   return {
     content,

@@ -31,14 +31,17 @@ export function writingTo(targetOf: (payload: OutboxAction['payload']) => string
   } satisfies Partial<KindRow>;
 }
 
-/** False also if the file can't be read. That is reported after the path has been judged. */
+/**
+ * Whether the file is too large for a backup. False also if the file can't be read: that is reported after the path has
+ * been judged.
+ */
 const isTooLargeToKeep = (path: string) =>
   stat(path).then(
     ({ size }) => size > LARGEST_BACKUP,
     () => false,
   );
 
-/** Whether the card is built without reading the file. It is read when the owner has agreed. */
+/** Whether the card is built without reading the file. The file is then read only when the owner has agreed. */
 export const isUnseen = ({ request, isBehind = false }: Asked) =>
   isBehind || isUnseenPlace(request.path ?? '');
 
@@ -48,7 +51,9 @@ export function checkSize(bytes: number) {
 
 export const wantsOverwrite = ({ action }: Asked) => action.payload.overwrite === true;
 
-/** Throws unless the path is free or holds a file that the agent asked to replace. True for such a file. */
+/**
+ * Throws unless the path is free or holds a file that the agent asked to replace. Returns true if there is such a file.
+ */
 export async function checkTarget(asked: Asked, howToReplace: string) {
   const { path } = asked.request;
   const found = await unlessMissing(stat(placeToOpen(asked)));
@@ -66,8 +71,8 @@ export function replacingNote(asked: Asked) {
 }
 
 /**
- * Writes the file at the path that was judged, and returns what all writing kinds report. With `madeFrom`, throws
- * `ChangedSince` if the file's digest is another one.
+ * Writes the file at the path that was judged, and returns what all kinds of writing action report. If the file's
+ * digest isn't `madeFrom`, throws `ChangedSince`.
  */
 export async function save(
   asked: Asked,
@@ -90,7 +95,7 @@ export async function save(
   };
 }
 
-/** The file may have grown while a card waited or a download ran. */
+/** Throws if the file has become too large for a backup while a card waited or a download ran. */
 async function checkStillUndoable(asked: Asked) {
   const { request } = asked;
   if (request.no_undo || !(await isTooLargeToKeep(placeToOpen(asked)))) return;
@@ -99,7 +104,10 @@ async function checkStillUndoable(asked: Asked) {
   );
 }
 
-/** Larger changes are shown as the new text: nobody would read them line by line, and they would delay the card. */
+/**
+ * A card shows larger changes as the new text: nobody would read them line by line, and comparing the lines would delay
+ * the card.
+ */
 const MOST_SHOWN = { lines: 20_000, characters: 1_000_000 };
 
 export function isReadable({ added, removed, hunks }: LineDiff): boolean {
@@ -110,7 +118,7 @@ export function isReadable({ added, removed, hunks }: LineDiff): boolean {
 
 const shownChanges = new WeakMap<OutboxAction, string>();
 
-/** Remembers the change that a card shows. Undefined if it can't be shown as lines. */
+/** Remembers the change that a card shows; undefined if the change can't be shown as lines. */
 export function showChange({ action }: Asked, change: LineDiff | undefined) {
   shownChanges.set(action, changedLines(change));
 }

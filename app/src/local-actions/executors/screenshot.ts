@@ -1,4 +1,7 @@
-/** Takes a screenshot, which the platform describes to the agent. If that fails, it is saved for the owner. */
+/**
+ * Takes a screenshot, which the platform describes to the agent. If the platform can't, the picture is saved for the
+ * owner.
+ */
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { cut } from '../../shared/cut.ts';

@@ -4,7 +4,7 @@ import { promisify } from 'node:util';
 import { MAX_TEXT_BYTES } from '../../foundation/text-file.ts';
 import { decoded, encodingOf, wideEncodingOf } from '../../shared/table-text.ts';
 
-/** Files up to this size are read ahead, and longer ones are searched in parts of it. */
+/** Files up to this size are read ahead. Longer files are searched in parts of this size. */
 export const PIECE_BYTES = 256 * 1024;
 const LINE_FEED = 10;
 const CARRIAGE_RETURN = 13;
@@ -21,11 +21,11 @@ export type Searched = Buffer | 'large' | 'unreadable';
 
 /**
  * Reads files for a search; "large" means more than `most` bytes. Opening and reading don't block, since a network
- * drive may be slow; only the size of an open file is asked with a blocking call. All are opened first, then all are
- * read, because calls are twice as fast while Node's file threads are awake.
+ * drive may be slow; only the size of an open file is asked with a blocking call. All files are opened before the first
+ * is read, because calls are twice as fast while Node's file threads are awake.
  */
 export async function readSearched(places: string[], most = MAX_TEXT_BYTES): Promise<Searched[]> {
-  // the file may have become a link or a pipe since its folder was listed
+  // doesn't follow a link or wait for a pipe, which the file may have become since its folder was listed
   const flags = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
   const files = await Promise.all(places.map((place) => openFile(place, flags).catch(() => undefined)));
   const sizes = files.map((file) => (file === undefined ? 'unreadable' : sizeOf(file, most)));
@@ -44,7 +44,7 @@ function sizeOf(file: number, most: number) {
     if (!found.isFile()) return 'unreadable';
     return found.size > most ? 'large' : found.size;
   } catch {
-    return 'unreadable'; // its drive was removed
+    return 'unreadable'; // the file's drive was removed
   }
 }
 
@@ -56,7 +56,9 @@ function close(file: number) {
   }
 }
 
-/** Size 0 may be a file that the system creates while it is read, so that is read too. */
+/**
+ * Reads an open file. A file of size 0 is read too, because the system may create its content only while it is read.
+ */
 async function readWhole(file: number, size: number, most: number) {
   const bytes = Buffer.allocUnsafe(size || most + 1);
   let filled = 0;
@@ -71,7 +73,7 @@ async function readWhole(file: number, size: number, most: number) {
   return wide ? Buffer.from(decoded(found, wide)) : found;
 }
 
-/** Splits a text into parts with whole lines. Nothing for a file that isn't text. */
+/** Splits a text into parts with whole lines. Yields nothing for a file that isn't text. */
 export function* piecesOf(bytes: Buffer): Generator<{ text: string; firstLine: number }> {
   if (bytes.subarray(0, 8000).includes(0)) return;
   const encoding = isUtf8(bytes) ? 'utf-8' : encodingOf(bytes);

@@ -1,4 +1,4 @@
-/** The actions by which an agent reads video files and makes a video. The code that does it is loaded at first use. */
+/** The actions by which an agent reads video files and makes a video. The video code is loaded at first use. */
 import { dirname, join } from 'node:path';
 import { asList, asNumber, textOrJson } from '../../foundation/outside-values.ts';
 import { realPath } from '../../foundation/real-path.ts';
@@ -14,7 +14,7 @@ import { endingWithRun, trackChild } from '../running-children.ts';
 
 const MOST_PROBED = 20;
 
-/** The real paths of an action's files and folders when it was judged. */
+/** For each action, the real paths of its files and folders at the time when the permission was judged. */
 const judgedPlaces = new WeakMap<OutboxAction, ReadonlySet<string>>();
 
 const pathsOf = (listed: unknown) => asList(listed).flatMap((path) => absolutePath(path) ?? []);
@@ -29,7 +29,10 @@ function judged<Request extends { path: string; sources: string[] }>(
 }
 
 export const videoProbe: KindRow = {
-  /** Leaves out files that are refused, so that the others can still be read. Each refused one gets its own answer. */
+  /**
+   * Leaves out files that the policy refuses, so that the others can still be read. The agent gets an error for each
+   * refused file.
+   */
   request(action, place) {
     const { payload, agent_id, kind } = action;
     const paths = probedPaths(payload);
@@ -119,7 +122,7 @@ function approvedOf({ action, request }: Allowed): Approved {
   };
 }
 
-/** Stops the work, and all processes that it started, when the run that asked is stopped. */
+/** Stops the work, and all processes that the work started, when the run that asked is stopped. */
 async function untilStopped(
   { action, signal }: Allowed,
   work: (signal: AbortSignal) => Promise<ActionResult>,

@@ -1,4 +1,7 @@
-/** Decides which files a search may read: permission for a folder doesn't cover what is closed inside it. */
+/**
+ * Decides which files a search may read: permission for a folder doesn't cover files inside it that are closed to
+ * agents.
+ */
 import { dirname } from 'node:path';
 import { isRealPath, realPath, rememberingPaths } from '../../foundation/real-path.ts';
 import {
@@ -17,7 +20,7 @@ import type { PermissionPolicy, PolicyRequest } from '../../shared/records/permi
 /** Protected places are looked up again after this time, because a link may have changed. */
 const PLACES_TRUSTED_MS = 100;
 
-/** Selects the paths that may be visited, by the policy at that moment. */
+/** Selects the paths that a search may visit, by the policy at that moment. */
 export interface VisitRule {
   openFolders(places: string[]): ReadonlySet<string>;
   /** Selects plain files, not links, in folders that `openFolders` has selected. */
@@ -39,8 +42,8 @@ export function withinApproval(request: PolicyRequest, root: string): VisitRule 
   }
 
   /**
-   * Selects quickly. Inside a permitted folder a path can only be closed by a link, a protected place or a rule that
-   * names it. Only such paths are judged by `mayVisit`.
+   * Selects the paths that may be visited. Inside a permitted folder a path can only be closed by a link, a protected
+   * place or a rule that names the path. Only such paths are judged one by one, which is slow.
    */
   function openAmong(places: string[], kind: 'folders' | 'files'): ReadonlySet<string> {
     if (!places.length) return new Set();

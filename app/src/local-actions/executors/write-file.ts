@@ -50,7 +50,7 @@ export const writeFile: KindRow = {
   },
 };
 
-/** Throws if the write would, so that the owner isn't asked in vain. */
+/** Throws if the file couldn't be written, so that the owner isn't asked in vain. */
 async function plan(asked: Asked) {
   const content = textOrJson(asked.action.payload.content);
   checkSize(Buffer.byteLength(content));
@@ -59,7 +59,10 @@ async function plan(asked: Asked) {
 
 const isLong = (content: string) => content.length > MAX_TEXT_BYTES;
 
-/** Undefined if there is no old text to compare. For a long new text only the removed lines count. */
+/**
+ * The change that a card shows; undefined if there is no old text to compare. For a long new text only the removed
+ * lines count.
+ */
 async function changeOf(asked: Asked, content: string) {
   const current = await loadText(placeToOpen(asked)).catch(() => undefined);
   return current && diffLines(textBeside(current, 'utf-8'), isLong(content) ? '' : content);

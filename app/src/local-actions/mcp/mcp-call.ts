@@ -1,4 +1,4 @@
-/** Lists the tools of an MCP server for an agent, or calls one. */
+/** Lists the tools of an MCP server for an agent, or calls one of them. */
 import { asCount, asFields, asRecords, textOrJson, type Fields } from '../../foundation/outside-values.ts';
 import { notes } from '../../shared/approval-notes.ts';
 import { cut, shortened } from '../../shared/cut.ts';
@@ -29,7 +29,7 @@ export const mcpCallRow: KindRow = {
 
   async card({ action: { payload }, request }) {
     const server = (await mcpServers()).get(textOrJson(payload.server));
-    // the owner would confirm a command line that they haven't seen
+    // the card would show another command line than the one that the owner's answer confirms
     if (request.new_start && (!server || newStartOf(server) !== request.new_start))
       throw new Error(STARTS_ANEW);
     return {

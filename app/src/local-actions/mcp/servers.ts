@@ -23,7 +23,7 @@ export interface ServerDefinition {
   env: Record<string, string>;
 }
 
-/** Read again at each call. Of servers with the same name the first counts. */
+/** Reads the servers from all settings, anew at each call. Of several servers with the same name the first counts. */
 export async function mcpServers(): Promise<Map<string, ServerDefinition>> {
   const servers = new Map<string, ServerDefinition>();
   function add(name: string, source: string, definition: unknown) {
@@ -49,8 +49,8 @@ export async function mcpServers(): Promise<Map<string, ServerDefinition>> {
 }
 
 /**
- * The digest of a command line from another app's settings that the owner hasn't confirmed; empty if it needs no
- * confirmation.
+ * The digest of a command line from another app's settings that the owner hasn't confirmed; empty if the command line
+ * needs no confirmation.
  */
 export function newStartOf({ source, command, args, env }: ServerDefinition): string {
   if (source === BY_HAND) return '';
@@ -62,17 +62,17 @@ export function newStartOf({ source, command, args, env }: ServerDefinition): st
 const SECRET_NAME = /(key|token|secret|password)$/i;
 const SECRET = /^[\w-]{8,}$/;
 const HIDDEN = '[hidden]';
-/** Options and words that may come before the package in commands such as "npx". */
+/** Options and words that may come before the package's name, such as "-y" in "npx -y books". */
 const BEFORE_PACKAGE = /^(-y|--yes|-q|--quiet|-i|-t|-it|-u|--rm|--no-\S+|--prefer-\S+|\/c)$/;
 const STARTS_NEXT = /^(run|exec|x|dlx|tool)$/;
 
 /**
- * How a server starts, shown only to the owner. Hides the values of keys and passwords, but never a word that may be a
- * program or package: "npx --token books" runs "books".
+ * The command line that starts a server, shown only to the owner. Hides the values of keys and passwords, but never a
+ * word that may be a program or package: "npx --token books" runs "books".
  */
 export function startText({ command, args, env }: ServerDefinition): string {
   const quoted = (word: string) => (/^[^\s"']+$/.test(word) ? word : JSON.stringify(word));
-  // a shell or interpreter might run any of the values
+  // true if an argument is a command or program text, which might run any of the values
   const runsLine = args.some(
     (arg, index) =>
       /^(-\w*[ce]|--eval|--call|-p|--print)$/.test(args[index - 1] ?? '') && !/^\w+=[\w-]*$/.test(arg),
@@ -89,7 +89,8 @@ export function startText({ command, args, env }: ServerDefinition): string {
     return runs >= 0 && index > runs && /^-/.test(before) && isSecret(before, arg) ? HIDDEN : arg;
   });
   const variables = Object.entries(env).map(([name, value]) => {
-    const isNamed = args.some((arg) => arg.includes(name)); // used in the command line, such as "cmd /c npx %BOOKS_TOKEN%"
+    // the command line uses the variable, as in "cmd /c npx %BOOKS_TOKEN%"
+    const isNamed = args.some((arg) => arg.includes(name));
     return `${name}=${!isNamed && isSecret(name, value) ? HIDDEN : quoted(value)}`;
   });
   return [[command, ...words].map(quoted).join(' '), ...variables].join('\n');
