@@ -1,5 +1,6 @@
-// Finds the folders in which a command line plainly works or writes, so that they can be saved before. Folders that it
-// only reads don't count: an ordinary "ls ../photos" must not wait for a copy of all photos.
+// Finds the folders in which a command line plainly works or writes, so that the app can save them before the command
+// runs. Folders that a command only reads don't count: an ordinary "ls ../photos" must not wait for a copy of all
+// photos.
 import { dirname } from 'node:path';
 import { isFolder } from '../foundation/file-errors.ts';
 import { foldersOf } from './command-guard.ts';
@@ -9,37 +10,43 @@ import { INTERPRETERS, programName, SHELLS, WRAPPERS } from './programs.ts';
 
 const names = (list: string) => new Set(list.split(/\s+/));
 const MOST_CHARACTERS = 20_000;
-/** With more folders than this, the folders that contain them are returned too, which may be saved in their stead. */
+/**
+ * If a command names more folders than this, `foldersChangedBy` also returns the folders around them, so that the app
+ * can save those instead.
+ */
 const MANY = 5;
 
-/** Programs that change or delete whatever they are given. */
+/** Programs that change or delete all files that they are given. */
 const CHANGE_ALL = names(`rm rmdir unlink shred mv rename truncate tee touch chmod chown chgrp sqlite find
   gzip gunzip bzip bunzip xz unxz zip ex ed vi vim patch mogrify exiftool jpegoptim optipng dos2unix unix2dos
   del erase rd move ren remove-item move-item rename-item set-content clear-content`);
-/** Programs that only write to the last place that they are given. */
+/** Programs that write only to the last path that they are given. */
 const CHANGE_LAST = names('cp install ln rsync scp copy xcopy copy-item convert magick ffmpeg pdfunite qpdf');
-/** Programs that change the files that they are given if they have such an option: "sed -i". */
+/** Programs that change the files that they are given only if they also get this option: "sed -i". */
 const CHANGE_WITH = { programs: names('sed perl ruby'), option: /^(-\w*i|--in-place)/ };
-/** Commands that change nothing as they are mostly used. */
+/** Commands that usually change nothing. */
 const CHANGE_NOTHING = names(
   'cd chdir pushd popd export set test [ true sleep date exit wait read type awk gawk',
 );
 /** Options that name where a program works or writes: "git -C", "make -C", "npm --prefix", "pandoc -o". */
 const NAMES_PLACE =
   /^(-[CdOot]|--(chdir|cwd|dir|directory|git-dir|out-?(dir|file|put)?|prefix|project|target-directory|work-tree))(=|$)/;
-/** What may stand between "timeout" or "env" and the program that it starts. */
+/** Words that may stand between "timeout" or "env" and the program that it starts. */
 const OF_WRAPPER = /^(-|\d+[smhd]?$|\w+=)/;
 const VARIABLE = /\$\{?(?!HOME\b)\w/;
 const WORKING_FOLDER = /^\$(PWD|\{PWD\})(?=[\\/])/;
 /** Options by which an interpreter gets its code: "python -c", "node -e", "python - <<END". */
 const TAKES_CODE = /^-(\w*[ceE]|-eval)?$/;
-/** Code without any of these only reads. */
+/** Code that matches none of these words only reads. */
 const CODE_WRITES =
   /write|save|remove|delete|unlink|rename|replace|move|copy|rmtree|\brm|truncate|chmod|execute|to_\w+\(|['"][wax]b?\+?['"]/i;
 /** Words after ">" that are no files. */
 const NO_FILE = /^(\d*|-|\/dev\/\w+|nul)$/i;
 
-/** Existing folders; for a file that is changed, the one that it lies in. Empty for a command that only reads. */
+/**
+ * The existing folders that a command changes; for a changed file, the folder around it. Empty for a command that only
+ * reads.
+ */
 export function foldersChangedBy(command: string, cwd: string): string[] {
   const commands = commandsIn(command.slice(0, MOST_CHARACTERS));
   const before = (index: number) => valuesIn(commands.slice(0, index).flatMap((one) => one.words));
@@ -54,7 +61,7 @@ export function foldersChangedBy(command: string, cwd: string): string[] {
     const inCode = runsCode(words, input) ? placesInCode(command) : [];
     return [[...placesGiven(words, isFed ? before(index) : []), ...inCode]];
   });
-  // "for year in ../2024 ../2025; do cd $year"
+  // in "for year in ../2024 ../2025; do cd $year", the folders are words of an earlier command
   const maybeEntered = commands.flatMap(({ words }, index) =>
     given.length && words.some(entersFolder) && words.some(({ text }) => VARIABLE.test(text))
       ? before(index)
@@ -68,14 +75,14 @@ export function foldersChangedBy(command: string, cwd: string): string[] {
     ...places.map((place) => (named.includes(place) ? place : dirname(place))),
     ...(named.length > MANY ? named.map((folder) => dirname(folder)) : []),
   ];
-  // without `cwd` a command begins in the app's own folder
+  // without `cwd`, the first folder in `entered` is the app's own, which the command doesn't change
   const worksIn = given.length ? entered.filter((folder) => cwd || folder !== process.cwd()) : [];
   return [...new Set([...worksIn, ...placesIn(entered, maybeEntered), ...folders])].filter(isFolder);
 }
 
 const entersFolder = ({ text }: Word) => /^(cd|chdir|pushd)$/i.test(text);
 
-/** What variables may hold after these words: the value of "shop=../Shop", and each word of a loop. */
+/** The values that variables may get from these words: "../Shop" from "shop=../Shop", and each word of a loop. */
 const valuesIn = (words: Word[]) =>
   words.map(({ text }) => text.replace(/^\w+=/, '')).filter((text) => text !== '' && !text.startsWith('-'));
 
@@ -83,7 +90,7 @@ const runsCode = (words: Word[], input: Word[]) =>
   words.some(({ text }) => INTERPRETERS.has(programName(text))) &&
   (input.length > 0 || words.some(({ text }) => TAKES_CODE.test(text)));
 
-/** Paths between quotes, up to their first variable part. Empty for code that only reads. */
+/** The paths in quotes in a program's code, each up to its first variable part. Empty for code that only reads. */
 function placesInCode(code: string): string[] {
   if (!CODE_WRITES.test(code)) return [];
   const quoted = code.split(/["'`]/).map((text) => text.replace(/[{$%*][^]*/, ''));
@@ -97,7 +104,7 @@ function changesNothing(all: Word[], next: Command | undefined): boolean {
   if (!program) return true;
   const name = programName(program.text);
   if (CHANGE_NOTHING.has(name) || (name === 'sed' && !words.some(isInPlace))) return true;
-  // the line that a shell gets is among the commands itself
+  // the line after "sh -c" is a command of its own in `commandsIn`
   if (SHELLS.has(name) && /^-\w*c$/.test(option?.text ?? '')) return true;
   if (name === 'find' && /^-(exec|ok)/.test(words.at(-1)?.text ?? ''))
     return !next || changesNothing(next.words, undefined);
@@ -107,7 +114,10 @@ function changesNothing(all: Word[], next: Command | undefined): boolean {
 
 const isInPlace = ({ text }: Word) => CHANGE_WITH.option.test(text);
 
-/** What a command changes or works in, as far as its words say. `fed` are words that it may get from others. */
+/**
+ * The places that a command's words name as changed or worked in. `fed` are words of earlier commands, which this one
+ * may get as input or by variables.
+ */
 function placesGiven(words: Word[], fed: string[]): string[] {
   const texts = words.map(({ text }) => text.replace(WORKING_FOLDER, '.'));
   const given = texts.flatMap((text, index) => {

@@ -7,7 +7,7 @@ import { entriesOf } from '../foundation/folder-entries.ts';
 import { isInside } from '../foundation/real-path.ts';
 
 const CODE = /^\.([cm]?[jt]sx?|py|rb|pl|pm|php|lua|r|sh|bash|zsh|ps1|psm1|bat|cmd)$/i;
-/** Shell scripts, and files without an ending, may run code of any language. */
+/** Shell scripts, and files without an ending, may run code in any language. */
 const RUNS_ALL = /^(\.(sh|bash|zsh|ps1|bat|cmd))?$/i;
 /** Folders that aren't searched, since agents can't write there without an approval. */
 const GUARDED = /^(\..*|node_modules|site-packages|__pycache__)$/;
@@ -15,8 +15,8 @@ const MOST_FOLDERS = 500;
 const MOST_FILES = 2000;
 
 /**
- * Files in the script's language from its folder and below, the nearest first. For a script in the home folder or
- * above, only files right beside it.
+ * Finds code files in the script's language, in the script's folder and below, the nearest first. For a script in the
+ * home folder or above, finds only files in the same folder.
  */
 export function codeBeside(script: string): string[] {
   const ending = extname(script);
@@ -39,7 +39,7 @@ export function codeBeside(script: string): string[] {
   return found;
 }
 
-/** The file ending, the same for all kinds of JavaScript and TypeScript, which can load each other. */
+/** The file ending. The same for all kinds of JavaScript and TypeScript, since their files can load each other. */
 const languageOf = (name: string) =>
   extname(name)
     .toLowerCase()

@@ -12,14 +12,14 @@ import {
 const git = /\bgit\b/;
 const writes =
   />|\s(-\w*o|--output\S*)[\s=]|\b(tee|cp|mv|ln|install|sed|rsync|patch|copy|move|(Copy|Move|New)-Item|(Set|Add)-Content|Out-File)\b/;
-/** Files whose commands run automatically: at a login, on a schedule, with a shell or with git. */
+/** Files whose commands run automatically: at a login, on a schedule, when a shell starts or when git is used. */
 const startFiles =
   /\.(bash(rc|_\w+)|profile|zsh(rc|env)|zprofile|zlogin|xprofile|xinitrc|xsession\w*)\b|\b(autostart|LaunchAgents|LaunchDaemons|cron\.\w+|systemd\/(user|system))\/|\.git\/hooks\/|\$PROFILE\b/;
 
 export const RULES: Record<RiskId, Partial<Record<Finding['severity'], Shape[]>>> = {
   recursive_delete: {
     danger: [
-      // "git rm" is harmless, since git can restore the files; "git" and "rm" must be on the same line
+      // "git rm" is harmless, since git can restore the files; only blanks may stand between "git" and "rm"
       inOneCommand(
         /(?<!\bgit[ \t])\b(rm|rmdir|rd|del|erase)\b/,
         /\s(-[a-qs-z]*r[a-z]*f|-[a-eg-z]*f[a-z]*r|-[dfivx]*r[dfirvx]*\b|--re?\b|--recursive|\/s\b)/,
@@ -113,7 +113,7 @@ export const RULES: Record<RiskId, Partial<Record<Finding['severity'], Shape[]>>
       anywhere(/\b(cmdkey\s+\/list|mimikatz|sekurlsa|ntds\.dit|(vaultcmd|lsass|Get-Credential)\b)/),
       anywhere(/\breg(\.exe)?\s+save\s+hk(lm|ey_local_machine)\\(sam|security|system)/),
       onOneLine(/\bnetsh\s+wlan\s+show\s+profile/, /key\s*=\s*clear/),
-      // this app's own sign-in
+      // this app's own session file
       anywhere(/session\.bin\b/),
       onOneLine(/zevovozo[- ]?desktop[\\/]/, /(session|config)\./),
     ],
@@ -143,7 +143,7 @@ export const RULES: Record<RiskId, Partial<Record<Finding['severity'], Shape[]>>
       onOneLine(/\bSet-ExecutionPolicy\b/, /Unrestricted|Bypass/),
       onOneLine(/\bbcdedit\b/, /testsigning|nointegritychecks/),
       anywhere(/\bDisableAntiSpyware/),
-      // this app's own policy
+      // this app's own file with the owner's permissions
       onOneLine(/zevovozo[- ]?desktop[\\/]/, /permissions\./),
       onOneLine(/\bEnableLUA\b/, /0/),
     ],
@@ -208,7 +208,7 @@ export const RULES: Record<RiskId, Partial<Record<Finding['severity'], Shape[]>>
   },
 };
 
-/** Characters that make a text `obfuscated` if it contains at least so many of them. */
+/** A text counts as `obfuscated` if it contains one of these marks at least `least` times. */
 export const HARD_TO_READ: [mark: RegExp, least: number][] = [
   [/\^/g, 6],
   [/`/g, 6],

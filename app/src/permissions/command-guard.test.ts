@@ -180,7 +180,7 @@ test('a hostile text of 20,000 characters is judged in under 100 ms', () => {
     ...runs.map(([start = '', filler]) => start.padEnd(20_000, filler)),
   ];
   for (const text of hostile) {
-    // Takes the best of five tries: a busy machine delays some of them, a slow pattern all.
+    // Takes the best of five measurements: a busy machine delays only some of them, a slow pattern all.
     const times = Array.from({ length: 5 }, () => {
       const start = performance.now();
       inspect(text);

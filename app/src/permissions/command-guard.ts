@@ -15,7 +15,7 @@ const MOST_CHARACTERS = 20_000;
 const MOST_SCRIPTS = 5;
 const MOST_FOLDERS = 10;
 const LARGEST_SCRIPT = 512 * 1024;
-/** Options of shells and interpreters that are followed by a value, as in "bash -o posix tidy". */
+/** Options of shells and interpreters that are followed by a value, as "-o" in "bash -o posix tidy". */
 const TAKES_VALUE = /^([-+]o|-[OWXr]|--(require|import|loader|rcfile|init-file))$/;
 const SCRIPT_EXT = /\.(ps1|psm1|bat|cmd|sh|bash|zsh|py|js|mjs|cjs|rb|pl|vbs|wsf)$/i;
 
@@ -31,7 +31,7 @@ export function inspectCommand(command: string, cwd = ''): Finding[] {
   const inScripts = scriptTargets(command).flatMap((script) =>
     [...folders]
       .flatMap((folder) => inspect(scriptText(script, folder)))
-      // a file without an ending may be any tool, whose cautions and backticks mean nothing
+      // a file without an ending may be any kind of program, in which cautions and backticks mean nothing
       .filter(({ id, severity }) => SCRIPT_EXT.test(script) || (severity === 'danger' && id !== 'obfuscated'))
       .map((finding) => ({ ...finding, in: basename(script) })),
   );
@@ -60,8 +60,8 @@ function findingsIn(text: string, severities: Finding['severity'][]): Finding[] 
 }
 
 /**
- * The folders in which a command line runs: `cwd`, and those that it changes to by "cd". A "cd" in brackets only holds
- * there, so the next one may begin at `cwd` again.
+ * The folders in which a command line runs: `cwd`, and those that it changes to by "cd". A "cd" in brackets has no
+ * effect after them, so each "cd" is followed both from the last folder and from `cwd`.
  */
 export function foldersOf(command: string, cwd: string): Set<string> {
   let here = resolve(cwd);
@@ -77,7 +77,7 @@ export function foldersOf(command: string, cwd: string): Set<string> {
   return folders;
 }
 
-/** The first few scripts in a command line: words that are run, then words with a script's ending. */
+/** The first few scripts in a command line: first the words that are run, then all words with a script's ending. */
 export function scriptTargets(command: string): string[] {
   const commands = commandsIn(command.slice(0, MOST_CHARACTERS));
   const words = commands.flatMap(withWordBefore);
@@ -92,21 +92,25 @@ export function scriptTargets(command: string): string[] {
   return [...new Set([...run, ...named])].slice(0, MOST_SCRIPTS);
 }
 
-/** A shell without a script of its own runs what the command before it prints: "cat tidy | sh". */
+/** Whether a shell gets no script of its own, and so runs what the command before it prints: "cat tidy | sh". */
 function readsScriptFromInput(command: Command): boolean {
   const last = withWordBefore({ ...command, output: [] }).at(-1)?.word ?? '.';
   return last !== '.' && runsScripts(last) && !command.words.some(isWholeLine);
 }
 
-/** The command's words, each with the word before it. Leaves out options. An input file ("<") counts as what is run. */
+/**
+ * The command's words without its options, each with the word before it. Files after "<" count as scripts that the
+ * program runs.
+ */
 function withWordBefore({ words, input, output }: Command): Placed[] {
   let before = '';
   const given = words.flatMap((one, index) => {
     const word = one.text;
-    if (isWholeLine(one, index, words)) return []; // `commandsIn` has it as a command of its own
+    if (isWholeLine(one, index, words)) return []; // `commandsIn` returns the whole line as a command of its own
     if (!word || /^([-+]|\/[a-z]$|\d+[smhd]?$|\w+=)/i.test(word)) return [];
     const found = { word, before };
-    if (runsScripts(before) && TAKES_VALUE.test(words[index - 1]?.text ?? '')) return [found]; // the option's value; the script comes after it
+    // this is the option's value; the script comes after it
+    if (runsScripts(before) && TAKES_VALUE.test(words[index - 1]?.text ?? '')) return [found];
     before = word === '.' && !before ? 'source' : word; // "." means "source" only as the first word
     return [found];
   });
@@ -118,11 +122,11 @@ function withWordBefore({ words, input, output }: Command): Placed[] {
   ];
 }
 
-/** Whether the word is a whole command line, as the last word of "bash -c 'cd a; ./tidy'". */
+/** Whether the word is a whole command line, such as the last word of "bash -c 'cd a; ./tidy'". */
 const isWholeLine = ({ text }: Word, index: number, words: Word[]) =>
   holdsLine(text) && /^-\w*c$/.test(words[index - 1]?.text ?? '');
 
-/** Whether the word is run: as a shell's or interpreter's script, or as a program by its path. */
+/** Whether the word is run: as the script of a shell or interpreter, or as a program that is called by its path. */
 function isRun(word: string, before: string): boolean {
   if (before !== '.' && runsScripts(before)) return true;
   return (
@@ -147,7 +151,7 @@ function worstOfEach(findings: Finding[]): Finding[] {
 
 const rank = ({ severity }: Finding) => (severity === 'danger' ? 0 : 1);
 
-/** The beginning of a script. Empty if it isn't a plain file, is too large or can't be read. */
+/** The beginning of a script's text. Empty if the script isn't a plain file, is too large or can't be read. */
 function scriptText(script: string, cwd: string): string {
   // not `join`, which would resolve ".." before the link in "link/../x.sh" is followed
   const named = withHome(script);
@@ -157,7 +161,7 @@ function scriptText(script: string, cwd: string): string {
   try {
     const details = statSync(file);
     if (!details.isFile() || details.size > LARGEST_SCRIPT) return '';
-    // without O_NONBLOCK, a file that was just replaced by a pipe would block the whole app
+    // without O_NONBLOCK, opening a file that was just replaced by a pipe would block the whole app
     opened = openSync(file, constants.O_RDONLY | constants.O_NONBLOCK);
     const bytes = Buffer.alloc(Math.min(details.size, MOST_CHARACTERS * 4));
     const length = readSync(opened, bytes);

@@ -11,19 +11,19 @@ export interface Command {
 }
 
 export interface Word {
-  /** The word as the program gets it, without quotes: r''m is "rm". */
+  /** The word as the program gets it, without quotes: "rm" for r''m. */
   text: string;
   written: string;
 }
 
-/** How deep "$(…)" within "$(…)" is read. */
+/** How many levels of "$(…)" within "$(…)" are read. */
 const MOST_LEVELS = 5;
 const onWindows = process.platform === 'win32';
 /** Quoted and escaped parts of a word. On Windows "^" escapes, and a backslash separates folders. */
 const QUOTED = onWindows
   ? /(?!)()|\$?"([^"]*)"?|\$?'([^']*)'?|\^([^]?)/g
   : /\$'((?:\\[^]|[^'\\])*)'?|\$?"((?:\\[^]|[^"\\])*)"?|'([^']*)'?|\\([^]?)/g;
-/** Other characters of a word. On Windows also brackets in names such as "tidy(1).bat". */
+/** All other characters that a word may contain. On Windows also brackets in names such as "tidy(1).bat". */
 const PLAIN = onWindows
   ? /(?<=\w)\(\w+\)|\$(?!\()|[^ \t\r\n;&|<>()"'`$^]/
   : /\$(?!\()|[^ \t\r\n;&|<>()"'`$\\]/;
@@ -34,7 +34,7 @@ const TOKENS = new RegExp(`(?<redirect>${REDIRECT.source})|(?<end>${END.source})
 
 /**
  * The commands of a line in their order, including those in brackets and after "find -exec". Comments are read as
- * commands too, since a wrong guess where a comment begins could hide a command.
+ * commands too: a wrong guess of where a comment begins could hide a command.
  */
 export function readLine(line: string): Command[] {
   const commands: Command[] = [];
@@ -59,7 +59,10 @@ const joined = (line: string) =>
 
 export const wordsOf = ({ words, input, output }: Command) => [...words, ...input, ...output];
 
-/** All commands, including those inside quoted words, as in "sh -c 'ls; pwd'". These come before the command around them. */
+/**
+ * All commands of a line, including those inside quoted words, as in "sh -c 'ls; pwd'". The inner commands come before
+ * the command that contains them.
+ */
 export function commandsIn(line: string): Command[] {
   return [line, ...quotedAnew(line)].flatMap(readLine).flatMap((command) => [
     ...wordsOf(command)
@@ -69,7 +72,7 @@ export function commandsIn(line: string): Command[] {
   ]);
 }
 
-/** Parts of the line to read again by themselves, since quotes start anew there: in "$(…)" and after comments. */
+/** The parts of a line in which quotes begin anew, inside "$(…)" and after comments, to be read again by themselves. */
 function quotedAnew(line: string): string[] {
   const parts = line.split(/\n(?<=(?:[^\\]|#.*)\n)/).slice(1);
   const take = (_: string, inBrackets?: string, inTicks = '') => {
@@ -84,7 +87,7 @@ function quotedAnew(line: string): string[] {
 /** Whether a word may itself be a command line for another shell. */
 export const holdsLine = (text: string) => /[ \t\r\n;&|`]|[$<>]\(/.test(text);
 
-/** The text without any quotes and escapes, to search it for patterns. */
+/** The text without quotes and escape characters, so that patterns can be searched in it. */
 export const withoutQuoting = (text: string) => textOf(joined(text)).replace(/\$?['"]|[\\^]/g, '');
 
 const textOf = (written: string) =>

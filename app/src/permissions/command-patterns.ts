@@ -1,4 +1,4 @@
-// Compares command lines with the patterns of rules, and makes the patterns that a card offers.
+// Compares command lines with the patterns of the owner's rules, and makes the patterns that an approval card offers.
 import { isUnseenPlace, spelledUsually } from '../foundation/network-path.ts';
 import { fitsWildcards, holdsWildcard } from '../foundation/wildcards.ts';
 import { commandsIn, holdsLine, readLine, type Command, type Word } from './command-line.ts';
@@ -10,23 +10,27 @@ import { MULTIPLEXERS, programName, READERS, RUNNING_WORDS, SHELLS, WRAPPERS } f
  * can run a command too.
  */
 const SHELL_CHAIN = /[&;|`<>\r\n]|\$[([]|\$\{(?!\w+\})/g;
-/** A variable before the program, as in "ls=1 cp a b", which runs "cp". */
+/** A variable that is set before the program's name: "ls=1 cp a b" runs "cp", not "ls". */
 const ASSIGNMENT = /^[a-z_]\w*(\+?=|\[)/i;
 /** A variable that usually holds a login, as in "echo $GITHUB_TOKEN". */
 const LOGIN_VARIABLE = /\$\{?\w*(key|token|secret|pass|cred|auth|cookie|dsn|_ur[il])/i;
-/** The pattern ends in a whole word, so that "*" after it stands for further words, not for the rest of this one. */
+/**
+ * Whether a pattern ends in a whole word. A "*" after such a pattern stands for further words, not for the rest of the
+ * last one.
+ */
 const WORD_END = /[^ \t/\\:=*]$/;
-/** A shell that runs another command's output: "bash <(echo git push)". */
+/** A shell that runs the output of another command: "bash <(echo git push)". */
 const RUNS_OUTPUT = /(?<![\w.-])(\.|source|eval|(ba|da|a|z|k|c|tc|fi)?sh)(\s+-\w+)*\s+(<\s*)?["']?([$<]\(|`)/;
 
 /**
  * Whether an allow rule covers a line. "ls*" allows "ls" and "ls -a", but not "lsof". Chains, variables and unknown
- * options must be in the pattern itself, since they may start any program, as "git log --ext-diff" does.
+ * options are allowed only if the pattern itself contains them, since they may start any program, as "git log
+ * --ext-diff" does.
  */
 export function allowsCommand(pattern: string, line: string): boolean {
   const command = withoutOuterBlanks(line);
   if (chainOf(command) !== chainOf(pattern)) return false;
-  // "CI=1*" names no program, so it would allow them all
+  // the pattern "CI=1*" names no program, so it would allow all programs
   if (ASSIGNMENT.test(command) && !(ASSIGNMENT.test(pattern) && programsIn(pattern).length)) return false;
   const stem = pattern.replace(/(?<!\*)\*+$/, '');
   const forms = stem !== pattern && WORD_END.test(stem) ? [stem, `${stem} *`, `${stem}\t*`] : [pattern];
@@ -36,7 +40,10 @@ export function allowsCommand(pattern: string, line: string): boolean {
   );
 }
 
-/** Whether all words after the fixed beginning are known to be harmless. Paths to other computers and logins aren't. */
+/**
+ * Whether all words after the pattern's fixed beginning are known to be harmless. Variables with logins and paths to
+ * other computers aren't.
+ */
 function isKnownAfter(beginning: string, line: string): boolean {
   let fixed = readLine(beginning).flatMap(({ words }) => words).length;
   return readLine(line).every(({ words }) => {
@@ -48,8 +55,8 @@ function isKnownAfter(beginning: string, line: string): boolean {
 }
 
 /**
- * Whether a deny or ask rule covers a line. Also finds the command in a chain, in quotes or brackets, by its full path,
- * after variables or another program that runs it, and with options before its second word.
+ * Whether a deny or ask rule covers a line. Also finds the forbidden command in a chain, in quotes or brackets, called
+ * by its full path, after variables, started by another program, and with options before its second word.
  */
 export function forbidsCommand(pattern: string, line: string): boolean {
   const forms = [pattern, pattern.replace(' ', ' -* ')];
@@ -71,25 +78,34 @@ export function forbidsCommand(pattern: string, line: string): boolean {
   );
 }
 
-/** Whether all programs only read, as in `grep "git push" notes | head`. Then quoted words are never run as commands. */
+/**
+ * Whether all programs of the line only read, as in `grep "git push" notes | head`. Such programs never run quoted
+ * words as commands.
+ */
 function onlyReads(line: string): boolean {
   const commands = line.replace(/2>(&1|\/dev\/null)(?=[\s;&|]|$)/g, '');
   if (/[$`<>()\r\n]/.test(commands)) return false;
   return readLine(commands).every(({ words: [program] }) => READERS.has(program?.text ?? ''));
 }
 
-/** A shell without a script, which runs its input: "echo git push | sh -s". */
+/** Whether the program is a shell without a script, which runs its input: "echo git push | sh -s". */
 const readsScriptFromInput = ([program, ...given]: Word[]) =>
   SHELLS.has(programName(program!.text)) && given.every(({ text }) => text.startsWith('-'));
 
-/** The words that a program runs as another command, as "env" does. Whole command lines are checked elsewhere. */
+/**
+ * The words that a program runs as another command, as "env" does. Leaves out whole command lines, which `commandsIn`
+ * returns as commands of their own.
+ */
 function givenToRun(first: string, rest: string[]): string[] {
   const program = programName(first);
   if (SHELLS.has(program)) return rest.filter((word) => !holdsLine(word));
   return WRAPPERS.has(program) || RUNNING_WORDS.test(`${program} ${rest[0]}`) ? rest : [];
 }
 
-/** For "never allow": the beginning of the line up to its program or subcommand. Empty if there is none. */
+/**
+ * The pattern for "never allow": the beginning of the line up to its program or subcommand. Empty if the line has no
+ * plain beginning.
+ */
 export function commandPrefix(line: string): string {
   return prefixOf(line, ([first, second, third]) => {
     const program = programName(first!.text);
@@ -100,8 +116,8 @@ export function commandPrefix(line: string): string {
 }
 
 /**
- * For "always allow": as `commandPrefix`, but empty unless every continuation is harmless. With `isBoundToFolder` that
- * is true only in the folder where the line runs.
+ * The pattern for "always allow": like `commandPrefix`, but empty unless every continuation of the line is harmless.
+ * With `isBoundToFolder`, the continuations are harmless only in the folder where the line runs.
  */
 export function harmlessPrefix(line: string): { prefix: string; isBoundToFolder: boolean } {
   const [{ words, input, output } = { words: [], input: [], output: [] }, ...others] = readLine(line);
@@ -131,13 +147,16 @@ function prefixOf(line: string, count: (words: Word[]) => number): string {
 const chainOf = (command: string) => command.match(SHELL_CHAIN)?.join('') ?? '';
 const withoutFolder = (word: string) => word.slice(word.lastIndexOf('/') + 1);
 
-/** The words of each command from its program on, without variables. */
+/** The words of each command, beginning with its program. Leaves out variables that are set before the program. */
 const programsIn = (line: string) => programsOf(commandsIn(line));
 
 const programsOf = (commands: Command[]): Word[][] =>
   commands.map(({ words }) => words.slice(programAt(words))).filter((words) => words.length);
 
-/** Trims as a shell does, which knows fewer blanks than `trim`. Others are part of the program's name. */
+/**
+ * Trims only the blanks that a shell trims. `trim` also removes others, which to a shell are part of the program's
+ * name.
+ */
 function withoutOuterBlanks(line: string): string {
   return line.replace(/^[ \t\n]+|(?<![ \t\n])[ \t\n]+$/g, '');
 }

@@ -1,7 +1,7 @@
-// Searches a text for several pieces in a row with anything between them. One regular expression for all pieces could
-// take minutes on a malicious text; here each piece is searched only once.
+// Searches a text for several pieces in a row with anything between them. A single regular expression for all pieces
+// could take minutes on a malicious text, so each piece is searched for by itself.
 
-/** Characters that may not occur between two pieces. */
+/** The characters that may not occur between two pieces, for each kind of gap. */
 const BARRIERS = {
   line: '\n',
   pipeless: '\n|',
@@ -19,7 +19,8 @@ const within =
   (gap: Gap) =>
   (...pieces: RegExp[]): Shape => ({ gap, pieces: pieces.map(({ source }) => new RegExp(source, 'gi')) });
 
-// Pieces are found in this order and in any letter case. Each must itself be a pattern that takes linear time.
+// These functions make shapes whose pieces must occur in the given order, in any letter case. Each piece must be a
+// pattern that takes linear time.
 export const onOneLine = within('line');
 export const beforeAnyPipe = within('pipeless');
 export const inOneStage = within('stage');
@@ -31,7 +32,7 @@ export function shapesIn(text: string): (shape: Shape) => boolean {
   const sections: Partial<Record<Gap, Uint32Array>> = {};
   return ({ gap, pieces }) => {
     const sectionAt = (sections[gap] ??= numberSections(text, BARRIERS[gap]));
-    // by section: the earliest end of the pieces so far; a piece may reach into the next section
+    // for each section, the earliest end of the pieces found so far; a piece may reach into the next section
     let reached: Map<number | undefined, number> | undefined;
     for (const piece of pieces) {
       const ends = new Map<number | undefined, number>();
@@ -56,7 +57,7 @@ function numberSections(text: string, barriers: string): Uint32Array {
   return sectionAt;
 }
 
-/** All matches of a piece, also overlapping ones. */
+/** All matches of a piece, including overlapping ones. */
 function* occurrences(piece: RegExp, text: string): Generator<[start: number, end: number]> {
   piece.lastIndex = 0;
   for (let found = piece.exec(text); found; found = piece.exec(text)) {

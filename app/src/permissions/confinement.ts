@@ -10,7 +10,10 @@ import { holdsMoreThanOneProject, isDocument } from './documents.ts';
 import { CONFINED_KINDS, RUNNING_KINDS, WRITE_KINDS } from './kind-groups.ts';
 import { holdsFor, loadPolicy } from './policy-file.ts';
 
-/** The agent's access to `path`. The conversation's own work place is always writable. */
+/**
+ * The agent's access to `path`; "" if it has none. The folders in `place`, where its conversation works, are always
+ * writable.
+ */
 export function folderAccess(
   policy: PermissionPolicy,
   { agent_id, place = [] }: PolicyRequest,
@@ -26,8 +29,8 @@ export function folderAccess(
 }
 
 /**
- * Whether the mode "Accept edits" allows a file to be written. In a folder with the owner's whole home or several
- * projects it allows only documents, since some program might run other files.
+ * Whether the mode "Accept edits" allows a file to be written. If its folder contains the owner's whole home or several
+ * projects, only documents may be written, since some program might run other files.
  */
 export function acceptsEdits(policy: PermissionPolicy, { agent_id, place = [], path = '' }: PolicyRequest) {
   const writable = foldersFor(policy, agent_id).filter(({ access }) => access === 'write');
@@ -39,7 +42,10 @@ export function acceptsEdits(policy: PermissionPolicy, { agent_id, place = [], p
   );
 }
 
-/** Why a request is refused as outside the work folders; "" if it isn't. Applies once the owner has added a folder. */
+/**
+ * The reason why a request is refused as outside the work folders; "" if it isn't refused. Nothing is refused before
+ * the owner has added a work folder.
+ */
 export function outsideWorkFolders(policy: PermissionPolicy, request: PolicyRequest): string {
   const { kind, path, cwd, dirs = [] } = request;
   const folders = foldersFor(policy, request.agent_id);
@@ -62,7 +68,10 @@ export function outsideWorkFolders(policy: PermissionPolicy, request: PolicyRequ
   return WRITE_KINDS.has(kind) && access === 'read' ? `${path} is in a read-only work folder` : '';
 }
 
-/** The folder that contains `path`: one of `picked`, or else any agent's work folder. Its real path, or "". */
+/**
+ * The real path of the folder that contains `path`: one of `picked`, or else any agent's work folder. "" if there is
+ * none.
+ */
 export function workFolderFor(path: string, picked: readonly string[] = []): string {
   if (!path) return '';
   const places = [...picked, ...loadPolicy().folders.map((folder) => folder.path)];

@@ -121,7 +121,7 @@ describe('protected places', () => {
     expect(open.split('|').filter(asked)).toEqual([]);
 
     addRule({ effect: 'allow', kind: 'run_command', pattern: 'cat .env', whole: true });
-    expect(asked('cat .env')).toBe(false); // the owner has read this line
+    expect(asked('cat .env')).toBe(false); // the owner has allowed exactly this line
     const offered = (command: string) => rememberOptions(request('run_command', { command, cwd })).length;
     expect([offered('cat a.js'), offered('cat .env')]).toEqual([2, 1]);
   });

@@ -1,9 +1,9 @@
 // Decides every request of an agent: allow, ask the owner, or deny, each with a reason.
 //
-// Some requests are asked about in every mode: changes to files that programs run because of their name or folder
-// (`guarded-files.ts`) or that this app starts (`local-actions/started-files.ts`), and commands that may do harm
-// (`command-guard.ts`). The owner can only allow something permanently if it is on a list of harmless things
-// (`known-commands.ts`, `documents.ts`).
+// Some requests need the owner's approval in every mode: changes to files that programs run because of their name or
+// folder (`guarded-files.ts`) or that this app starts (`local-actions/started-files.ts`), and commands that may do harm
+// (`command-guard.ts`). The owner can permanently allow only what is on a list of harmless things (`known-commands.ts`,
+// `documents.ts`).
 import { holdsWildcard } from '../foundation/wildcards.ts';
 import { platformNow } from '../platform/clock.ts';
 import { factsOf } from '../shared/action-kinds.ts';
@@ -33,7 +33,9 @@ const ALWAYS_ASKS = {
   commands: 'a file that some program runs or takes its commands from always asks',
 } as const;
 
-/** Decides by the present policy. For a request with several files the strictest decision counts. */
+/**
+ * Decides a request by the owner's present policy. If the request names several files, the strictest decision counts.
+ */
 export function decide(request: PolicyRequest, now = platformNow()): PolicyVerdict {
   const { policy, failure } = readPolicy();
   const mode = effectiveMode(policy, request.agent_id, now);
@@ -45,7 +47,10 @@ export function decide(request: PolicyRequest, now = platformNow()): PolicyVerdi
   return { ...strictest, mode };
 }
 
-/** Whether an ask rule covers this request but not the approved one that contains it, such as a file in a folder. */
+/**
+ * Whether an ask rule covers this request but not the approved one that contains it. An example is a request for one
+ * file in an approved folder.
+ */
 export function requiresSeparateApproval(request: PolicyRequest, approved: PolicyRequest): boolean {
   return loadPolicy().rules.some(
     (rule) => rule.effect === 'ask' && matchesRule(rule, request) && !matchesRule(rule, approved),
@@ -53,8 +58,8 @@ export function requiresSeparateApproval(request: PolicyRequest, approved: Polic
 }
 
 /**
- * Whether another AI program would get a folder with a protected or forbidden place in it. The app can't keep the
- * program out of that place.
+ * Whether a request would give another AI program a folder that contains a protected or forbidden place. The app
+ * couldn't keep the program out of that place.
  */
 export function holdsClosedPlace(request: PolicyRequest, policy?: PermissionPolicy): boolean {
   const { kind, cwd, dirs = [] } = request;
@@ -65,7 +70,7 @@ export function holdsClosedPlace(request: PolicyRequest, policy?: PermissionPoli
   );
 }
 
-/** The protection of the request's folders or of its file; "" if there is none. */
+/** The protection of the request's folders or of its file; "" if they have none. */
 export function protectionFor(request: PolicyRequest, policy = loadPolicy()): Protection | '' {
   const { kind, path, cwd, dirs = [] } = request;
   const places = [path, cwd, ...dirs].map(protectionOf);
@@ -77,7 +82,10 @@ export function protectionFor(request: PolicyRequest, policy = loadPolicy()): Pr
   return fileGuard(openedByHand(request, policy), use)(path) ?? '';
 }
 
-/** Opening a file counts as writing, since its program may run what the file says. */
+/**
+ * How a kind of request uses a file. Opening counts as writing, since the program that opens a file may run what is in
+ * it.
+ */
 export function fileUseOf(kind: string): FileUse | undefined {
   if (WRITE_KINDS.has(kind) || kind === 'open_path') return 'write';
   return CONTENT_KINDS.has(kind) ? 'read' : undefined;
@@ -87,7 +95,7 @@ export function openedByHand({ agent_id, place = [] }: PolicyRequest, { folders 
   return [...place, ...folders.filter((folder) => holdsFor(folder, agent_id)).map(({ path }) => path)];
 }
 
-/** The order matters: first everything that denies, then what always asks, and only then what allows. */
+/** The order of the checks matters: first all that deny, then those that always ask, and only then those that allow. */
 function judge(policy: PermissionPolicy, mode: PermissionMode, request: PolicyRequest): Judgement {
   const harmless = factsOf(request.kind)?.neverAsked;
   if (harmless) return allow(harmless);
@@ -123,7 +131,10 @@ function judge(policy: PermissionPolicy, mode: PermissionMode, request: PolicyRe
   return byMode(policy, mode, request);
 }
 
-/** Whether a rule knows only the beginning of a command, and the rest names a file with logins, as in "cat .env". */
+/**
+ * Whether an allow rule covers only the beginning of a command, and the rest of the command names a file with logins,
+ * as in "cat .env".
+ */
 function showsUnforeseenLogins(rule: PolicyRule, request: PolicyRequest, policy: PermissionPolicy): boolean {
   const { kind, command = '', cwd = '' } = request;
   return (
@@ -141,7 +152,7 @@ function readOnlyRefusal(request: PolicyRequest): string {
   return mayWrite ? `${refusal}: another AI may only read here (access "read")` : '';
 }
 
-/** The decision if no rule applies. */
+/** The decision by the permission mode, for requests that no rule covers. */
 function byMode(policy: PermissionPolicy, mode: PermissionMode, request: PolicyRequest): Judgement {
   if (mode === 'bypass') return allow('bypass mode is on');
   if (listsTools(request)) return allow('listing the tools of an MCP server the owner set up');
@@ -163,18 +174,22 @@ function byMode(policy: PermissionPolicy, mode: PermissionMode, request: PolicyR
   );
 }
 
-/** A request for each source. Sources are only read, so they need a right to read, even if the action writes. */
+/**
+ * Makes a request for each source file. Sources are only read, so they need only a right to read, even if the action
+ * writes.
+ */
 function readingsOfSources({ kind, agent_id, place, sources = [] }: PolicyRequest): PolicyRequest[] {
   return sources.map((path) => ({ kind: READ_KINDS.has(kind) ? kind : 'read_file', agent_id, place, path }));
 }
 
-/** Of equal decisions the one about a protected place is stricter: its card has no "always allow". */
+/** Of two equal decisions, the one about a protected place is stricter: its card has no "always allow". */
 function strictness(judgement: Judgement): number {
   return { allow: 0, ask: 2, deny: 4 }[judgement.decision] + (judgement.protected ? 1 : 0);
 }
 
 /**
- * Whether the request only lists a server's tools: its target is "server:". A tool's own name may end in a colon too.
+ * Whether the request only lists a server's tools: then its target is the server's name and a colon. A tool's name may
+ * end in a colon too.
  */
 const listsTools = ({ kind, target = '' }: PolicyRequest) => kind === 'mcp_call' && /^[^:]*:$/.test(target);
 

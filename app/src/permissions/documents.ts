@@ -1,5 +1,5 @@
 // In the home folder and in folders with several projects, "Accept edits" covers only documents, since some program
-// might run other files. This module tells documents and such folders.
+// might run other files. This module recognises documents and folders with several projects.
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { entriesOf } from '../foundation/folder-entries.ts';
@@ -11,13 +11,16 @@ const DOCUMENTS =
 
 const PROJECT_MARKS =
   /^(\.git|\.hg|\.svn|package\.json|composer\.json|pyproject\.toml|requirements\.txt|setup\.py|cargo\.toml|go\.mod|gemfile|pom\.xml|build\.gradle(\.kts)?|makefile|cmakelists\.txt|.*\.(sln|csproj))$/i;
-/** The depth and the number of folders that are searched for projects. */
+/** How deep, and in how many folders, projects are searched for. */
 const LEVELS = 2;
 const MOST_FOLDERS = 200;
 
 export const isDocument = (path: string) => DOCUMENTS.test(realPath(path));
 
-/** `path` is a file in `folder`, or `folder` itself if that is a file. */
+/**
+ * Whether `folder` contains the home folder or more than one project. `path` is a file in `folder`, or `folder` itself
+ * if that is a file.
+ */
 export function holdsMoreThanOneProject(folder: string, path: string): boolean {
   const home = realPath(homedir());
   const [top, file] = [realPath(folder), realPath(path)];
@@ -27,13 +30,13 @@ export function holdsMoreThanOneProject(folder: string, path: string): boolean {
   return foldersUpTo(top, dirname(file)).some(isProject) || holdsProjects(top);
 }
 
-/** `place` and the folders above it, up to but without `end`. */
+/** `place` and the folders around it, up to but without `end`. */
 function foldersUpTo(end: string, place: string): string[] {
   const isEnd = place === end || place === dirname(place);
   return isEnd ? [] : [place, ...foldersUpTo(end, dirname(place))];
 }
 
-/** True also if there are too many folders to search. */
+/** Whether there is a project in `top`. Also true if `top` has too many folders to search. */
 function holdsProjects(top: string): boolean {
   let level = [top];
   let seen = 0;

@@ -1,5 +1,5 @@
-// Recognises files with logins, and files that some program runs or reads commands from. They can lie anywhere, so they
-// are recognised by their names and folders.
+// Recognises files with logins, and files that some program runs or reads commands from. Such files can be in any
+// folder, so their names and the names of their folders tell.
 import { closeSync, openSync, readSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join } from 'node:path';
@@ -9,13 +9,16 @@ import { MULTIPLEXERS } from './programs.ts';
 
 export type Guard = 'logins' | 'commands';
 
-/** The first bytes of a compiled program. */
+/** The first bytes of a compiled program, on each system. */
 export const MACHINE_CODE = /^(\x7fELF|[\xcf\xce]\xfa\xed\xfe|\xca\xfe\xba\xbe|MZ)/;
 
-/** Reading is only guarded for files with logins, writing also for files with commands. */
+/**
+ * How a request uses a file. Files with logins are guarded against reading and writing, files with commands only
+ * against writing.
+ */
 export type FileUse = 'read' | 'write';
 
-/** Hidden files that never contain commands, unlike most others. */
+/** Files that never contain commands. Most other files whose names begin with a dot may. */
 const HARMLESS = new Set(
   `.gitignore .gitkeep .keep .gitattributes .editorconfig .dockerignore .npmignore .eslintignore .prettierignore
   .env.example .env.sample .env.template .env.dist .nojekyll .well-known .nvmrc .node-version .python-version .ruby-version .ds_store`.split(
@@ -35,44 +38,53 @@ const LOGIN_NAMES = [
   /(bitwarden|lastpass|1password|keepass).*\.(csv|json|xml|txt)$/, // exports of password managers
   /^(wp-config\.php|.*\.tfstate|login data|cookies|logins\.json|key4\.db|cookies\.sqlite)$/,
 ];
-/** The ending of a backup copy. */
+/** The file ending of a backup copy. */
 const COPY_ENDING = /(\.(bak|backup|old|orig|save|copy|\d+)|~)+$/;
-/** The mark of a copy, in any language: "keys (1).csv", "keys copy 2.csv", "keys - Kopie.csv". */
+/**
+ * The part of a file name that marks a copy, in any language: "keys (1).csv", "keys copy 2.csv", "keys - Kopie.csv".
+ */
 const COPY_MARK = /( copy| - \p{L}+)?( \([^()]*\)| \d+)?(?=(\.\w+)*$)/u;
-/** A repository's settings, whose address often contains a token, and the variables of a running program. */
+/**
+ * A git repository's settings, in which the address often contains a token, and the file with a running program's
+ * variables.
+ */
 const LOGIN_PATHS = /(^|\/)\.git\/config$|^\/proc\/.*\/environ$/;
 
-/** Files that tools run or obey without being told: build files, dependency lists, shortcuts and the like. */
+/** Files that tools run or obey without being told to: build files, dependency lists, shortcuts and the like. */
 const COMMAND_NAMES = [
   /^(package|composer)\.json$|^(pyproject|bunfig)\.toml$|^setup\.py$|^(gnu)?makefile$|\.mk$|^(just|task|rake|grunt|gulp)file(\.\w+)?$|^(sitecustomize|usercustomize|conftest)\.py$|\.pth$/,
   /^(cargo\.toml|build\.rs|deno\.jsonc?|gemfile|cmakelists\.txt|lefthook\.\w+)$|\.gradle(\.kts)?$/,
   /^(binding\.gyp|npm-shrinkwrap\.json|pnpm-workspace\.yaml)$|[.-]lock(b|file)?(\.(json|ya?ml|toml|hcl))?$/,
   /^(vagrant|docker|container|jenkins|proc|brew|pod|fast|guard|cap|pip|earth|tilt|snake)file(\.\w+)?$|^(docker-)?compose(\.\w+)?\.ya?ml$/,
-  /\.((cs|fs|vb|vcx|sql|wix)proj|slnx?|props|targets|pubxml|rsp|gemspec|cabal|nix|bazel)$|^(nuget|packages)\.config$|^global\.json$/, // of .NET, and others
+  /\.((cs|fs|vb|vcx|sql|wix)proj|slnx?|props|targets|pubxml|rsp|gemspec|cabal|nix|bazel)$|^(nuget|packages)\.config$|^global\.json$/, // project files of .NET and other build tools
   /^(requirements.*\.txt|constraints\.txt|setup\.cfg|tox\.ini|pytest\.ini|noxfile\.py|environment\.ya?ml)$/,
   /^(pom|build)\.xml$|^build\.sbt$|^gradle\.properties$|^go\.(mod|work)$|^rust-toolchain(\.toml)?$|^mix\.exs$|^package\.swift$|^meson\.build$|^(sconstruct|wscript|configure\.ac|config\.ru|mise\.toml)$/,
   /^\w+file$|^(fabfile|dodo|tasks|conanfile)\.py$|\.(rake|sbt|podspec|cmake|bzl|pbxproj|xcconfig|sublime-project)$/,
   /^(gradle|maven)-wrapper\.properties$|^(project\.clj|deps\.edn|build\.zig(\.zon)?|rebar\.config(\.script)?|setup\.hs|cmakepresets\.json|ansible\.cfg|latexmkrc|workspace|build)$/,
-  /^(eslint|prettier|stylelint|lint-staged|commitlint)\.config\.\w+$/, // the newer names of files such as ".eslintrc.js"
-  /^(azure-pipelines|bitbucket-pipelines|appveyor|cloudbuild|buildspec|codemagic)([-.]\w+)*\.ya?ml$/, // run by a server after the next push
+  // the newer names of files such as ".eslintrc.js"
+  /^(eslint|prettier|stylelint|lint-staged|commitlint)\.config\.\w+$/,
+  // a server runs these after the next push
+  /^(azure-pipelines|bitbucket-pipelines|appveyor|cloudbuild|buildspec|codemagic)([-.]\w+)*\.ya?ml$/,
   /^(nodemon|nx|turbo|lerna|tauri\.conf)\.json$|^(uv|poetry|netlify)\.toml$|^(pip\.(conf|ini)|gunicorn\.conf\.py|web\.config)$/,
-  /^(activate(\.(fish|csh|nu)|_this\.py)?|pyvenv\.cfg)$/, // in a Python environment
+  /^(activate(\.(fish|csh|nu)|_this\.py)?|pyvenv\.cfg)$/, // files of a Python environment
   /\.(desktop|service|timer|code-workspace|lnk|url|scf|library-ms|reg|inf|plist|command|workflow|terminal)$/,
   /^(desktop\.ini|crontab|.*profile\.ps1)$/,
   /^(agents|claude|gemini)(\.\w+)?\.md$/, // instructions for AI programs
-  /^head$/, // makes any folder a git repository, whose "config" may name commands
-  // Windows looks for a command's program in the folder first: "git status" would run a new "git.bat" there
+  /^head$/, // a file named "HEAD" can make any folder a git repository, whose file "config" may name commands
+  // Windows searches a command's program in the current folder first: "git status" would run a new "git.bat" there
   ...(process.platform === 'win32'
     ? [
         /\.(exe|com|scr|dll|msi|bat|cmd|ps1|psm1|vbs|vbe|jse|wsf|wsh|msc|hta|jar)$/,
-        new RegExp(`^(${[...MULTIPLEXERS].join('|')})\\.js$`), // other scripts usually belong to a website
+        // other scripts in JavaScript usually belong to a website
+        new RegExp(`^(${[...MULTIPLEXERS].join('|')})\\.js$`),
       ]
     : []),
 ];
 
 /**
  * Returns a function that tells the guard of a path. `named` are the folders and files that the owner has opened. If
- * one of them lies among a program's settings, files below it don't count as settings, but guarded names still count.
+ * one of them is among a program's settings, the files below it don't count as settings, but files with guarded names
+ * are still guarded.
  */
 export function fileGuard(named: readonly string[], use: FileUse): (path: string) => Guard | undefined {
   const homes = formsOf(homedir());
@@ -115,12 +127,15 @@ const formsOf = (place: string) => [...new Set([writtenForm(place), ...comparedF
 
 const isHidden = (name = '') => name.startsWith('.') && !HARMLESS.has(name);
 
-/** A file named like an option: with "tar *" the shell passes the name, and tar obeys it. */
+/**
+ * Whether a file is named like an option. For "tar *" the shell passes all file names to tar, which would obey this
+ * one.
+ */
 const isOption = (name: string) => name.startsWith('-');
 
 /**
- * Folders whose files can run: hidden ones, bare repositories such as "shop.git" (for their hooks), and installed
- * packages.
+ * Whether files in a folder of this name can run: in hidden folders, in bare repositories such as "shop.git" (their
+ * hooks), and in installed packages.
  */
 const holdsCommands = (name: string) =>
   isHidden(name) ||
@@ -128,7 +143,7 @@ const holdsCommands = (name: string) =>
   name.endsWith('.git') ||
   /^(node_modules|site-packages|__pycache__)$/.test(name);
 
-/** Folders with programs' settings, besides the hidden files of the home folder. */
+/** The folders in which programs keep their settings, besides the hidden files of the home folder. */
 function settingsAreas(): string[] {
   const { APPDATA, LOCALAPPDATA, XDG_CONFIG_HOME, XDG_DATA_HOME, XDG_STATE_HOME } = process.env;
   const home = homedir();
@@ -140,7 +155,7 @@ function settingsAreas(): string[] {
   return areas.filter((area) => area !== undefined).filter(Boolean);
 }
 
-/** Folders among the settings that contain only documents or temporary files. */
+/** Folders within the settings folders that contain only documents or temporary files. */
 function exemptAreas(): string[] {
   const home = homedir();
   if (process.platform === 'darwin')
@@ -149,7 +164,10 @@ function exemptAreas(): string[] {
   return [join(process.env['LOCALAPPDATA'] || join(home, 'AppData', 'Local'), 'Temp')];
 }
 
-/** Settings that are links, as of owners who keep theirs in another folder. Leaves out links to the owner's main folders. */
+/**
+ * Links among the settings, for owners who keep their settings in another folder. Leaves out links to the owner's main
+ * folders.
+ */
 function linkedSettings(): string[] {
   const home = homedir();
   const links = [home, join(home, '.config')].flatMap((folder) =>
@@ -179,9 +197,10 @@ function programFolders(homes: string[]): string[] {
   );
 }
 
-/** Whether the file can be run. Also checks its first bytes, since on some disks every file is marked executable. */
+/** Whether the file is a program. Also checks its first bytes, since on some disks every file is marked executable. */
 function isProgram(path: string): boolean {
-  if (process.platform === 'win32') return false; // Windows recognises programs by the name
+  // on Windows only a file's name makes it a program, and `COMMAND_NAMES` has those names
+  if (process.platform === 'win32') return false;
   try {
     const { mode } = statSync(path);
     if (!isFile(path) || !(mode & 0o111)) return false;

@@ -11,14 +11,14 @@ export const URL_KINDS = kindsIn('url');
 export const TARGET_KINDS = kindsIn('target');
 export const WHOLE_KINDS = kindsIn('whole');
 export const RUNNING_KINDS = kindsIn('program');
-/** Kinds whose changes to files aren't known beforehand. */
+/** Kinds of actions for which the app can't know beforehand which files they will change. */
 export const PROGRAM_KINDS = kindsIn('program', 'target');
 export const CONFINED_KINDS = kindsIn('content', 'names', 'write', 'open', 'program');
 export const CHANGES_MACHINE = kindsIn('write', 'open', 'change');
 
 /**
- * A deny or ask rule for any kind in `ruledBy` also covers all kinds in `covers`, so that it can't be evaded by another
- * kind of action.
+ * Groups of action kinds. A deny or ask rule for any kind in `ruledBy` also covers all kinds in `covers`, so that an
+ * agent can't evade the rule by another kind of action.
  */
 export const FILE_GROUPS = [
   { name: 'read_file', ruledBy: CONTENT_KINDS, covers: kindsIn('content', 'alsoReads') },

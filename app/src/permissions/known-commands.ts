@@ -1,10 +1,10 @@
-// Lists commands and options that are known to be harmless. Anything else might start a program or write a file.
+// Lists commands and options that are known to be harmless. All others might start a program or write a file.
 import type { Word } from './command-line.ts';
 import { programName } from './programs.ts';
 
 const onWindows = process.platform === 'win32';
 
-/** Commands that only read, with any options. */
+/** Commands that only read, whatever their options are. */
 const ONLY_READ = new Set(
   `ls cat tac head tail wc grep egrep fgrep echo pwd cut nl tr seq cmp comm paste fold od stat du df basename dirname
   realpath readlink md5sum sha1sum sha256sum sha512sum cksum whoami id uname nproc uptime ps which jq
@@ -13,19 +13,25 @@ const ONLY_READ = new Set(
     .split(/\s+/),
 );
 
-/** Arguments by which such a command shows the variables of programs, which may hold logins. "jq -f" reads its own. */
+/**
+ * Some commands in `ONLY_READ` show other programs' variables, which may hold logins, if they get such an argument. "jq
+ * -f" reads its filter from a file, which may do the same.
+ */
 const SHOWS_VARIABLES = new Map([
   ['ps', /^\w*e\w*$|environ|^-\w*E/],
   ['jq', /\$ENV|(^|[^.\w])env\b|^-\w*f|^--from-file/],
 ]);
 
 interface KnownOptions {
-  /** Single letters. A colon after one means that it takes a value; "#" allows numbers such as "-3", "+7" and "-10M". */
+  /**
+   * The known one-letter options. A colon after a letter means that the option takes a value; "#" allows numbers such
+   * as "-3", "+7" and "-10M".
+   */
   letters: string;
   words: Set<string>;
 }
 
-/** Reads a table whose rows are: commands | letters | long options. */
+/** Reads a table with one row for each group of commands: commands | one-letter options | long options. */
 function table(lines: string): Map<string, KnownOptions> {
   const rows = lines.trim().split(/\n(?! {4})/);
   return new Map(
@@ -37,7 +43,7 @@ function table(lines: string): Map<string, KnownOptions> {
   );
 }
 
-/** Commands that only read, if they have no other options than these. */
+/** Commands that only read, as long as they have no other options than these. */
 const READ_WITH = table(`
 rg | inlLwcvFsSoupaxHNUPqh0.#A:B:C:m:e:f:g:t:T:M:j:r:d:E: | --files --type --type-not --type-list --glob --iglob --hidden
     --no-ignore --no-ignore-vcs --ignore-case --smart-case --case-sensitive --line-number --no-line-number --count
@@ -71,8 +77,8 @@ git rev-parse | q | --abbrev-ref --short --verify --show-toplevel --show-prefix 
 `);
 
 /**
- * Commands that write, or that run what the project's files say. They are never offered for "always allow" by their
- * beginning, but older rules may allow them. These options don't change what they run or where they write.
+ * Commands that write, or that run what the project's files say. A card never offers to always allow their beginning,
+ * but older rules may. The options listed here don't change what these commands run or where they write.
  */
 const ACT_WITH = table(`
 npm test, npm run, npm start, npm ci, npm install, npm i | sDEw: | --silent --if-present --workspace --workspaces --save-dev
@@ -93,14 +99,14 @@ git checkout, git switch, git restore, git branch, git merge, git stash, git tag
     --staged --worktree --source --show-current --list --delete --no-ff --ff-only --abort --continue --message --include-untracked
 `);
 
-/** What is known about a command, such as "ls" or "git log". `size` is the number of its words. */
+/** What is known about a command, such as "ls" or "git log". `size` is the number of words in its name. */
 export interface KnownCommand {
   size: number;
-  /** Whether it only reads, if all its options are known. */
+  /** Whether the command only reads, provided that all its options are known. */
   isHarmless: boolean;
-  /** Whether settings in its folder can make it start programs. */
+  /** Whether settings in the folder where the command runs can make it start programs. */
   readsSettings: boolean;
-  /** Whether this argument is harmless. */
+  /** Whether this argument of the command is harmless. */
   isKnown(word: Word): boolean;
 }
 
@@ -115,8 +121,8 @@ const UNKNOWN: KnownCommand = {
 };
 
 /**
- * Programs that can run commands given in a plain argument, as "awk" does. The functions tell whether the argument at
- * this place is harmless. Only for older rules that allow these programs.
+ * Programs that can run commands given in a plain argument, as "awk" does. Each function tells whether an argument is
+ * harmless; `at` is its place among the words. Needed only for older rules that allow these programs.
  */
 const PLAIN_WORDS = new Map<string, (text: string, at: number) => boolean>([
   ...['awk', 'gawk', 'mawk', 'nawk'].map((name) => [name, (text: string) => !/system|@/.test(text)] as const),
@@ -125,7 +131,10 @@ const PLAIN_WORDS = new Map<string, (text: string, at: number) => boolean>([
   ['tar', (text, at) => at > 1 || /^[crtuxvfzjk]+$/.test(text)],
 ]);
 
-/** `words` begin with the program. A program outside the system's folders is unknown, whatever its name. */
+/**
+ * Finds what is known about the command in `words`, which begin with the program. A program outside the system's
+ * folders is unknown, whatever its name.
+ */
 export function knownCommand(words: Word[]): KnownCommand {
   const [program = '', ...rest] = words.map(({ text }) => text);
   const name = program.replace(/^(\/usr)?\/bin\//, '').replace(onWindows ? /\.exe$/i : /(?!)/, '');
@@ -155,7 +164,10 @@ export function knownCommand(words: Word[]): KnownCommand {
   return { ...UNKNOWN, isKnown: (word) => UNKNOWN.isKnown(word) && isPlain(word.text, words.indexOf(word)) };
 }
 
-/** Whether a word is an option, or may become one in the shell: "*" may find a file that is named like an option. */
+/**
+ * Whether a word is an option or may become one in the shell: "*" may be replaced by a file name that looks like an
+ * option.
+ */
 function mayBeOption(word: Word): boolean {
   return (
     /^([-+][^-]|--.)/.test(word.text) ||
@@ -165,10 +177,13 @@ function mayBeOption(word: Word): boolean {
   );
 }
 
-/** Whether the shell may make several words of one, as of "a$PS4-delete": that variable has a blank in it. */
+/**
+ * Whether the shell may split the word into several. An example is "a$PS4-delete", since the value of that variable
+ * contains a blank.
+ */
 const maySplit = ({ written }: Word) => /^([^\\'"]|\\[^]|'[^']*'|"(\\[^]|[^\\"])*")*?\$(?!$)/.test(written);
 
-/** Whether the shell may put a variable into the word. */
+/** Whether the shell may insert a variable's value into the word. */
 const holdsVariable = ({ written }: Word) => written.includes('$') && !/^'[^']*'$/.test(written);
 
 function isListed(text: string, { letters, words }: KnownOptions): boolean {

@@ -1,5 +1,5 @@
-// Finds the files that a command line may run or read, including ones that don't exist yet, and code that they may
-// load.
+// Finds the files that a command line may run or read, including files that don't exist yet, and the code that those
+// files may load.
 import { existsSync, realpathSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, parse, resolve, sep } from 'node:path';
 import { isFolder } from '../foundation/file-errors.ts';
@@ -14,13 +14,13 @@ import { fileGuard } from './guarded-files.ts';
 import { knownCommand } from './known-commands.ts';
 import { programName } from './programs.ts';
 
-/** Only this many characters of a line are parsed. If it is longer, the whole line is also split at its blanks. */
+/** The number of a line's characters that are parsed. A longer line is also split at its blanks as a whole. */
 const READ_BY_WORDS = 20_000;
-/** With more words than this, parts of words aren't searched, which would take too long. */
+/** If a command has more words than this, parts of words aren't searched for, since that would take too long. */
 const MANY_WORDS = 300;
-/** The most files for one word with a wildcard. */
+/** The most files that are found for one word with a wildcard. */
 const MOST_FITTING = 500;
-/** The most folders that are searched for all words with wildcards. */
+/** The most folders that are searched for files, for all words with wildcards together. */
 const MOST_FOLDERS = 500;
 const MOST_NAMED_FOLDERS = 5;
 const LONGEST_NAME = 255;
@@ -29,15 +29,18 @@ const UP_TO_VARIABLE = /^[^]*\$\{?\w+\}?[\\/]*/;
 /** "node build" runs "build.js", "python -m tool" runs "tool.py". */
 const ENDINGS =
   '.js .mjs .cjs .ts .py .rb .pm .lua .class .sh /index.js /index.ts /__init__.py /__main__.py'.split(' ');
-/** Characters between names in one word, as in "--config=a" or 'load"a"'. */
+/** Characters that may separate two names within one word, as in "--config=a" or 'load"a"'. */
 const SEPARATORS = /[=,:@'"<;]/;
 
-/** Programs that show nothing of a file but its name, size and the like. */
+/** Programs that show only the name, size and similar facts of a file, not its text. */
 const SHOW_NO_TEXT = new Set(
   'ls dir tree find stat df basename dirname realpath readlink which where echo cd pwd'.split(' '),
 );
 
-/** Whether a command names an existing file with logins whose text it may show. For `opened` see `fileGuard`. */
+/**
+ * Whether a command names an existing file with logins and may show its text. `opened` are the folders and files that
+ * the owner has opened.
+ */
 export function readsLogins(command: string, cwd: string, opened: readonly string[]): boolean {
   const words = commandsIn(command.slice(0, READ_BY_WORDS)).flatMap(
     ({ words: [program, ...given], input }) =>
@@ -55,13 +58,16 @@ export function readsLogins(command: string, cwd: string, opened: readonly strin
   );
 }
 
-/** Whether it is known to change nothing, apart from the files after ">". */
+/** Whether the command is known to change nothing, except the files after ">". */
 export function onlyReads(words: Word[]): boolean {
   const { isHarmless, isKnown } = knownCommand(words);
   return isHarmless && words.every((word, index) => !index || isKnown(word));
 }
 
-/** Full paths. Empty for a command that only reads, since files can't change what it does. */
+/**
+ * The full paths of all files that a command may run or read. Empty for a command that only reads, since no file can
+ * change what such a command does.
+ */
 export function placesNamedIn(command: string, cwd: string): string[] {
   const commands = commandsIn(command.slice(0, READ_BY_WORDS));
   const isLong = command.length > READ_BY_WORDS;
@@ -73,7 +79,7 @@ export function placesNamedIn(command: string, cwd: string): string[] {
   ];
   const run = scriptTargets(command);
   const names = [...new Set(words.flatMap((word) => [word, ...word.split(SEPARATORS)]))].filter(
-    // leaves out log files, which grow by themselves
+    // leaves out log files, which change without anybody's doing
     (name) => name && (!name.endsWith('.log') || run.includes(name)),
   );
   const withParts =
@@ -81,7 +87,7 @@ export function placesNamedIn(command: string, cwd: string): string[] {
       ? names
       : names.flatMap((name) => [name, ...(name.startsWith('-') ? [] : partsOf(name))]);
   const entered = [...foldersOf(command, cwd)];
-  // many programs change to a folder that an option names: "env -C part sh tidy", "make -Cpart"
+  // many programs can change to a folder that an option names: "env -C part sh tidy", "make -Cpart"
   const withValues = names.flatMap((name) => (/^-\w./.test(name) ? [name, name.slice(2)] : [name]));
   const named = names.length > MANY_WORDS ? [] : placesIn(entered, withValues).filter(isFolder);
   const folders = [...new Set([...entered, ...named.slice(0, MOST_NAMED_FOLDERS)])];
@@ -100,13 +106,15 @@ export function placesNamedIn(command: string, cwd: string): string[] {
   ];
 }
 
-/** The full paths that these names have in each of the folders. */
+/** The full path of each name in each of the folders. */
 export const placesIn = (folders: string[], names: string[]) =>
   folders
     .flatMap((folder) => names.flatMap((name) => placesOf(folder, withHome(name))))
     .filter((place) => !isUnseenPlace(spelledUsually(place)));
 
-/** Two places for "link/../a": programs follow the link before the "..". */
+/**
+ * The full path of a name. For "link/../a" there are two: programs follow the link first, while `resolve` removes it.
+ */
 function placesOf(folder: string, name: string): string[] {
   const place = resolve(folder, name);
   const full = isAbsolute(name) ? name : folder + sep + name;
@@ -114,11 +122,11 @@ function placesOf(folder: string, name: string): string[] {
   try {
     return [place, resolve(realpathSync.native(dirname(full)), basename(full))];
   } catch {
-    return [place]; // there is no such folder
+    return [place]; // the folder doesn't exist
   }
 }
 
-/** Replaces each place with wildcards by the existing ones that fit. */
+/** Replaces each path with wildcards by the existing paths that match it. */
 export const withFitting = (places: string[]) => [
   ...places.filter((place) => !EXPANDED.test(place)),
   ...placesFitting(places.filter((place) => EXPANDED.test(place))),
@@ -138,7 +146,7 @@ function placesFitting(patterns: string[]): string[] {
     let found = [root];
     for (const part of place.slice(root.length).split(sep)) {
       const pattern = part.replace(new RegExp(EXPANDED, 'g'), '*');
-      const isHiddenToo = !/^[*?[]/.test(part); // a shell leaves hidden files out of "*"
+      const isHiddenToo = !/^[*?[]/.test(part); // in a shell, "*" doesn't match hidden files
       found = found
         .flatMap((folder) =>
           (pattern === part && !holdsWildcard(part)
@@ -154,12 +162,15 @@ function placesFitting(patterns: string[]): string[] {
   });
 }
 
-/** All endings of a word, since any may be a file's name: "make -fnotes.txt", "sh $(pwd)/notes.txt". */
+/**
+ * All endings of an option or a path, since each ending may be a file's name: "make -fnotes.txt", "sh
+ * $(pwd)/notes.txt".
+ */
 function endsOf(word: string): string[] {
   if (!/^[-/$~]/.test(word)) return [];
   const end = word.slice(-LONGEST_NAME);
   const ends = Array.from({ length: end.length - 1 }, (_, from) => end.slice(from + 1));
-  return [...ends, ...partsOf(word.slice(2))]; // "python -mtool"
+  return [...ends, ...partsOf(word.slice(2))]; // for "python -mtool"
 }
 
 const partsOf = (name: string) =>

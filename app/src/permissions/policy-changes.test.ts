@@ -82,9 +82,10 @@ test('a bypass also ends by the time that the computer has run, whatever the pla
     return policyView().effective_mode;
   };
   expect(modeWith([0, running - 1])).toBe('accept_edits');
-  expect(modeWith([running + 600, running + 4200])).toBe('accept_edits'); // the computer was restarted
+  expect(modeWith([running + 600, running + 4200])).toBe('accept_edits'); // the computer was restarted since
   const startOfYesterday = Date.now() / 1000 - running - 86_400;
-  expect(modeWith([0, running + 60, startOfYesterday])).toBe('accept_edits'); // restarted, and running as long as before
+  // the computer was restarted, and has been running for as long as before
+  expect(modeWith([0, running + 60, startOfYesterday])).toBe('accept_edits');
   expect(modeWith([0, running + 60])).toBe('bypass');
   expect(policyView().bypass_until).toBeLessThanOrEqual(Date.now() + 61_000);
 

@@ -1,4 +1,4 @@
-// All functions that change the permission policy. A refused change throws a sentence and writes nothing.
+// All functions that change the permission policy. If a change is refused, they throw a sentence and write nothing.
 import { randomUUID } from 'node:crypto';
 import { uptime } from 'node:os';
 import { isFolder } from '../foundation/file-errors.ts';
@@ -15,7 +15,10 @@ import {
 import { bypassLeft, changePolicy, computerStart, effectiveMode, isMode, loadPolicy } from './policy-file.ts';
 import { protectionOf } from './protected-places.ts';
 
-/** Sets the mode for all agents, or only for `agentId`. `hours` limits a bypass for all; without them it has no end. */
+/**
+ * Sets the mode for all agents, or only for `agentId`. `hours` limits a bypass for all agents; without `hours` the
+ * bypass has no end.
+ */
 export function setMode(mode: string, { hours = 0, agentId = '' } = {}) {
   if (!isMode(mode)) throw new Error(`unknown mode: ${mode}`);
   return changePolicy((policy) => {
@@ -33,7 +36,7 @@ export function setMode(mode: string, { hours = 0, agentId = '' } = {}) {
   });
 }
 
-/** Starts a bypass from a card. Never shortens one that lasts longer. */
+/** Starts a bypass that the owner chose on an approval card. Never shortens a bypass that lasts longer. */
 export function allowForHours(hours: number) {
   const policy = loadPolicy();
   const lastsLonger = bypassLeft(policy) > hours * HOUR_MS;
@@ -45,7 +48,10 @@ export function confirmStart(digest: string) {
   changePolicy(({ known_starts }) => ({ known_starts: [...new Set([...known_starts, digest])] }));
 }
 
-/** For the sign-out, so that the next owner doesn't inherit a bypass. Never throws, which would stop the sign-out. */
+/**
+ * Ends a bypass at the sign-out, so that the next owner doesn't inherit it. Never throws, since an error would stop the
+ * sign-out.
+ */
 export function endBypass() {
   try {
     if (effectiveMode(loadPolicy()) === 'bypass') setMode('ask');
@@ -58,7 +64,7 @@ export function setConfine(on: boolean) {
   return changePolicy(() => ({ confine: on }));
 }
 
-/** For a folder that the agent already has, only adds rights. For `granted` see `WorkFolder`. */
+/** Adds a work folder. If the agent already has the folder, this only adds rights. For `granted` see `WorkFolder`. */
 export function addFolder(
   folder: string,
   options: { access?: FolderAccess; agentId?: string; granted?: true } = {},

@@ -1,4 +1,5 @@
-// The file with the owner's permission policy. Not cached, so the next decision sees a change.
+// Reads and writes the file with the owner's permission policy. The policy isn't cached, so each decision uses the
+// latest one.
 import { uptime } from 'node:os';
 import { join } from 'node:path';
 import { policyChanged } from '../foundation/event-hub.ts';
@@ -26,7 +27,7 @@ import { protectProfile } from './protected-places.ts';
  * saved.
  */
 export const computerStart = Date.now() / 1000 - uptime();
-/** Two measurements of the same start may differ by this much, since clocks are adjusted. */
+/** Two measurements of the same start may differ by this many seconds, since clocks are adjusted. */
 const SAME_START_S = 60;
 
 let file = '';
@@ -38,10 +39,10 @@ export function openPolicy(profileFolder: string) {
   openNetworkPlaces(() => loadPolicy().folders.map(({ path }) => path));
 }
 
-/** Never fails: without a readable file it is the default policy. To allow something, use `readPolicy`. */
+/** Never fails: if the file can't be read, returns the default policy. Before anything is allowed, use `readPolicy`. */
 export const loadPolicy = (): PermissionPolicy => readPolicy().policy;
 
-/** With a `failure` the file exists but can't be read, and `policy` is only the default one. */
+/** Reads the policy. If the file exists but can't be read, returns a `failure` and the default policy. */
 export function readPolicy(): { policy: PermissionPolicy; failure?: unknown } {
   const { value, failure, broken } = readJsonOrFailure(file);
   if (broken || (value !== undefined && !isRecord(value))) {
@@ -51,7 +52,7 @@ export function readPolicy(): { policy: PermissionPolicy; failure?: unknown } {
   return { policy: asPolicy(value), failure };
 }
 
-/** Writes the fields that `change` returns, keeps all others, and fires `policyChanged`. */
+/** Writes the fields that `change` returns and keeps all others. Then fires `policyChanged`. */
 export function changePolicy(
   change: (policy: PermissionPolicy) => Partial<PermissionPolicy>,
 ): PermissionPolicy {
@@ -66,13 +67,16 @@ export function changePolicy(
   return changed;
 }
 
-/** Replaces a damaged file by the default policy, and keeps it under another name. A valid file stays. */
+/**
+ * Replaces a damaged file by the default policy and keeps the damaged one under another name. Doesn't touch a valid
+ * file.
+ */
 export function beginAnew() {
   if (errorCode(readPolicy().failure) === POLICY_BROKEN) setAside(file);
   changePolicy(() => ({}));
 }
 
-/** The mode that applies to an agent; without `agentId` to all agents that have no mode of their own. */
+/** The mode that applies to an agent. Without `agentId`, the mode of all agents that have none of their own. */
 export function effectiveMode(policy: PermissionPolicy, agentId = '', now = platformNow()): PermissionMode {
   const own = policy.agents[agentId]?.mode;
   if (agentId && isMode(own)) return own;
@@ -82,8 +86,8 @@ export function effectiveMode(policy: PermissionPolicy, agentId = '', now = plat
 }
 
 /**
- * The milliseconds until the bypass ends. Measured by the platform's clock and by the computer's running time, and the
- * shorter one counts. A restart of the computer ends the bypass.
+ * The milliseconds until the bypass ends. They are measured by the platform's clock and by the computer's running time,
+ * and the shorter time counts. A restart of the computer ends the bypass.
  */
 export function bypassLeft({ bypass_until, bypass_uptime }: PermissionPolicy, now = platformNow()): number {
   if (!bypass_until) return Infinity;
@@ -93,7 +97,10 @@ export function bypassLeft({ bypass_until, bypass_uptime }: PermissionPolicy, no
   return isAnotherStart ? -1 : Math.min(bypass_until - now, (until - running) * 1000);
 }
 
-/** Throws if the file can't be read, which must not look like a policy without rules. */
+/**
+ * The policy for the settings. Throws if the file can't be read, since the owner must not take that for a policy
+ * without rules.
+ */
 export function policyView(now = platformNow()): PolicyView {
   const { policy, failure } = readPolicy();
   if (failure) throw failure;
@@ -116,7 +123,7 @@ export function publicView(now = platformNow()): PublicPolicy {
 
 export const isMode = (value: unknown): value is PermissionMode => MODES.some((mode) => mode === value);
 
-/** Whether a folder or a rule holds for this agent. */
+/** Whether a folder or a rule of the policy applies to this agent. */
 export const holdsFor = (entry: { agent_id: string }, agentId: string) =>
   entry.agent_id === EVERY_AGENT || entry.agent_id === agentId;
 

@@ -1,8 +1,9 @@
-// The private copies of folders that are open now. Rules that forbid something in a folder also hold in its copy.
+// Keeps the list of private copies of folders that are open now. A rule that forbids something in a folder also applies
+// in the folder's copy.
 import { join } from 'node:path';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
 
-/** Both are real paths. */
+/** `path` is the copy and `folder` the owner's folder. Both are real paths. */
 interface PrivateCopy {
   path: string;
   folder: string;
@@ -14,7 +15,7 @@ export function setPrivateCopies(open: readonly PrivateCopy[]) {
   copies = open;
 }
 
-/** The path in the owner's folder of which `path` is a copy; undefined if it isn't in a copy. */
+/** The path in the owner's folder of which `path` is a copy. Undefined if `path` isn't in a private copy. */
 export function originalOf(path: string): string | undefined {
   if (!copies.length) return undefined;
   const real = realPath(path);

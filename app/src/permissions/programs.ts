@@ -7,7 +7,7 @@ export const MULTIPLEXERS =
   names(`npm pnpm yarn npx git python py pip node docker cargo dotnet go make gh kubectl
   bun bunx deno uv uvx pipx poetry podman perl ruby php lua rscript java osascript`);
 
-/** Shells: they run a script file or a command line. */
+/** Programs and shell words that run a script file or a command line. */
 export const SHELLS = names('sh bash dash zsh ksh ash csh tcsh fish source . powershell pwsh');
 
 /** Programs that run a script in their own language. */
@@ -24,11 +24,11 @@ export const WRAPPERS =
 /** Programs that never run their arguments. */
 export const READERS = names('echo grep egrep fgrep cat head tail wc ls cd pwd');
 
-/** Subcommands that are followed by another command. */
+/** Programs with a subcommand that is followed by another command. */
 export const RUNNING_WORDS =
   /^((npm|pnpm|yarn|bun) (exec|x|dlx)|(docker|podman|kubectl|uv|pipx|poetry) (run|exec)|deno eval|git (config|bisect|submodule))$/;
 
-/** "/usr/bin/python3.12" and "Python.exe" are "python". */
+/** A program's name without folder, version and file ending: "python" for "/usr/bin/python3.12" and "Python.exe". */
 export function programName(word: string): string {
   const file = word.split(/[\\/]/).at(-1) ?? '';
   return file.toLowerCase().replace(/(?<=[a-z])(\d[\d.]*?)?(\.(exe|cmd|bat))?$/, '');

@@ -1,4 +1,5 @@
-// Places that no rule and no mode opens to agents: the app's own data, stored secrets, and the system's folders.
+// Places that no rule and no mode opens to agents without asking: the app's own data, stored secrets, and the system's
+// folders.
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { loaderRecord } from '../foundation/loader-record.ts';
@@ -12,12 +13,12 @@ export function protectProfile(profileFolder: string) {
   profile = profileFolder;
 }
 
-/** The real path of the profile folder; empty before it is known. */
+/** The real path of the profile folder. Empty before `protectProfile` is called. */
 export function appDataFolder(): string {
   return profile && realPath(profile);
 }
 
-/** The protection of a path. Also for a link that leads into a protected place, or lies in one. */
+/** The protection of a path; "" if it has none. A link is protected if it leads into a protected place or is in one. */
 export function protectionOf(path: string | undefined): Protection | '' {
   if (!path) return '';
   const real = comparedForms(path);
@@ -53,7 +54,8 @@ function formsBelow(folder: string): string[] {
 function sensitivePlaces(): string[] {
   const home = homedir();
   const keys = below(home, '.ssh', '.aws', '.gnupg', '.kube', '.config/gcloud', '.docker');
-  const program = loaderRecord()?.installation; // a changed program would run with the owner's sign-in
+  // an agent that could change the app's program could use the owner's sign-in
+  const program = loaderRecord()?.installation;
   return [
     ...keys,
     ...(program ? [program] : []),

@@ -1,4 +1,4 @@
-// The choices for "always allow" and "never allow" on a card, and the rules that they add.
+// Makes the choices for "always allow" and "never allow" on an approval card, and adds the rules for the chosen one.
 import { dirname } from 'node:path';
 import { isReallyInside, realPath } from '../foundation/real-path.ts';
 import { holdsWildcard } from '../foundation/wildcards.ts';
@@ -14,15 +14,18 @@ import { protectionOf } from './protected-places.ts';
 import { groupClosedBy } from './rule-matching.ts';
 
 /**
- * Whether the card has no "always allow" and no bypass: for protected places, dangerous commands, changes without undo,
- * and jobs with a closed place in their folder.
+ * Whether the request's card offers neither "always allow" nor a bypass. These are missing for protected places,
+ * dangerous commands, changes without undo, and jobs in a folder that contains a closed place.
  */
 export function alwaysAsks(request: PolicyRequest, verdict: PolicyVerdict): boolean {
   const { risk, no_undo } = request;
   return Boolean(verdict.protected ?? no_undo) || dangerous(risk) || holdsClosedPlace(request);
 }
 
-/** The narrowest choice first. None for a text with a wildcard, whose rule would cover more than the card shows. */
+/**
+ * The "always allow" choices for a request, the narrowest first. Empty for a text with a wildcard, since a rule with
+ * that text would cover more than the card shows.
+ */
 export function rememberOptions(request: PolicyRequest): RememberOption[] {
   const { kind, path, command, target, url } = request;
   const rule = (id: Exclude<RememberOption['id'], 'folder'>, text: string, ending = ''): RememberOption[] =>
@@ -41,22 +44,28 @@ export function rememberOptions(request: PolicyRequest): RememberOption[] {
   return WHOLE_KINDS.has(kind) ? [{ id: 'kind', ...wholeKind }] : [];
 }
 
-/** Adds the chosen rule or folder for the agent that asked. */
+/** Adds the rule or folder that the owner chose, for the agent that asked. */
 export function remember(option: RememberOption, { agent_id }: Pick<PolicyRequest, 'agent_id'>) {
   if (option.type === 'rule') return addRule({ ...option.rule, agent_id });
-  // if the folder was replaced by a link since, the owner would allow another one than the card showed
+  // if the folder was replaced by a link since the card was shown, the owner would allow another folder than they saw
   if (realPath(option.folder) !== option.folder) throw new Error('not a folder');
   return addFolder(option.folder, { access: option.access, agentId: agent_id, granted: true });
 }
 
-/** "Never allow": forbids what the first choice would have allowed, or the whole kind if there is none. */
+/**
+ * Carries out "never allow": forbids what the narrowest "always allow" choice would have allowed, or the whole kind if
+ * there was no choice.
+ */
 export function refuseForGood(request: PolicyRequest, pattern = refusalPattern(request)) {
   const kind = refusedKind(request, pattern);
   addRule({ effect: 'deny', kind, pattern, agent_id: request.agent_id });
   return { kind, pattern };
 }
 
-/** The kind for the rule and the card. A refused download, for example, forbids all writing in its folder. */
+/**
+ * The kind of action that the new rule and the card name. A refused download, for example, forbids all writing in its
+ * folder.
+ */
 export function refusedKind({ kind }: PolicyRequest, pattern: string): string {
   return groupClosedBy({ effect: 'deny', kind, pattern })?.name ?? kind;
 }
@@ -71,8 +80,8 @@ export function refusalPattern(request: PolicyRequest): string {
 }
 
 /**
- * The exact line in its folder, since elsewhere the same words may run another program. A command that only reads can
- * also be allowed by its beginning.
+ * The "always allow" choices for a command. The first is the exact line in its folder, since elsewhere the same words
+ * may run another program. A command that only reads can also be allowed by its beginning.
  */
 function commandOffers(command: string, { cwd: folder = '', place = [] }: PolicyRequest): RememberOption[] {
   const rule = { effect: 'allow', kind: 'run_command' } as const;
@@ -88,8 +97,8 @@ function commandOffers(command: string, { cwd: folder = '', place = [] }: Policy
 }
 
 /**
- * The "always allow" choices for a job. There are none unless one folder contains all others, since a rule has only
- * one.
+ * The "always allow" choices for a job of another AI program. Empty unless one of the job's folders contains all
+ * others, since a rule can name only one folder.
  */
 function jobOffers({ kind, chosen = [] }: PolicyRequest, target: string): RememberOption[] {
   const [cwd = '', ...others] = chosen.map((folder) => realPath(folder));

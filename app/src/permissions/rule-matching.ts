@@ -1,4 +1,4 @@
-// Tells whether one of the owner's rules covers a request.
+// Tells whether one of the owner's permission rules covers a request.
 import { isAbsolute } from 'node:path';
 import {
   comparedForm,
@@ -17,7 +17,7 @@ import { FILE_GROUPS, PATH_KINDS, TARGET_KINDS, URL_KINDS } from './kind-groups.
 import { holdsFor } from './policy-file.ts';
 import { originalOf } from './private-copies.ts';
 
-/** Allow rules are matched strictly, deny and ask rules generously. */
+/** Whether a rule covers a request. Allow rules must match exactly, deny and ask rules also cover similar requests. */
 export function matchesRule(rule: PolicyRule, request: PolicyRequest): boolean {
   if (!holdsFor(rule, request.agent_id)) return false;
   const { kind, path, cwd, dirs = [], url, command = '' } = request;
@@ -31,7 +31,7 @@ export function matchesRule(rule: PolicyRule, request: PolicyRequest): boolean {
   }
   if (!namesKind) return false;
 
-  // "always allow" for pages means web addresses; for files it would open the whole disk
+  // "always allow" for pages covers only web addresses; with files it would open the whole disk
   if (!pattern) return !(allows && rule.kind === 'view_page' && !url);
   if (kind === 'control_session') return pattern === request.session_mode;
   if (TARGET_KINDS.has(kind)) {
@@ -49,14 +49,14 @@ function allowsLine({ pattern, cwd: folder, whole }: PolicyRule, { command = '',
   return whole ? command === pattern : allowsCommand(pattern, command);
 }
 
-/** Whether an allow rule covers the job's folders. Those that the owner or this app has chosen need no rule. */
+/** Whether an allow rule covers the folders of a job. Folders that the owner or this app has chosen need no rule. */
 function allowsFolders({ cwd: folder }: PolicyRule, { chosen = [], dirs = [], place = [] }: PolicyRequest) {
   if (folder === undefined || (!folder && !chosen.length)) return true;
   const known = [folder, ...place].filter(Boolean);
   return [...chosen, ...dirs].every((given) => known.some((one) => isReallyInside(given, one)));
 }
 
-/** Whether a deny or ask rule may cover a place below `folder`, which the request would open completely. */
+/** Whether a deny or ask rule may cover a place below `folder`. The request would open that whole folder. */
 export function closesBelow(rule: PolicyRule, request: PolicyRequest, folder: string): boolean {
   if (!holdsFor(rule, request.agent_id) || !closesGroupOf(rule, request)) return false;
   const pattern = rule.pattern.replaceAll('\\', '/');
@@ -70,7 +70,10 @@ export function closesBelow(rule: PolicyRule, request: PolicyRequest, folder: st
   );
 }
 
-/** The group of kinds that a deny or ask rule also covers. None for a rule about all pages, which isn't about files. */
+/**
+ * The group of action kinds that a deny or ask rule covers besides its own kind. Undefined for a rule about all pages,
+ * which isn't about files.
+ */
 export function groupClosedBy({ effect, kind, pattern }: NewRule) {
   if (effect === 'allow' || (kind === 'view_page' && !pattern)) return undefined;
   return FILE_GROUPS.find(({ ruledBy }) => ruledBy.has(kind));
@@ -83,14 +86,17 @@ function closesGroupOf(rule: PolicyRule, { kind, access }: PolicyRequest): boole
   );
 }
 
-/** Whether a deny or ask rule covers the path. Such rules also hold in a private copy of the folder. */
+/** Whether a deny or ask rule covers the path. Such a rule for a folder also applies in the folder's private copy. */
 function closesPath(rule: PolicyRule, path: string): boolean {
   if (coversPath(rule, path)) return true;
   const original = originalOf(path);
   return original !== undefined && coversPath(rule, original);
 }
 
-/** A pattern without a wildcard covers the path and everything below it. */
+/**
+ * Whether the rule's pattern covers the path. A pattern without a wildcard covers its own path and everything below
+ * that.
+ */
 function coversPath({ effect, pattern }: PolicyRule, path: string): boolean {
   const allows = effect === 'allow';
   const slashed = pattern.replaceAll('\\', '/');
@@ -103,13 +109,16 @@ function coversPath({ effect, pattern }: PolicyRule, path: string): boolean {
   return comparedForms(path).some((form) => fitsWildcards(place, form, how));
 }
 
-/** Follows links in the part of a pattern before its first wildcard. */
+/** Returns the pattern with links resolved in the part before its first wildcard. */
 function whereItLeads(pattern: string): string {
   const end = pattern.lastIndexOf('/', pattern.search(/[*?]/));
   return end > 0 ? comparedForm(pattern.slice(0, end)) + pattern.slice(end) : pattern;
 }
 
-/** Also compares the normalised address: without user name, default port and final dot, and with a "/" after the host. */
+/**
+ * Whether a pattern covers a web address. Also compares the normalised address: without user name, default port and
+ * final dot, and with a "/" after the host.
+ */
 function coversAddress(pattern: string, address: string): boolean {
   if (fitsWildcards(pattern, address)) return true;
   if (!URL.canParse(address)) return false;

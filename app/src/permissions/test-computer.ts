@@ -1,4 +1,4 @@
-// For tests: a temporary home folder with a profile in it.
+// For tests: makes a temporary home folder that contains the app's profile.
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';

@@ -1,4 +1,7 @@
-/** The summary of the owner's plan and their invitation link. Each combines several answers of the platform. */
+/**
+ * Makes the summary of the owner's plan and the card with their invitation link. Each combines several answers of the
+ * platform.
+ */
 import { asNumber } from '../foundation/outside-values.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import type { Account, AccountPlanSummary, InviteCard } from '../shared/records/basics.ts';
@@ -21,7 +24,10 @@ interface ReferralStats {
 
 const creditsUnderWay = new Map<string, Promise<Partial<Credits>>>();
 
-/** Calls at the same time share one request. It has a time limit, so that a lost answer doesn't block them for ever. */
+/**
+ * Reads the owner's credits. Calls at the same time share one request, whose time limit keeps a lost answer from
+ * blocking them for ever.
+ */
 export function readCredits(): Promise<Partial<Credits>> {
   const asker = `${businessOfWork()} ${loadSessionSecret()}`;
   const answer =
@@ -33,7 +39,10 @@ export function readCredits(): Promise<Partial<Credits>> {
   return answer;
 }
 
-/** Fails if the credits can't be read, since a balance of 0 would be wrong. Other values that can't be read are empty. */
+/**
+ * Fails if the credits can't be read, since the window would show a balance of 0. Other values that can't be read are
+ * empty.
+ */
 export async function planSummary(): Promise<AccountPlanSummary> {
   const [credits, billing, me] = await Promise.all([
     readCredits(),
@@ -57,7 +66,7 @@ export async function inviteCard(): Promise<InviteCard> {
     api<{ code?: string }>('GET', '/api/referral/my-code'),
     readOrEmpty<ReferralStats>('/api/referral/my-stats'),
   ]);
-  // without the code the link would work, but earn the owner nothing
+  // without the code the link would still open the platform, but the owner would get no credits for it
   if (!code) throw new Error('the platform gave no referral code');
   return {
     link: `${apiBase()}/?ref=${encodeURIComponent(code)}`,

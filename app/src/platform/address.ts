@@ -1,4 +1,4 @@
-/** The platform's address. The owner's session is sent there, so only safe addresses are accepted. */
+/** Finds the platform's address. The app sends the owner's session there, so only safe addresses are accepted. */
 import { loadConfig } from '../settings/settings-record.ts';
 import { BUILT_IN_PLATFORM } from '../shared/platform-site.ts';
 
@@ -25,7 +25,10 @@ export const avatarConsole = () => process.env.QV_DESKTOP_AVATAR_CONSOLE || BUIL
 /** The host of the page on which the owner pays for a domain. */
 export const checkoutHost = () => process.env.QV_DESKTOP_CHECKOUT_HOST || BUILT_IN_CHECKOUT_HOST;
 
-/** Arguments for a later start, so that it finds the same platform without this process's environment variables. */
+/**
+ * Arguments for a later start of the app, so that it uses the same platform without this process's environment
+ * variables.
+ */
 export function platformArguments(): string[] {
   return namedPlatform() ? [PLATFORM_ARGUMENT + defaultPlatform()] : [];
 }
@@ -35,7 +38,10 @@ function namedPlatform(): string | undefined {
   return argument?.slice(PLATFORM_ARGUMENT.length) || process.env.QV_DESKTOP_PLATFORM;
 }
 
-/** The address without a "/" at the end of its path. Throws for anything but https, or http on this computer. */
+/**
+ * Checks an address and removes the "/" at the end of its path. Throws for anything but https, or http on this
+ * computer.
+ */
 export function platformAddress(text: string): string {
   const { protocol, hostname, origin, pathname, search, hash } = new URL(text);
   if (protocol !== 'https:' && !(protocol === 'http:' && isThisComputer(hostname))) {
@@ -44,14 +50,14 @@ export function platformAddress(text: string): string {
   return origin + pathname.replace(/\/$/, '') + search + hash;
 }
 
-/** Not cached, since a sign-in can change the platform. */
+/** The platform's present address. It isn't cached, since a sign-in can change the platform. */
 export function apiBase(): string {
   const { api_base: saved, api_base_from } = loadConfig();
   if (api_base_from && namedPlatform() && api_base_from !== defaultPlatform()) return defaultPlatform();
   try {
     if (saved) return platformAddress(saved);
   } catch {
-    // somebody has written an unsafe address into the settings
+    // the settings contain an unsafe address, so the default one is used
   }
   return defaultPlatform();
 }

@@ -1,4 +1,6 @@
-/** The owner's apps and their pictures. The list needs a short-lived token, which is used only in this file. */
+/**
+ * Reads the list of the owner's apps and their pictures. The list needs a short-lived token, which only this file uses.
+ */
 import { dataAddress } from '../foundation/data-address.ts';
 import { readBodyLimited } from '../foundation/limited-body.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
@@ -24,7 +26,7 @@ export async function listApps(): Promise<AppRecord[]> {
   return apps;
 }
 
-/** Never fails: an app can be shown without its picture. */
+/** Reads an app's picture. Never fails, since the app can be shown without one. */
 export async function thumbnail(appId: string, timeoutMs = 12_000): Promise<AppThumbnail> {
   if (!/^[\w-]{1,160}$/.test(appId ?? '')) return { status: 'refused' };
   try {

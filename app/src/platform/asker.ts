@@ -1,10 +1,13 @@
-/** Remembers which page has started a piece of work. When the page is closed the work goes on, but its answer isn't used. */
+/**
+ * Remembers which page has started a piece of work. When the page is closed, the work continues, but its answer isn't
+ * used.
+ */
 import { AsyncLocalStorage } from 'node:async_hooks';
 
 interface Asker {
   /** Fires when the page is closed or reloaded. */
   gone: AbortSignal;
-  /** An id for one opening of a screen, or of a part of it, within the page. */
+  /** The id of one visit: one opening of a screen, or of a part of it, within the page. */
   visit?: string;
 }
 
@@ -16,13 +19,14 @@ export const withAsker = <Result>(gone: AbortSignal, work: () => Result, visit?:
 export const askerGone = (): AbortSignal | undefined => scope.getStore()?.gone;
 export const askersVisit = (): string | undefined => scope.getStore()?.visit;
 
-/** The most visits that are remembered. Older ones have no running work any more. */
+/** The number of left visits that are remembered. The work of older ones has ended. */
 const MOST_LEFT = 1000;
 const left = new Set<string>();
 
 /**
- * Call when the owner has left a screen. If they open it again, that is a new visit, which doesn't know the changes of
- * the old one. If it requests a change that the old visit is still sending, it gets the answer to that.
+ * Call this when the owner has left a screen. If they open the screen again, that is a new visit, which doesn't know
+ * the changes of the old visit. If the new visit requests a change that the old one is still sending, it gets the
+ * answer to that change.
  */
 export function leaveVisit(visit: string) {
   left.add(visit);

@@ -1,17 +1,19 @@
 /** Remembers for which business a piece of work runs, through all promises, timers and callbacks that it starts. */
 import { AsyncLocalStorage } from 'node:async_hooks';
 
-/** Paths for which a request of the team canvas needs a business. */
+/** Paths for which a request from the team canvas has to name a business. */
 const SCOPED = /^\/api\/(agents|voice)(\/|$)/;
 
 const scope = new AsyncLocalStorage<string>();
 
-/** Runs `work` for this business; with an empty id, for the whole account or this computer. */
+/** Runs `work` for the business with this id. Without an id, the work is for the whole account or this computer. */
 export function withBusiness<Result>(id: string | undefined, work: () => Result): Result {
   return scope.run(id ?? '', work);
 }
 
-/** The business of the current work, or "". Not necessarily the open one, which the owner may have changed meanwhile. */
+/**
+ * The id of the business for which the current code runs, or "". The owner may have opened another business meanwhile.
+ */
 export const businessOfWork = () => scope.getStore() ?? '';
 
 export function businessHeader(): Record<string, string> {
@@ -19,7 +21,10 @@ export function businessHeader(): Record<string, string> {
   return id ? { 'X-Business-Id': id } : {};
 }
 
-/** Headers for a forwarded request of the team canvas. The page can't choose the business itself. */
+/**
+ * Headers for a request that the team canvas sends through the app. The app sets the business itself, so that the page
+ * can't choose another one.
+ */
 export function canvasHeaders(
   headers: Record<string, string>,
   pathname: string,

@@ -1,7 +1,7 @@
 /**
- * The list of all changes (requests that write) that were sent to the platform and aren't answered yet. It is also on
- * the disk, so that the next start of the app knows which changes have got no answer. A change stays here even if the
- * page that asked for it is closed.
+ * Lists all changes (requests that write) that were sent to the platform and aren't answered yet. The list is also on
+ * the disk, so that the app knows after a restart which changes have got no answer. A change stays in the list even if
+ * the page that asked for it is closed.
  */
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -15,12 +15,12 @@ import type { Content } from './request-body.ts';
 import { isDecision, messageIn, questionOf, tracedFields, type Sent } from './traceable-writes.ts';
 
 /**
- * What happens when a request is sent twice: "none" for one that only reads, "same" for one with the same result (such
- * as stopping or setting something), "new" for one that does something again.
+ * What happens if the same request is sent twice: "none" if it only reads, "same" if the result is the same (as when
+ * something is stopped or set), "new" if something is done a second time.
  */
 export type Effect = 'none' | 'same' | 'new';
 
-/** Routes of the app's own background loops, which handle lost answers themselves. */
+/** Routes that only the app's own background loops call. These loops handle lost answers themselves. */
 const OWN_LOOPS = /^\/api\/(desktop|switching)\//;
 
 function effectOf(method = 'GET', path: string): Effect {
@@ -30,28 +30,34 @@ function effectOf(method = 'GET', path: string): Effect {
 
 export interface Change {
   id: string;
-  /** Whether the id comes from the caller, which made it when the owner pressed the button. */
+  /** Whether the id comes from the caller, which made the id when the owner pressed a button. */
   isNamed: boolean;
   effect: Effect;
-  /** The value of the business header. */
+  /** The value of the request's business header. */
   business: string;
-  /** The fragment of its address ("#…"): which of the route's things the change is about. */
+  /**
+   * The fragment of the request's address ("#…"). If a route serves many things, it tells which of them the change is
+   * about.
+   */
   about: string;
   sent: Sent;
-  /** A digest of its content, to recognise the same change again. */
+  /** A digest of the request's content, by which the same change is recognised when it is sent again. */
   print: string;
-  /** In milliseconds since 1970, by the computer's clock. */
+  /** When the change was sent, in milliseconds since 1970 by the computer's clock. */
   sentAt: number;
   /** The same moment as `sentAt`, by the platform's clock. */
   leftAt: number;
   /**
-   * Finds out on the platform whether the change was done. Returns what the lost answer would have said; undefined if
-   * it wasn't done. Missing where the platform doesn't show it.
+   * Finds out on the platform whether the change was done. Returns the content that the lost answer would have had, or
+   * undefined if the change wasn't done. Missing for changes that can't be found on the platform.
    */
   lookUp?(): Promise<object | undefined>;
 }
 
-/** A change that is about to be sent. Its content is known, so it can be compared with an earlier one. */
+/**
+ * A change that is about to be sent. `printFor` makes its digest with another change's id, so that the two can be
+ * compared.
+ */
 export interface NewChange extends Change {
   printFor(id: string): string;
 }
@@ -65,22 +71,25 @@ export interface WholeAnswer {
 }
 
 export interface Underway extends Change {
-  /** "left": sent, the answer may still come. "unsure": no answer will come. "done": answered after its callers had gone. */
+  /**
+   * "left": sent, the answer may still come. "unsure": no answer will come. "done": answered after its callers had
+   * gone.
+   */
   state: 'left' | 'unsure' | 'done';
   /** The number of callers that wait for the answer. */
   listeners: number;
-  /** The visit of the screen that waits for it, see `asker.ts`. */
+  /** The visit of the screen that waits for the answer, see `asker.ts`. */
   visit?: string;
-  /** Whether a caller's time limit has passed. */
+  /** Whether the time limit of one of the callers has passed. */
   isLate: boolean;
-  /** Whether it was sent by an earlier start of the app, so that the owner doesn't know its result. */
+  /** Whether the change was sent before the app was restarted, so that the owner doesn't know its result. */
   isInherited?: boolean;
   answer?: WholeAnswer;
   over: Promise<void>;
   end(): void;
 }
 
-/** A change as it is stored. `fields` are the values by which it can be found on the platform. */
+/** A change as it is stored on the disk. `fields` are the values by which the change can be found on the platform. */
 export interface StoredChange extends Pick<
   Change,
   'id' | 'isNamed' | 'effect' | 'business' | 'about' | 'print' | 'sentAt' | 'leftAt'
@@ -90,7 +99,10 @@ export interface StoredChange extends Pick<
   fields?: Fields;
 }
 
-/** The result of a change whose id came from the caller. Kept for callers that ask later, even after a restart. */
+/**
+ * The result of a change whose id came from the caller. The result is kept for callers that ask for it later, even
+ * after a restart.
+ */
 export type Outcome = 'done' | 'refused';
 
 export interface RegisterContent {
@@ -111,14 +123,14 @@ const MOST_STORED = 200;
 /** How long a change is stored. */
 const LONGEST_STORED_MS = 7 * DAY_MS;
 
-/** All changes by id, in the order in which they were sent. */
+/** All changes by their ids, in the order in which they were sent. */
 const held = new Map<string, Underway>();
 const outcomes = new Map<string, Outcome>();
 let store: RegisterStore | undefined;
-/** The store, until its file has been read. */
+/** The store whose file hasn't been read yet. */
 let unread: RegisterStore | undefined;
 
-/** The file is read with the first change, so that it doesn't slow down the start. */
+/** Sets the store. Its file is read only when the first change is sent, so that it doesn't slow down the start. */
 export const openRegister = (opened: RegisterStore) => void (store = unread = opened);
 
 function all(): typeof held {
@@ -133,7 +145,7 @@ function loadStored({ read, lookUp }: RegisterStore) {
   for (const { path, fields, anyBusiness, ...kept } of changes) {
     if (Date.now() - kept.sentAt > LONGEST_STORED_MS) continue;
     const change: Change = { ...kept, sent: { path, fields: fields ?? {}, anyBusiness } };
-    if (fields) change.lookUp = lookUp(change); // it can only be found by these values
+    if (fields) change.lookUp = lookUp(change); // without these values the change can't be found on the platform
     held.set(change.id, { ...underway(change), state: 'unsure', isInherited: true });
   }
 }
@@ -147,8 +159,8 @@ export function forgetChanges() {
 }
 
 /**
- * The change that a request makes; undefined if it only reads. `named` is the caller's id, which stays the same when
- * the change is tried again. Without one, tries are recognised by their content.
+ * The change that a request makes; undefined if the request only reads. `named` is the caller's id, which stays the
+ * same when the caller tries the change again. Without `named`, a second try is recognised by its content.
  */
 export function changeOf(
   method: string | undefined,
@@ -164,7 +176,7 @@ export function changeOf(
     path,
     anyBusiness: headers.get('x-business-id') === '',
     get fields() {
-      return fieldsIn(text); // parsed only on demand, since it can be long
+      return fieldsIn(text); // parsed only when needed, since the text can be long
     },
   };
   const own = named ?? randomUUID();
@@ -193,7 +205,7 @@ function fieldsIn(text: string): Fields {
   }
 }
 
-/** The length of a file's beginning that is compared. */
+/** How many bytes at the beginning of a file are compared. */
 const HEAD = 1_000_000;
 
 const headOf = (data: Uint8Array | undefined) => Buffer.from(data?.subarray(0, HEAD) ?? []).toString();
@@ -218,7 +230,7 @@ function underway(change: Change): Underway {
   };
 }
 
-/** Adds a change. Call it right before the change is sent. */
+/** Adds a change to the list. Call this right before the change is sent. */
 export function noteSent(change: Change): Underway {
   Object.assign(change, { sentAt: Date.now(), leftAt: platformNow() });
   const one = underway(change);
@@ -228,7 +240,7 @@ export function noteSent(change: Change): Underway {
   return one;
 }
 
-/** The change was answered. If no caller waits any more, the answer is kept for a while. */
+/** Call this when a change was answered. If no caller waits for the answer any more, it is kept for a while. */
 export function noteAnswer(one: Underway, answer?: WholeAnswer) {
   const isDone = !answer || answer.status < 400;
   if (all().get(one.id) !== one) return;
@@ -238,17 +250,18 @@ export function noteAnswer(one: Underway, answer?: WholeAnswer) {
   one.end();
   write();
   setTimeout(() => removeChange(one), ALIKE_MS).unref();
-  if (one.isLate) tellWindow('platform:outdated'); // the window has read the record before the change was done
+  // the window may show the record as it was before the change, so it has to read again
+  if (one.isLate) tellWindow('platform:outdated');
 }
 
-/** The change was sent, but no answer will come. */
+/** Call this when a change was sent, but no answer will come. */
 export function noteLost(one: Underway) {
   if (all().get(one.id) !== one) return;
   one.state = 'unsure';
   one.end();
 }
 
-/** Removes a change, whose result is known or no longer matters. */
+/** Removes a change from the list, since its result is known or no longer matters. */
 export function removeChange(one: Underway) {
   one.end();
   if (all().get(one.id) !== one) return;
@@ -257,18 +270,18 @@ export function removeChange(one: Underway) {
 }
 
 /**
- * Call when a screen has seen that a change was done, so that a similar one needs no question. `place`: the change's
- * path and `about`.
+ * Call this when a screen has seen that a change was done. Then the owner isn't asked before a similar change is sent.
+ * `place` is the change's path followed by its `about`.
  */
 export function settleChange(place: string) {
   for (const one of all().values())
     if (one.state !== 'left' && one.sent.path + one.about === place) removeChange(one);
 }
 
-/** After this time the same content counts as a new change, not as another try. */
+/** After this time a request with the same content counts as a new change, not as another try. */
 export const ALIKE_MS = 5 * 60_000;
 
-/** The earlier tries of a change. Changes with different ids from callers are never the same. */
+/** The earlier tries of a change. Two changes that have different ids from their callers are never the same change. */
 export const triesBefore = (next: NewChange): Underway[] =>
   next.effect === 'new' ? [...all().values()].filter((one) => isSameChange(one, next)) : [];
 
@@ -279,13 +292,18 @@ function isSameChange(earlier: Underway, next: NewChange): boolean {
   return isDecision(next.sent.path) || earlier.print === next.printFor(earlier.id);
 }
 
-/** Whether the earlier try's answer also answers the next one. False if one approves and the other rejects. */
+/**
+ * Whether the answer to an earlier try also answers the next one. False if one of them approves and the other rejects.
+ */
 export const saysTheSame = (earlier: Underway, next: NewChange): boolean =>
   earlier.id === next.id || earlier.sent.path === next.sent.path;
 
-/** What a change is about. The same for approving and rejecting, and whichever business the decision was sent for. */
+/**
+ * The thing that a change is about, as a text to compare. Approving and rejecting are about the same thing, whichever
+ * business they were sent for.
+ */
 function placeOf({ sent: { path }, business, about }: Change): string {
-  // the live team calls the main business "default", all others send no id for it
+  // the live team sends the id "default" for the main business, while all other pages send none
   const ofBusiness = isDecision(path) || business === 'default' ? '' : business;
   return `${ofBusiness} ${questionOf(path)}${about}`;
 }
@@ -294,12 +312,12 @@ const isOnItsWay = ({ state }: Underway) => state === 'left';
 
 export const areUnderway = () => [...all().values()].some(isOnItsWay);
 
-/** How long quitting waits. The next start handles changes without an answer. */
+/** How long the app waits for answers before it quits. Changes without an answer are handled after the next start. */
 const ANSWERS_WITHIN_MS = 8000;
-/** After an answer the same work may send a next change within this time. */
+/** After an answer, the code that sent the change may send the next one within this time. */
 const NEXT_STEP_MS = 100;
 
-/** Before sign-out or quitting: resolves when all changes are answered, or after some seconds. */
+/** Call this before signing out or quitting. Resolves when all changes are answered, or after some seconds. */
 export const answersInTime = () => inTime(ANSWERS_WITHIN_MS, allAnswered());
 
 async function allAnswered() {
@@ -309,10 +327,13 @@ async function allAnswered() {
   }
 }
 
-/** If the platform doesn't show a change after this time, it wasn't done. */
+/** If a change can't be found on the platform after this time, it wasn't done. */
 const SHOWN_WITHIN_MS = 15_000;
 
-/** The results of changes by their callers' ids. "left" while unknown; missing if surely not done. */
+/**
+ * The results of changes, by the ids that their callers gave them. "left" means that the result is unknown. Changes
+ * that surely weren't done are missing.
+ */
 export async function outcomesOf(ids: string[]): Promise<Record<string, Outcome | 'left'>> {
   const found = ids.map(async (id) => {
     const isLeft = all().get(id)?.state === 'left';
@@ -324,8 +345,8 @@ export async function outcomesOf(ids: string[]): Promise<Record<string, Outcome 
 }
 
 /**
- * The answer to a change by its caller's id, even after a restart. Waits for an answer that may still come. Undefined
- * if the change surely wasn't done; fails if that is unknown.
+ * The answer to a change by the id that its caller gave it, even after a restart. Waits if the answer may still come.
+ * Undefined if the change surely wasn't done. Fails if nobody can know whether it was done.
  */
 export async function answerTo(id: string): Promise<object | undefined> {
   const one = all().get(id);
@@ -335,7 +356,7 @@ export async function answerTo(id: string): Promise<object | undefined> {
     ? JSON.parse(Buffer.from(one.answer!.bytes).toString() || '{}')
     : all().has(id) && (await one?.lookUp?.());
   if (found) {
-    if (all().has(id)) noteOutcome(id, 'done'); // unless the owner has signed out
+    if (all().has(id)) noteOutcome(id, 'done'); // the list is empty if the owner has signed out meanwhile
     removeChange(one!);
     return found;
   }
@@ -351,7 +372,7 @@ function noteOutcome(id: string, outcome: Outcome) {
   if (outcomes.size > MOST_OUTCOMES) outcomes.delete(oldest);
 }
 
-/** Changes that may be repeated freely needn't be stored. */
+/** Whether the change is stored on the disk. Changes that may be repeated freely needn't be. */
 const isStored = ({ effect, isNamed }: Change) => effect === 'new' || isNamed;
 
 function write() {

@@ -27,15 +27,19 @@ import { askAboutRepetition, sendChange } from './changing.ts';
 
 afterEach(forgetChanges);
 
-/** An address without a server. */
+/** An address at which no server listens. */
 const NOBODY = 'http://127.0.0.1:47';
 
-/** A platform that carries every change out, but loses the first answer to each path. The path's last word says how. */
+/**
+ * Starts a platform that carries out every change, but loses the first answer to each path. The last word of the path
+ * says how the answer is lost.
+ */
 async function losing() {
   const done: string[] = [];
   await startPlatform((request, response) => {
     const url = request.url ?? '';
-    if (url === '/api/auth/me') return void response.end('{}'); // the check whether the platform answers at all
+    // by this request the app checks whether the platform answers at all
+    if (url === '/api/auth/me') return void response.end('{}');
     const isFirst = !done.includes(url);
     done.push(url);
     if (!isFirst) response.end('{}');
@@ -48,8 +52,8 @@ async function losing() {
 }
 
 /**
- * Only the path that never gets an answer has a short limit. On a busy machine such a limit could end other requests
- * before they arrive.
+ * Sends a change. Only for the path that never gets an answer the time limit is short: on a busy machine a short limit
+ * could end other requests before they arrive.
  */
 const post = (path: string, body: unknown = { to: 'a' }) =>
   api('POST', path, body, { timeoutMs: path.endsWith('/silent') ? 600 : 5000 });
@@ -64,7 +68,7 @@ test.each(['/api/lost', '/api/half', '/api/gateway', '/api/silent'])(
     await expect(post(path)).rejects.toMatchObject({ code: CHECK_FIRST });
     expect(done).toHaveLength(1);
 
-    // the owner takes longer to answer than a call may take
+    // the owner takes longer to answer the question than a call may take
     askAboutRepetition(() => new Promise((resolve) => setTimeout(resolve, 900, true)));
     expect(await post(path)).toEqual({});
     expect(await post(path)).toEqual({});
@@ -100,7 +104,7 @@ test('of a route that serves many things, only what is sent about the same one i
   await expect(post('/api/posts/lost#bread')).rejects.toMatchObject({ code: NO_ANSWER });
   await post('/api/posts/lost#cake');
   settleChange('/api/posts/lost#cake');
-  await post('/api/posts/lost#bread', { to: 'b' }); // with another content it is another change
+  await post('/api/posts/lost#bread', { to: 'b' }); // a request with another content is another change
   expect(question).not.toHaveBeenCalled();
   await expect(post('/api/posts/lost#bread')).rejects.toMatchObject({ code: CHECK_FIRST });
   expect(done).toHaveLength(3);
@@ -124,7 +128,7 @@ test('a request that never left is no open question', async () => {
   }
 });
 
-/** A platform that answers after `ms` with this `status`. */
+/** Starts a platform that answers after `ms` milliseconds with this `status`. */
 async function slowly(ms: number, status = 200) {
   const done: string[] = [];
   await startPlatform(async (request, response) => {
@@ -182,9 +186,9 @@ test('a screen that was left and opened again gets the answers of what it has be
   const begun = [order('first'), order('first')];
   await vi.waitUntil(() => done.length === 2, { interval: 5 });
   leaveVisit('first');
-  begun.push(order('first')); // sent after the owner has left, so it's a new order
+  begun.push(order('first')); // sent after the owner has left the screen, so it is a new order
   await vi.waitUntil(() => done.length === 3, { interval: 5 });
-  // the first three repeat the orders above, the fourth is new
+  // the first three repeat the orders above, the fourth one is new
   const again = ['next', 'next', 'next', 'next'].map((visit) => order(visit));
   await Promise.all([...begun, ...again, order('next', 'Four loaves')]);
   expect(done).toHaveLength(5);
@@ -284,7 +288,7 @@ test.each([true, false])(
     forgetChanges();
     expect(existsSync(file)).toBe(false);
     writeFileSync(file, noted);
-    openRegister(registerFile(folder, secrets)); // as the next start finds it
+    openRegister(registerFile(folder, secrets)); // as after a restart of the app
     askAboutRepetition(async () => false);
     await expect(send('We are open')).rejects.toMatchObject({ code: CHECK_FIRST });
     await send('We are closed');

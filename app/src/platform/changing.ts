@@ -1,18 +1,19 @@
 /**
  * Sends changes (requests that write). A change ends in one of three ways: it is answered, it was never sent, or its
- * result is unknown (`NO_ANSWER`). If unknown, the app looks on the platform whether it was done. If that isn't
- * possible, the owner is asked, once and in the main window, before the same change is sent again.
+ * result is unknown (`NO_ANSWER`). If the result is unknown, the app looks on the platform whether the change was done.
+ * If the platform can't tell, the app asks the owner, once and in the main window, before it sends the same change
+ * again.
  *
- * The method of a request says what repeating it does. `ASK` changes nothing. `SET` has the same result however often it
- * is sent: it stops, pauses, sets or removes something, or has an id by which the platform recognises it. `POST` does
- * something each time.
+ * The method of a request says what happens if it is sent again. `ASK` changes nothing. `SET` has the same result
+ * however often it is sent: it stops, pauses, sets or removes something, or has an id by which the platform recognises
+ * it. `POST` does something each time.
  *
- * Two changes are the same if they have the same `id`, which the caller creates when the owner presses the button.
- * Without an id they are the same if their content is, for some minutes. If one route serves many things, the path's
- * fragment names the thing: `/api/content/slots#7`.
+ * Two changes are the same if they have the same `id`, which the caller creates when the owner presses the button. Two
+ * changes without ids are the same if their content is the same and only some minutes lie between them. If one route
+ * serves many things, the path's fragment names the thing: `/api/content/slots#7`.
  *
- * Where the app looks whether a change was done: `traceable-writes.ts` for messages, decisions, runs and mail, `listedAt`
- * for new entries of a panel's list, `orFound` in a screen.
+ * The code that looks whether a change was done is in `traceable-writes.ts` for messages, decisions, runs and mail, in
+ * `listedAt` for new entries of a panel's list, and in `orFound` for a screen.
  */
 import { subscribe } from 'node:diagnostics_channel';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -34,19 +35,22 @@ import {
 } from './change-register.ts';
 import { isRun } from './traceable-writes.ts';
 
-/** Asks the owner whether to send the change again. */
+/** Asks the owner whether to send a change again that may have been done already. */
 type Question = (write: UnansweredWrite) => Promise<boolean>;
 
 /** Errors of connections that failed before anything could be sent. */
 const unconnected = new WeakSet<object>();
 subscribe('undici:client:connectError', (told) => void unconnected.add((told as { error: Error }).error));
 
-/** The longest wait for an answer. */
+/** The longest time that a change waits for its answer. */
 const LONGEST_MS = 60 * 60_000;
-/** After a lost answer, the pauses between looks: a busy platform may still be working on the change. */
+/**
+ * After a lost answer, the pauses between the looks on the platform. A busy platform may still be working on the
+ * change.
+ */
 const LOOKS_AFTER_MS = [0, 1500, 4000];
 
-/** Stands for a look that has failed. */
+/** The result of a look on the platform that has failed. */
 const UNKNOWN = {};
 
 const questions = new WeakMap<Underway, Promise<boolean>>();
@@ -54,15 +58,15 @@ let askOwner: Question = () => Promise.resolve(false);
 
 export const askAboutRepetition = (question: Question) => void (askOwner = question);
 
-/** The caller of a request. `patiently` stops its time limit while the owner is asked something. */
+/** The code that sends a request. `patiently` stops its time limit while the owner answers a question. */
 export interface Asker {
   signal?: AbortSignal;
   patiently<Result>(question: Promise<Result>): Promise<Result>;
 }
 
 /**
- * The answer to an earlier try of the same change. Undefined if the change must be sent. Fails if the owner wants to
- * check first.
+ * Returns the answer to an earlier try of the same change. Undefined if the change must be sent now. Fails if the owner
+ * wants to check first whether the earlier try was done.
  */
 export async function answeredBefore(next: NewChange, asker: Asker): Promise<Response | undefined> {
   for (const earlier of triesBefore(next)) {
@@ -72,16 +76,17 @@ export async function answeredBefore(next: NewChange, asker: Asker): Promise<Res
       continue;
     }
     if ((isOnTime(earlier) || earlier.answer) && !saysTheSame(earlier, next)) continue;
-    // an open screen may send the same thing twice on purpose; one that was opened again doesn't know of the first
+    // an open screen may send the same thing twice on purpose; a screen that was opened again doesn't know what it sent
+    // before
     const isInSight = !isLeft(earlier.visit) || earlier.visit === askersVisit();
     const isHeard = earlier.listeners > 0 && isInSight && earlier.id !== next.id;
-    if (isOnTime(earlier) && isHeard) continue; // the owner has pressed the button again, and means a second change
-    // the page that has sent the change is closed, so this caller gets its answer
+    if (isOnTime(earlier) && isHeard) continue; // the owner has pressed the button again to make a second change
+    // the page that sent the earlier change is closed, so this caller gets the answer
     if (isOnTime(earlier)) {
       earlier.visit = askersVisit();
       await waitForEarlier(earlier, asker.signal);
       if (earlier.answer) return toResponse(earlier.answer);
-      if (earlier.state === 'left') continue; // it was never sent
+      if (earlier.state === 'left') continue; // the earlier change was never sent
     }
     const found = earlier.answer ? undefined : await asker.patiently(findEarlier(earlier, next));
     const answer = earlier.answer ? toResponse(earlier.answer) : found && Response.json(found);
@@ -92,13 +97,13 @@ export async function answeredBefore(next: NewChange, asker: Asker): Promise<Res
 }
 
 /**
- * Whether the same content still means the same change. For drafts that an earlier start of the app left, that has no
- * time limit.
+ * Whether a request with the same content is still the same change. Usually this ends after some minutes. It doesn't
+ * for drafts that were sent before the app was restarted.
  */
 const isStillMeant = ({ sentAt, isInherited, sent }: Underway) =>
   Date.now() - sentAt < ALIKE_MS || (isInherited && !isRun(sent.path));
 
-/** While the answer may still come, the platform may not show the change yet. */
+/** Whether the answer may still come. Until then the platform may not show the change yet. */
 const mayStillCome = ({ state }: Underway) => state === 'left';
 
 const isOnTime = ({ state, isLate }: Underway) => state === 'left' && !isLate;
@@ -136,7 +141,7 @@ async function askFirst(earlier: Underway) {
   throw failure('An earlier try may have been done', CHECK_FIRST);
 }
 
-/** Sends a change by `go` and waits for the whole answer, even if the caller stops waiting. */
+/** Sends a change by `go` and waits for the whole answer, even if the caller no longer does. */
 export async function sendChange(
   change: NewChange,
   signal: AbortSignal | undefined,
@@ -169,7 +174,8 @@ async function sendToTheEnd(
     const answer = await go(connection.signal);
     if (isGateways(answer)) throw new Error(`a gateway answered ${answer.status}`);
     if (isStream(answer) && !signal?.aborted) {
-      // a caller who leaves ends only a stream; the change counts as answered when the stream has ended
+      // if the caller aborts, only a stream is ended; a change whose answer is a stream counts as answered when the
+      // stream ends
       signal?.addEventListener('abort', () => connection.abort(signal.reason), { once: true });
       return watchedStream(answer, {
         ended: () => noteAnswer(one),
@@ -193,7 +199,10 @@ async function sendToTheEnd(
   }
 }
 
-/** Waits for the answer until the caller aborts or its page is closed. The request itself goes on. */
+/**
+ * Waits for the answer until the caller aborts. If the caller's page is closed, it no longer counts as a listener. The
+ * request itself goes on in either case.
+ */
 function untilCallerLeaves<Answer>(
   one: Underway,
   signal: AbortSignal | undefined,
@@ -226,18 +235,20 @@ const toResponse = ({ bytes, ...head }: WholeAnswer) =>
 const isStream = ({ ok, headers }: Response) =>
   ok && /event-stream|ndjson/.test(headers.get('content-type') ?? '');
 
-/** An error page of a gateway, which got no answer from the platform. The platform's own errors are JSON. */
+/**
+ * Whether this is the error page of a gateway that got no answer from the platform. The platform's own errors are JSON.
+ */
 const isGateways = ({ status, headers }: Response) =>
   (status === 502 || status === 504) && !headers.get('content-type')?.includes('json');
 
 interface StreamWatcher {
-  /** Returns the error with which reading fails. */
+  /** Called when the stream breaks off. Returns the error that the reader of the stream gets. */
   broken(thrown: unknown): unknown;
-  /** Also called when the reader cancels. */
+  /** Called when the stream has ended, also if its reader has cancelled it. */
   ended?(): void;
 }
 
-/** The same response, which reports its end. If the stream breaks off, reading fails with the error of `broken`. */
+/** Returns the same response with a stream that tells the watcher how it ends. */
 function watchedStream(answer: Response, { broken, ended }: StreamWatcher): Response {
   const reader = answer.ok ? answer.body?.getReader() : undefined;
   if (!reader) return answer;
@@ -265,11 +276,14 @@ function failureOf(thrown: unknown, one?: Underway): unknown {
   const name = nameOf(thrown);
   if (name === 'AbortError' || Object(thrown).code === NO_ANSWER || hasNeverLeft(thrown)) return thrown;
   if (one && !one.lookUp) tellWindow('platform:outdated');
-  // keeps the name, such as "TimeoutError"
+  // keeps the original error's name, such as "TimeoutError"
   return Object.assign(failure('No answer came', NO_ANSWER, thrown), name && { name });
 }
 
-/** Looks on the platform for a change without an answer. Fails with `end`, or with `NOT_ARRIVED` if it wasn't done. */
+/**
+ * Looks on the platform for a change without an answer, and returns the answer that was lost. Fails with `NOT_ARRIVED`
+ * if the change wasn't done, and with `end` if that can't be told.
+ */
 async function lostAnswer(one: Underway, end: unknown): Promise<Response> {
   let failed = end;
   for (const ms of one.lookUp ? LOOKS_AFTER_MS : []) {
@@ -285,7 +299,7 @@ async function lostAnswer(one: Underway, end: unknown): Promise<Response> {
   throw failed;
 }
 
-/** `fetch` throws a `TypeError` when there is no connection. */
+/** Whether there is no connection: then `fetch` throws a `TypeError`. */
 const isAway = (thrown: unknown) => thrown instanceof TypeError;
 
 const hasNeverLeft = (thrown: unknown) => unconnected.has(Object((Object(thrown) as Error).cause));

@@ -76,7 +76,7 @@ test('after the computer slept no call waits on a connection from before', async
     used.add(socket);
   });
   await api('GET', '/api/x');
-  await pause(50); // only then is the connection free again
+  await pause(50); // the connection is free again only after a moment
   openPlatformClient();
   expect(await api('GET', '/api/x', undefined, { timeoutMs: 5000 })).toEqual({});
 });

@@ -1,4 +1,4 @@
-/** Calls to the platform. Each is sent with the owner's session and the business of the current work. */
+/** Calls the platform. Each call is sent with the owner's session and the business of the current work. */
 import { dataAddress } from '../foundation/data-address.ts';
 import { parsed } from '../shared/json-text.ts';
 import { sentMethod, type Method } from '../shared/records/screen.ts';
@@ -11,16 +11,19 @@ import { abortable, request, type Limits, type RequestOptions } from './request.
 export { apiBase };
 
 export interface CallOptions extends Limits, Pick<RequestOptions, 'lookUp' | 'id'> {
-  /** These replace the business header. An empty `X-Business-Id` stands for the whole account. */
+  /** These headers replace the business header. An empty `X-Business-Id` stands for the whole account. */
   headers?: Record<string, string>;
-  /** The next identical call gets this answer too, see `early-answers.ts`. */
+  /** Makes the call ahead of time: the next identical call gets the same answer, see `early-answers.ts`. */
   early?: boolean;
 }
 
-/** The platform answered with an error status. Without any answer a call fails with another error, which has no status. */
+/**
+ * The platform answered a call with an error status. A call without any answer fails with another error, which has no
+ * status.
+ */
 export class PlatformError extends Error {
   readonly status: number;
-  /** The parsed answer. */
+  /** The answer's parsed JSON. */
   readonly data: unknown;
 
   constructor(fallback: string, status: number, data: unknown) {
@@ -31,15 +34,16 @@ export class PlatformError extends Error {
   }
 
   /**
-   * The status if the platform itself refused with a reason. Undefined for the error page of a web server before it,
-   * which also sends 404 and 503. So check this and not `status` before giving something up.
+   * The status if the platform itself refused the call with a reason. Undefined for the error page of a web server in
+   * front of the platform, which may also send 404 or 503. So check `refusal` and not `status` before giving something
+   * up.
    */
   get refusal(): number | undefined {
     return 'detail' in Object(this.data) ? this.status : undefined;
   }
 }
 
-/** Calls the platform. The type `Answer` isn't checked. */
+/** Calls the platform. Nothing checks that the answer has the type `Answer`. */
 export function api<Answer = unknown>(
   method: Method,
   path: string,
@@ -64,7 +68,7 @@ export function api<Answer = unknown>(
   return ahead ? (ahead as Promise<Answer>).catch(ask) : ask();
 }
 
-/** Uploads a file that only the next call uses, so a repetition does no harm. */
+/** Uploads a file. Only the next call uses the file, so it does no harm to upload it twice. */
 export function apiUpload<Answer = unknown>(
   path: string,
   filename: string,
@@ -82,7 +86,7 @@ export function apiUpload<Answer = unknown>(
   });
 }
 
-/** The file as a data address; empty when the platform refuses it or it is empty. */
+/** A file of the platform as a data address. Empty if the platform refuses the file or the file is empty. */
 export async function apiDataUrl(path: string, mime = 'image/jpeg'): Promise<string> {
   const answer = await request(path);
   if (!answer.ok) {
@@ -93,13 +97,16 @@ export async function apiDataUrl(path: string, mime = 'image/jpeg'): Promise<str
   return bytes.length ? dataAddress(mime, bytes) : '';
 }
 
-/** The answer's JSON value; `{}` for an empty answer, `{ raw }` for other text. */
+/** The answer's JSON value; `{}` for an empty answer, `{ raw }` for text that isn't JSON. */
 export async function readData(answer: Response): Promise<unknown> {
   const text = await textOf(answer);
   return text ? parsed(text, { raw: text }) : {};
 }
 
-/** Fails if the answer is a web page, which comes from a network's sign-in page or a proxy, not from the platform. */
+/**
+ * The answer's text. Fails if it is a web page, which comes from a network's sign-in page or a proxy, not from the
+ * platform.
+ */
 export async function textOf(answer: Response): Promise<string> {
   const text = await answer.text();
   if (answer.ok && isWebPage(text))

@@ -6,7 +6,9 @@ import { startPlatform } from './test-platform.ts';
 
 afterEach(() => void vi.useRealTimers());
 
-/** Answers each reading with its number; those in `failing` are refused. */
+/**
+ * Starts a platform that answers each GET request with its number, and refuses those whose numbers are in `failing`.
+ */
 function startCounting(failing: number[] = []) {
   let count = 0;
   return startPlatform(({ method }, response) => {

@@ -1,9 +1,15 @@
-/** Answers to calls that are made ahead, to speed up the start. Each is used once, by the next identical call. */
+/**
+ * Keeps answers to calls that the app makes ahead of time, so that it starts faster. Each answer is used once, by the
+ * next identical call.
+ */
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { apiBase } from './address.ts';
 import { businessHeader } from './business-scope.ts';
 
-/** How long an answer may be used: enough for a slow start, and well below the 30 s after which agents are read again. */
+/**
+ * How long an answer may be used. That is enough for a slow start, and well below the 30 s after which the window reads
+ * the agents again.
+ */
 const FRESH_MS = 10_000;
 
 export interface Asked {
@@ -21,16 +27,20 @@ export function keepEarlyAnswer(asked: Asked, answer: Promise<unknown>) {
   setTimeout(() => kept.get(key)?.answer === answer && kept.delete(key), FRESH_MS).unref();
 }
 
-/** The promise may still be pending, and may fail. */
+/** Returns the promise of an early answer, which may still be pending and may fail. */
 export function takeEarlyAnswer(asked: Asked): Promise<unknown> | undefined {
   if (!kept.size) return undefined;
   const key = keyOf(asked);
   const early = kept.get(key);
   kept.delete(key);
-  return early && Date.now() < early.until ? early.answer : undefined; // the timer above doesn't run while the computer sleeps
+  // also checks the time, since the timer above doesn't run while the computer sleeps
+  return early && Date.now() < early.until ? early.answer : undefined;
 }
 
-/** Drops all early answers when a change is sent, since they may be outdated. Reports of this device don't count. */
+/**
+ * Drops all early answers when a change is sent, since they may be outdated. The reports that this device sends don't
+ * count as changes.
+ */
 export function noteRequest(method: string, address: string) {
   if (method !== 'GET' && !address.startsWith(`${apiBase()}/api/desktop/`)) kept.clear();
 }

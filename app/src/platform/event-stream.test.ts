@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { streamSSE } from './event-stream.ts';
 import { startPlatform } from './test-platform.ts';
 
-/** Sends the pieces one by one, so that each arrives by itself. */
+/** Reads a stream whose pieces are sent one by one, so that each arrives by itself. */
 async function readStream(pieces: (string | Buffer)[]) {
   await startPlatform(async (_, response) => {
     response.socket!.setNoDelay(true);

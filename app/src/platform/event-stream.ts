@@ -1,20 +1,23 @@
-/** Reads the platform's event streams. Doesn't reconnect: the caller opens a new stream. */
+/** Reads the platform's event streams. After an interruption the caller has to open a new stream. */
 import { parsed } from '../shared/json-text.ts';
 import { PlatformError } from './client.ts';
 import { abortable, request, type Limits } from './request.ts';
 
 export interface StreamRules {
-  /** The largest event, in bytes. */
+  /** The size of the largest event that is accepted, in bytes. */
   largestEvent?: number;
-  /** The longest incomplete line, in characters. */
+  /** The length of the longest incomplete line that is accepted, in characters. */
   longestLine?: number;
-  /** The error's message when a limit is exceeded. */
+  /** The message of the error that is thrown when a limit is exceeded. */
   tooLarge: string;
-  /** Whether a last event without an empty line after it counts. */
+  /** Whether the last event counts even if no empty line follows it. */
   keepsUnended?: boolean;
 }
 
-/** Resolves when the platform ends the stream. If `onEvent` throws, the stream ends and the call fails. */
+/**
+ * Reads the events of one stream. Resolves when the platform ends the stream. If `onEvent` throws, the stream ends and
+ * the call fails.
+ */
 export function streamSSE(
   path: string,
   onEvent: (name: string, data: unknown) => void,
@@ -37,7 +40,7 @@ export function streamSSE(
   });
 }
 
-/** Calls `onEvent` for each event of a response as it arrives. */
+/** Calls `onEvent` for each event of a response as soon as it arrives. */
 export async function readEvents(
   { body }: Response,
   { largestEvent = Infinity, longestLine = Infinity, tooLarge, keepsUnended }: StreamRules,
@@ -70,10 +73,10 @@ export async function readEvents(
 
   const decoder = new TextDecoder();
   let afterReturn = false;
-  // Leaving the loop in any way cancels the body.
+  // However this loop ends, the body is cancelled.
   for await (const chunk of body ?? []) {
     const text = decoder.decode(chunk, { stream: true });
-    // A CR at the very end of the last piece may have been the first half of a CR LF.
+    // If the last piece ended in CR, a LF at the start of this one belongs to the same line end.
     const pieces = (afterReturn ? text.replace(/^\n/, '') : text).split(/\r\n?|\n/);
     afterReturn = text.endsWith('\r');
     for (const [index, piece] of pieces.entries()) {

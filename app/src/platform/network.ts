@@ -4,13 +4,19 @@ import { tellWindow } from '../foundation/event-hub.ts';
 const GATEWAYS_OWN = [502, 503, 504];
 const FIRST_LOOK_MS = 2000;
 const LONGEST_PAUSE_MS = 15_000;
-/** The window is told at most this often, so that it doesn't reload all the time if single calls keep failing. */
+/**
+ * The least time between two notices to the window. Otherwise the window would reload all the time if single calls keep
+ * failing.
+ */
 const REST_MS = 10_000;
 
 let isAway = false;
 let toldAt = -REST_MS;
 
-/** Watches the answer of each call. While the platform can't be reached, `look` is called to check it. */
+/**
+ * Watches the answer to a call. While the platform can't be reached, calls `look` from time to time to check whether it
+ * answers again.
+ */
 export async function followNetwork(
   answer: Promise<Response>,
   look: () => Promise<unknown>,

@@ -1,6 +1,7 @@
 /**
- * Keeps a page from sending the owner's files to the internet. The page may load anything from outside until it gets
- * the first file. After that only this app answers its requests, and the platform if `isPlatformFile` allows it.
+ * Keeps a page from sending the owner's files to the internet. Until the page gets the first file, it may load anything
+ * from outside. After that only this app answers the page's requests, and for addresses that `isPlatformFile` allows
+ * the platform.
  */
 import { setTimeout as pause } from 'node:timers/promises';
 import { readBodyLimited } from '../foundation/limited-body.ts';
@@ -9,19 +10,22 @@ import type { RelayedAnswer, RelayedRequest } from '../shell/index.ts';
 import { requestOutside } from './request.ts';
 
 export interface BarrierOptions {
-  /** Aborts running requests. */
+  /** Aborts the page's running requests. */
   signal: AbortSignal;
   largestAnswer: number;
-  /** The longest time that the first file waits for running requests, such as libraries that load further scripts. */
+  /**
+   * The longest time for which the first file is held back until running requests have ended. These may load libraries
+   * that load further scripts.
+   */
   holdMs: number;
-  /** Addresses that may be requested even afterwards, by GET only. */
+  /** Whether a page may still read this address after it has got a file. Only GET requests are allowed. */
   isPlatformFile?(address: string): boolean;
 }
 
 export type Barrier = ReturnType<typeof makeBarrier>;
 
 const QUIET_MS = 150;
-/** The time limit for the beginning of an answer. Its body may take longer. */
+/** The time limit until an answer begins. Its body may take longer. */
 const UNANSWERED_MS = 30_000;
 
 export function makeBarrier({ signal, largestAnswer, holdMs, isPlatformFile }: BarrierOptions) {
@@ -43,9 +47,11 @@ export function makeBarrier({ signal, largestAnswer, holdMs, isPlatformFile }: B
     isClosed: () => isClosed,
     /** Whether an address outside this app may be requested. */
     mayPass,
-    /** Closes the barrier. The page may get the file when this has resolved. */
+    /**
+     * Closes the barrier after running requests have ended. The page may get the file when the promise has resolved.
+     */
     close: () => (closing ??= closeWhenQuiet()),
-    /** Resolves when no file waits for the barrier to close. */
+    /** Resolves when no file is held back by this barrier. */
     released: async () => closing,
 
     async relay(address: string, request: RelayedRequest): Promise<RelayedAnswer> {
@@ -60,7 +66,8 @@ export function makeBarrier({ signal, largestAnswer, holdMs, isPlatformFile }: B
           ...request,
           follow: false,
           signal: patience,
-          staysOutside: !isPrivateHost(new URL(address).hostname), // a private address was allowed for this page before
+          // a private address reaches this line only if it was allowed for this page before
+          staysOutside: !isPrivateHost(new URL(address).hostname),
         });
         clearTimeout(deadline);
         return {

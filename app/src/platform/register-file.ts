@@ -1,6 +1,6 @@
 /**
- * The file of the change register. It is encrypted, since it contains some of the owner's texts. On a computer that
- * can't encrypt, the texts are left out.
+ * Reads and writes the change register's file. It is encrypted, since it contains some of the owner's texts. On a
+ * computer that can't encrypt, the texts are left out.
  */
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';

@@ -1,5 +1,5 @@
 /**
- * Encodes the bodies of requests without copying them: `fetch` would copy a buffer, a blob or a `FormData` two or three
+ * Encodes the bodies of requests without copying them. `fetch` would copy a buffer, a blob or a `FormData` two or three
  * times, and an upload may have 200 MiB.
  */
 import { randomUUID } from 'node:crypto';
@@ -7,18 +7,21 @@ import type { SentFile } from '../shared/records/screen.ts';
 
 export type FormPart = [name: string, value: string | SentFile];
 
-/** What a request sends: at most one of these. */
+/** The content of a request: at most one of these fields. */
 export interface Content {
   body?: string | Uint8Array;
   json?: unknown;
-  /** Sets the header `Content-Type`, which must contain the boundary. */
+  /**
+   * The parts of a form. The header `Content-Type` is set automatically, since it must contain the boundary between the
+   * parts.
+   */
   form?: FormPart[];
 }
 
 /** An encoded body. Unlike a stream, it can be sent again after a redirect. */
 export type Body = string | Uint8Array[];
 
-/** The body of `content`; its type and length are written into `headers`. */
+/** Encodes `content`, and writes the body's type and length into `headers`. */
 export function encodeBody({ body, json, form }: Content, headers: Headers): Body | undefined {
   if (json !== undefined) {
     if (!headers.has('Content-Type')) headers.set('Content-Type', 'application/json');
@@ -33,7 +36,7 @@ export function encodeBody({ body, json, form }: Content, headers: Headers): Bod
   return body instanceof Uint8Array ? measured([body], headers) : body;
 }
 
-/** The body for one call of `fetch`. */
+/** Makes what `fetch` sends out of an encoded body. Call it again for each request. */
 export function sendable(body: Body | undefined): BodyInit | undefined {
   if (!Array.isArray(body)) return body;
   return new ReadableStream({
@@ -50,7 +53,7 @@ function measured(content: (string | Uint8Array)[], headers: Headers): Uint8Arra
   return pieces;
 }
 
-/** One part of a form, as browsers write it. Names and types can't contain line breaks. */
+/** Encodes one part of a form as browsers do. Line breaks in names and types are replaced. */
 function partOf([field, value]: FormPart): (string | Uint8Array)[] {
   const head = `Content-Disposition: form-data; name=${quoted(field)}`;
   if (typeof value === 'string') return [`${head}\r\n\r\n${value.replace(/\r\n?|\n/g, '\r\n')}`];

@@ -4,7 +4,7 @@ import { withBusiness } from './business-scope.ts';
 import { request, requestAddress, requestOutside, type RequestOptions } from './request.ts';
 import { received, startPlatform, startServer } from './test-platform.ts';
 
-/** "/302?<address>" redirects to that address. All other requests are answered with their own content. */
+/** Redirects "/302?<address>" to that address. Answers all other requests with a description of themselves. */
 const leadOrMirror: RequestListener = async (request, response) => {
   const [, status, location] = /^\/(\d+)\?(.*)/.exec(request.url ?? '') ?? [];
   if (status) response.writeHead(Number(status), { location }).end();
@@ -17,7 +17,10 @@ async function twoSites() {
 
 const ours = { cookie: 'qve2_session=s3cret', 'x-business-id': 'b1', authorization: 'Bearer t' };
 
-/** The last request that arrived, with those of our headers that it had. Only the status if no request arrived. */
+/**
+ * Describes the last request that arrived: its method, its body and those of `ours` that were among its headers. If no
+ * request arrived, returns only the status.
+ */
 async function arrival(target: string, options: RequestOptions = {}, send = request) {
   const headers = { Authorization: 'Bearer t' };
   const answer = await withBusiness('b1', () => send(target, { headers, ...options }));

@@ -1,5 +1,9 @@
-/** Sends all requests of the main process. Adds session and business only for the platform, and limits redirects. */
-import Agent from 'undici/lib/dispatcher/agent.js'; // the whole package takes four times as much time and memory
+/**
+ * Sends all requests of the main process. Adds the owner's session and the business only to requests to the platform,
+ * and limits redirects.
+ */
+// importing the whole package would take four times as much time and memory
+import Agent from 'undici/lib/dispatcher/agent.js';
 import { tellWindow } from '../foundation/event-hub.ts';
 import { asFields } from '../foundation/outside-values.ts';
 import { lookupOutside } from '../foundation/public-host.ts';
@@ -21,35 +25,35 @@ export const SESSION_COOKIE = 'qve2_session';
 const MOST_REDIRECTS = 10;
 
 export interface RequestOptions extends Content {
-  /** GET when missing. See `Method`. */
+  /** The request's method, GET if missing. See `Method`. */
   method?: string;
-  /** These replace the business header. */
+  /** These headers replace the business header. */
   headers?: Record<string, string>;
   /** False for a request without the business header. */
   business?: boolean;
-  /** False to get a redirect itself as the answer, with `ok` false. */
+  /** False to get a redirect as the answer instead of following it. The answer's `ok` is then false. */
   follow?: boolean;
-  /** Throws if a redirect may not lead to this address. */
+  /** Called before a redirect is followed. Throws if the redirect may not lead to this address. */
   checkRedirect?(address: string): unknown;
   /**
-   * Refuses to connect to the local network, unless to the platform. For addresses that `liesHere` has found to be on
-   * the internet, since their names may meanwhile lead elsewhere. Checked when connecting, see `lookupOutside`.
+   * Refuses to connect to the local network, except to the platform. For addresses that `liesHere` has found to be on
+   * the internet: their names may lead elsewhere by now. So `lookupOutside` checks again when connecting.
    */
   staysOutside?: boolean;
-  /** Without a signal there is no time limit, see `abortable`. */
+  /** Aborts the request. Without a signal the request has no time limit, see `abortable`. */
   signal?: AbortSignal;
-  /** The id of a change, made when the owner pressed the button. The same for each further try. */
+  /** The id of a change, made when the owner pressed the button. It stays the same for each further try. */
   id?: string;
-  /** For a change without an answer: finds out whether it was done. See `Change`. */
+  /** For a change that got no answer: finds out whether the change was done. See `Change`. */
   lookUp?: Change['lookUp'];
-  /** The request is made ahead, see `early-answers.ts`. */
+  /** Whether the request is made ahead of time, see `early-answers.ts`. */
   early?: boolean;
 }
 
 export interface Limits {
-  /** After this time the call fails with a `TimeoutError`. No limit when missing or 0. */
+  /** After this time the call fails with a `TimeoutError`. The call has no time limit if this is missing or 0. */
   timeoutMs?: number;
-  /** Fails the call with an `AbortError`. */
+  /** Makes the call fail with an `AbortError`. */
   signal?: AbortSignal;
 }
 
@@ -57,7 +61,10 @@ let dispatcher: Agent | undefined;
 let outsideDispatcher: Agent | undefined;
 const patient = { headersTimeout: 0, bodyTimeout: 0 };
 
-/** Turns off Node's time limit of 300 s without data: event streams and long generations can be silent for longer. */
+/**
+ * Prepares the connections to the platform. Turns off Node's time limit of 300 s without data, since event streams and
+ * long generations can be silent for longer.
+ */
 export function openPlatformClient() {
   dispatcher = new Agent(patient);
   outsideDispatcher = undefined;
@@ -66,12 +73,15 @@ export function openPlatformClient() {
 const dispatcherOutside = () =>
   (outsideDispatcher ??= new Agent({ ...patient, connect: { lookup: lookupOutside } }));
 
-/** Requests a path of the platform, with session and business. Resolves for any status. Read or cancel the body. */
+/**
+ * Requests a path of the platform, with session and business. Resolves for any status. The caller must read the
+ * answer's body or cancel it.
+ */
 export function request(path: string, options: RequestOptions = {}): Promise<Response> {
   return requestAddress(apiBase() + path, options);
 }
 
-/** Requests a full address. Session and business are only sent if it belongs to the platform. */
+/** Requests a full address. Session and business are sent only if the address belongs to the platform. */
 export async function requestAddress(address: string, options: RequestOptions = {}): Promise<Response> {
   if (!isPlatformAddress(address)) return requestOutside(address, options);
   if (!options.early) noteRequest(options.method ?? 'GET', address);
@@ -83,14 +93,14 @@ export async function requestAddress(address: string, options: RequestOptions = 
   return noteTimeOf(await followNetwork(answer, isThere));
 }
 
-/** Checks whether the platform answers, with any status. */
+/** Resolves if the platform answers, with any status. */
 async function isThere() {
   const signal = AbortSignal.timeout(LOOK_LIMIT_MS);
   const answer = await request('/api/auth/me', { business: false, signal, early: true });
   await answer.body?.cancel();
 }
 
-/** Requests a full address, never with session or business. */
+/** Requests a full address without session and business. */
 export async function requestOutside(address: string, options: RequestOptions = {}): Promise<Response> {
   return send(new URL(address), headersOf(options, {}), options);
 }
@@ -116,7 +126,7 @@ async function change(address: URL, headers: Headers, options: RequestOptions): 
   const { method, signal } = options;
   const next = changeOf(method, address, headers, options, options.id);
   if (!next) return send(address, headers, options);
-  // changes that may be repeated can simply be sent again
+  // a change that may be repeated is simply sent again, so nobody has to look whether it was done
   if (next.effect === 'new') next.lookUp = options.lookUp ?? byTrace(next);
   const patiently = <Result>(question: Promise<Result>) => withoutDeadline(signal, question);
   const before = await answeredBefore(next, { signal, patiently });
@@ -126,12 +136,15 @@ async function change(address: URL, headers: Headers, options: RequestOptions): 
   return answer;
 }
 
-/** With these statuses the record is gone or has changed since the page has read it. */
+/** With these statuses the platform says that the record is gone, or has changed since the page read it. */
 const CHANGED_SINCE = [404, 409, 410, 412];
 const TOLD_FOR_MS = 60_000;
 const told = new Map<string, number>();
 
-/** Tells the window to read the record again. At most once a minute, since some views send a change whenever they read. */
+/**
+ * Tells the window to read the record again. Does so at most once a minute for each path, since some views send a
+ * change whenever they read.
+ */
 function tellOutdated(path: string) {
   if (Date.now() - (told.get(path) ?? 0) < TOLD_FOR_MS) return;
   told.set(path, Date.now());
@@ -140,7 +153,7 @@ function tellOutdated(path: string) {
 
 const LOOK_LIMIT_MS = 10_000;
 
-/** Makes `lookUp` for a change, if the platform shows such changes. */
+/** Makes the function that finds out whether a change was done. Undefined if the platform doesn't show such changes. */
 export function byTrace(change: Change): Change['lookUp'] {
   const trace = traceOf(change.sent.path);
   if (!trace) return undefined;
@@ -183,9 +196,9 @@ async function send(address: URL, headers: Headers, options: RequestOptions): Pr
 }
 
 /**
- * The next request after a redirect; undefined if it isn't followed. Another origin only gets GET requests without our
- * headers, even if it redirects back. A change is only followed by a GET after status 303, which means that it was
- * done.
+ * The next request after a redirect; undefined if the redirect isn't followed. Another origin gets only GET requests
+ * without our headers, even if it redirects back to the platform. After a change, a GET request follows only on status
+ * 303, which means that the change was done.
  */
 function nextHop(hop: Hop, { status, headers }: Response): Hop | undefined {
   const place = [301, 302, 303, 307, 308].includes(status) && headers.get('location');
@@ -201,7 +214,7 @@ function nextHop(hop: Hop, { status, headers }: Response): Hop | undefined {
   return { address, method: reads ? hop.method : 'GET', headers: kept };
 }
 
-/** Signals of calls whose time limit is stopped while the owner is asked something. */
+/** Signals of calls whose time limit is stopped while the owner answers a question. */
 const waiting = new WeakSet<AbortSignal>();
 
 async function withoutDeadline<Result>(signal: AbortSignal | undefined, question: Promise<Result>) {
@@ -214,8 +227,8 @@ async function withoutDeadline<Result>(signal: AbortSignal | undefined, question
 }
 
 /**
- * Runs `work` with a time limit and the caller's signal. The error's name tells which of them ended it: "TimeoutError"
- * or "AbortError".
+ * Runs `work` with a time limit and the caller's signal. If one of them ends the work, the error's name tells which:
+ * "TimeoutError" or "AbortError".
  */
 export async function abortable<Result>(
   { signal, timeoutMs = 0 }: Limits,

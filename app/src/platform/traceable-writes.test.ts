@@ -8,7 +8,7 @@ import { askAboutRepetition } from './changing.ts';
 
 afterEach(forgetChanges);
 
-/** A platform that never answers changes, and answers reads from `now`. */
+/** Starts a platform that never answers a change, and answers GET requests with the values in `now`. */
 async function losing(now: Record<string, () => unknown>) {
   const sent: string[] = [];
   await startPlatform(({ method, url = '' }, response) => {
@@ -67,7 +67,7 @@ test('where it may be any of several runs, the owner is asked', async () => {
 
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60 * 60_000 });
   onTestFinished(() => void vi.useRealTimers());
-  await expect(run()).rejects.toThrow(); // an hour later it counts as a new run
+  await expect(run()).rejects.toThrow(); // an hour later the same request counts as a new run
   expect([sent.length, question.mock.calls.length]).toEqual([2, 1]);
 }, 30_000);
 

@@ -1,6 +1,6 @@
 /**
- * Finds out whether a change without an answer was done, where the platform shows it: a message appears in its
- * conversation, a decided approval disappears from the list. Then the owner needn't be asked.
+ * Finds out whether a change without an answer was done, if the platform shows such changes: a message appears in its
+ * conversation, a decided approval disappears from the list. Then the app needn't ask the owner.
  */
 import { asFields, asRecords, textOrJson, type Fields } from '../foundation/outside-values.ts';
 import { isRoute, route, type Route } from '../shared/platform-path.ts';
@@ -21,7 +21,10 @@ export interface Seen {
 }
 
 export type Look = (path: Route) => Promise<Seen>;
-/** Returns what the lost answer would have said; undefined if the change wasn't done. Fails if that can't be told. */
+/**
+ * Returns the content that the lost answer would have had, or undefined if the change wasn't done. Fails if that can't
+ * be told.
+ */
 export type Trace = (sent: Sent, look: Look) => Promise<Fields | undefined>;
 
 const TRACES: Record<string, Trace> = {
@@ -45,17 +48,26 @@ const routeOf = (path: string) => TRACEABLE_ROUTES.find((named) => isRoute(named
 
 export const traceOf = (path: string): Trace | undefined => TRACES[routeOf(path)];
 
-/** Whether the change starts a run. Pressing the button hours later means a new run, not another try. */
+/**
+ * Whether the change starts a run. If the owner presses the button again hours later, they want a new run, not another
+ * try.
+ */
 export const isRun = (path: string) => traceOf(path) === runBegun;
 
-/** For an approval or a request: its path without the decision, since only one decision counts. Else the whole path. */
+/**
+ * What a change's path is about. For the decision of an approval or a request that is the path without its last word,
+ * since only one decision counts. For all others it is the whole path.
+ */
 export const questionOf = (path: string) =>
   routeOf(path).endsWith('/{decision}') ? path.slice(0, path.lastIndexOf('/')) : path;
 
 /** Whether the change decides an approval or a request. */
 export const isDecision = (path: string) => questionOf(path) !== path;
 
-/** The text and the conversation of a message. Other fields may differ between two tries of the same message. */
+/**
+ * The text and the conversation of a message, by which two tries of the same message are recognised. Other fields may
+ * differ between them.
+ */
 export function messageIn(sent: Sent): string | undefined {
   const { message, conversation_id } = traceOf(sent.path) ? sent.fields : {};
   return typeof message === 'string'
@@ -66,7 +78,7 @@ export function messageIn(sent: Sent): string | undefined {
 /** The fields by which a change can be found on the platform. */
 const TRACED = ['agent_id', 'conversation_id', 'message', 'name', 'note', 'subject', 'title', 'to'];
 
-/** Those fields of a change, to be stored for a later search. */
+/** The values of `TRACED` in a change, which are stored so that the change can be searched for later. */
 export function tracedFields(sent: Sent): Fields | undefined {
   if (!traceOf(sent.path)) return undefined;
   const { fields } = sent;
@@ -87,28 +99,28 @@ async function newConversations(agent: string, look: Look): Promise<Fields[]> {
   return asRecords(answer.conversations).filter(isNew);
 }
 
-/** Finds a message by its text, since without an answer its id is unknown. */
+/** Finds the owner's message by its text. Its id is unknown, since the answer with the id was lost. */
 export const rowSaying = (
   rows: Fields[],
   isMeant: (words: string) => boolean,
   isNew: (row: Fields) => boolean,
 ) => rows.findLast((row) => row.role === 'user' && isMeant(plain(row.content)) && isNew(row));
 
-/** Whether a record was made after `ms`, by the platform's clock. */
+/** Whether a record was made after the time `ms`, by the platform's clock. */
 export function isSince(row: Fields, ms: number): boolean {
   const at = timeOf(row.created_at ?? row.occurred_at);
   if (!at) throw new Error('a record without a time may be the new one');
   return at >= secondOf(ms);
 }
 
-/** Cuts a time to the second, as some records do. */
+/** Cuts a time to the second, since the times of some records have no fractions. */
 const secondOf = (ms: number) => ms - (ms % 1000);
 
-/** The platform writes times in UTC, and often without a zone. */
+/** Reads a time of the platform, which is in UTC and often has no zone. */
 const timeOf = (text: unknown) =>
   Date.parse(textOrJson(text).replace(/(z|[+-]\d\d:?\d\d)?$/i, (zone) => zone || 'Z')) || 0;
 
-/** The owner's message in the conversation, if it has arrived. */
+/** Finds the owner's message in a conversation. Undefined if it hasn't arrived. */
 async function wordsIn(agent: string, conversation: string, words: unknown, look: Look) {
   const path = route`/api/agents/${agent}/conversations/${conversation}/messages?limit=20`;
   const { answer, isNew } = await look(path);
@@ -129,7 +141,7 @@ async function messageArrived(sent: Sent, look: Look): Promise<Fields | undefine
   return undefined;
 }
 
-/** A note to a running agent appears in the conversation of the run. */
+/** Finds a note that was sent to a running agent. The note appears in the conversation of the run. */
 async function noteArrived(sent: Sent, look: Look): Promise<Fields | undefined> {
   const agent = agentOf(sent);
   const { answer } = await look(route`/api/agents/${agent}/runs?limit=15&light=1`);

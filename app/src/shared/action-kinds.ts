@@ -1,40 +1,45 @@
 /**
  * Every kind of action that agents may request on this computer, in the order in which the platform gets the list. To
- * add one, add a row. The compiler then asks for the rest: its code in `local-actions/kinds.ts`, its words `perm_kind_…`
- * and `step_…` in the window's table, and an example on the practice platform.
+ * add a kind, add a row. The compiler then asks for the rest: its code in `local-actions/kinds.ts`, its words
+ * `perm_kind_…` and `step_…` in the window's table, and an example on the practice platform.
  *
- * The rules follow from the row's groups. Only the choices for "always allow" are made in `rememberOptions` of
- * `permissions/remember-offers.ts`: a kind that is neither about a file nor in the group `whole` has none until it is
- * added there.
+ * The permission rules follow from the row's groups. Only the choices for "always allow" are made in `rememberOptions`
+ * of `permissions/remember-offers.ts`: a kind that is neither about a file nor in the group `whole` has no such choices
+ * until they are added there.
  */
 import type windowEnglish from '../renderer/words/window/en.json';
 
-/** Properties of a kind that the owner's rules depend on. */
+/** Properties of a kind of action that decide how the owner's permission rules apply to it. */
 type Group =
-  | 'content' // reads what is in a file
-  | 'names' // sees only names of files
-  | 'folder' // its path is the folder itself
+  | 'content' // reads the content of a file
+  | 'names' // shows only the names of files
+  | 'folder' // the path of the action is a folder, not a file in it
   | 'write' // writes files
-  | 'alsoReads' // does something else, but may show or use what is in files, so what forbids reading forbids it too
-  | 'alsoWrites' // does something else, but may write files, so what forbids writing forbids it too
+  // may show or use the content of files besides what it is for, so a rule against reading also forbids it
+  | 'alsoReads'
+  | 'alsoWrites' // may write files besides what it is for, so a rule against writing also forbids it
   | 'open' // opens a file or folder
-  | 'url' // names an address
-  | 'target' // names another program, and what that may do
+  | 'url' // names a web address
+  | 'target' // names another program and what that program may do
   | 'program' // starts a program in a working folder
-  | 'work' // follows or stops such a program
-  | 'change' // changes something on the computer beside files
-  | 'whole'; // no path or address, so "always" covers the whole kind
+  | 'work' // follows or stops a program that was started before
+  | 'change' // changes something on the computer other than files
+  | 'whole'; // has no path or address, so "always allow" covers the whole kind
 
 interface KindFacts {
   icon: string;
   groups: readonly Group[];
-  /** Always allowed, for this reason. */
+  /** The reason why the owner is never asked about this kind. */
   neverAsked?: string;
-  /** Rules for that kind apply to this one too, but not the reverse: an agent that may read a file may also search it. */
+  /**
+   * Rules for that kind apply to this one too, but not the reverse: an agent that may read a file may also search it.
+   */
   coveredBy?: 'read_file' | 'write_file';
-  /** Its subject is a sentence; that of all others is a path, a command or an address. */
+  /**
+   * Whether the subject of the action is a sentence. The subjects of all other kinds are paths, commands or addresses.
+   */
   isProse?: true;
-  /** The caption of the `detail` on its card. */
+  /** The key of the caption above the `detail` on the action's approval card. */
   detail?: keyof typeof windowEnglish;
 }
 
@@ -92,10 +97,10 @@ export const ACTION_KINDS = {
 } as const satisfies Record<string, KindFacts>;
 
 export type ActionKind = keyof typeof ACTION_KINDS;
-/** The kinds that are shown to the owner: all but the single steps of a control session. */
+/** The kinds that the owner sees: all except the single steps of a control session. */
 export type ShownKind = Exclude<ActionKind, 'control_step'>;
 
-/** False for a kind of another version, which rules and the activity log may name. */
+/** Whether this version of the app knows the kind. Rules and the activity log may name kinds of other versions. */
 export const isActionKind = (kind: string): kind is ActionKind => Object.hasOwn(ACTION_KINDS, kind);
 
 export const factsOf = (kind: string): KindFacts | undefined =>

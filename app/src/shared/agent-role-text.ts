@@ -1,5 +1,6 @@
-// Hebrew job titles are masculine or feminine, which doesn't suit an agent. So the titles that the platform gives are
-// shown as areas of work ("operations" for "operations manager"). Titles that the owner has typed stay as they are.
+// Hebrew job titles are masculine or feminine, which doesn't suit an agent. So the app shows the titles that the
+// platform gives as areas of work ("operations" for "operations manager"). Titles that the owner has typed stay as they
+// are.
 
 const HEBREW_AREA_BY_PLATFORM_TITLE: ReadonlyMap<string, string> = new Map([
   ['עוזר אישי', 'סיוע אישי'],
@@ -26,7 +27,10 @@ const HEBREW_AREA_BY_PLATFORM_TITLE: ReadonlyMap<string, string> = new Map([
 
 const NAME_SEPARATOR = ' · ';
 const DESCRIPTION_SEPARATOR = ' — ';
-/** A shown copy keeps the stored texts under this key. It isn't enumerable, so spreads and JSON leave it out. */
+/**
+ * The key under which an agent's copy for the window keeps the stored texts. The key isn't enumerable, so spreads and
+ * JSON leave it out.
+ */
 const STORED = Symbol('agentStoredText');
 
 type Field = 'name' | 'role' | 'description';
@@ -48,7 +52,7 @@ const ofText =
 
 export const agentRoleText = ofText(areaOf);
 
-/** The first part is the agent's own name and stays, even if it equals a title. */
+/** The name as it is shown. The first part is the agent's own name and stays as it is, even if it equals a title. */
 export const agentNameText = ofText((name) =>
   name
     .split(NAME_SEPARATOR)
@@ -67,7 +71,7 @@ const MAP_BY_FIELD = new Map<string, (value: unknown) => unknown>([
   ['description', agentDescriptionText],
 ]);
 
-/** Returns the same object if there is nothing to map. */
+/** A copy of the agent with its texts as they are shown. Returns the same object if no text changes. */
 export function withAgentRoleText<Agent>(agent: Agent): Agent {
   if (!isObject(agent)) return agent;
   const changes = [...MAP_BY_FIELD]
@@ -76,20 +80,25 @@ export function withAgentRoleText<Agent>(agent: Agent): Agent {
   return changes.length ? keepStored({ ...agent, ...Object.fromEntries(changes) }, agent) : agent;
 }
 
-/** For a form that edits a shown agent: its texts as shown and as stored. Null when they are the same. */
+/** For a form that edits an agent: the agent's texts as shown and as stored. Null if they are the same. */
 export function agentTextSnapshot(agent: unknown): AgentTextSnapshot | null {
   const stored = isObject(agent) && (agent as Shown)[STORED];
   return stored ? { shown: textOf(agent), stored: { ...stored } } : null;
 }
 
-/** For a field that the owner hasn't changed, the stored text: agents find each other by their stored names. */
+/**
+ * The value to save for a field of the form. If the owner hasn't changed the field, that is the stored text, since
+ * agents find each other by their stored names.
+ */
 export function agentTextToSave<Value>(snapshot: AgentTextSnapshot | null, field: Field, value: Value) {
   const [shown, stored] = [snapshot?.shown?.[field], snapshot?.stored?.[field]];
   const isUntouched = typeof value === 'string' && typeof shown === 'string' && value.trim() === shown.trim();
   return isUntouched && typeof stored === 'string' ? stored : value;
 }
 
-/** Remembers the stored texts on the copy. If the source is itself a shown copy, those of the source. */
+/**
+ * Keeps the stored texts in the copy. If the source is itself a copy for the window, takes the stored texts from there.
+ */
 function keepStored<Copy extends object>(copy: Copy, source: Shown): Copy {
   return Object.defineProperty(copy, STORED, { value: source[STORED] ?? textOf(source) });
 }

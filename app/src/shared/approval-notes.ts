@@ -1,11 +1,11 @@
-// The sentences that a card can add to an agent's request.
+// The sentences that an approval card can add to an agent's request.
 import type windowEnglish from '../renderer/words/window/en.json';
 import type { Protection } from './records/permission.ts';
 
 /**
- * To add a note, add a row; the compiler then asks for its text in the window's words. An icon marks a warning, which
- * the owner must read before answering. Warnings are also part of the system's dialog, which asks if no window can show
- * the card.
+ * All notes with their icons. To add a note, add a row; the compiler then asks for its text in the window's words. An
+ * icon marks a warning, which the owner must read before answering. Warnings also appear in the system's dialog, which
+ * asks the owner if no window can show the card.
  */
 const NOTES = {
   perm_protected_note: 'lock',
@@ -40,7 +40,10 @@ export const isWarning = (note: ApprovalNote): note is Warning => NOTES[note] !=
 export const warningIcon = (note: Warning) => NOTES[note];
 export const WARNINGS = (Object.keys(NOTES) as ApprovalNote[]).filter(isWarning);
 
-/** Leaves out the notes whose condition isn't met: `notes('perm_mcp_call_note', isNew && 'perm_mcp_start_note')`. */
+/**
+ * Makes a list of notes and leaves out those whose condition isn't met: `notes('perm_mcp_call_note', isNew &&
+ * 'perm_mcp_start_note')`.
+ */
 export const notes = (...all: (ApprovalNote | false)[]): ApprovalNote[] =>
   all.filter((note) => note !== false);
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { captureFailureWord, pauseFailure } from './capture-failure.ts';
 
 test.each([
-  ['', 'capture upload: platform_no_answer', ''], // the owner's own pause, an hour after a lost upload
+  ['', 'capture upload: platform_no_answer', ''], // the owner paused this capture, an hour after an upload was lost
   ['source_window_closed', '', ''],
   ['capture_failed', 'capture upload: platform_no_answer', 'sw_no_answer'],
   ['capture_failed', 'capture upload: POST /api -> 403', 'sw_refused'],
@@ -13,7 +13,7 @@ test.each([
   ['login', 'source_login', 'sw_login_visible'],
   ['capture_failed', 'source_http_503', 'sw_load_failed'],
   ['capture_failed', 'ENOSPC: no space left on device, write', 'sw_disk_full'],
-  // these reasons have nothing to do with an earlier lost upload
+  // these pauses have nothing to do with the upload that was lost before
   ['source_crashed', 'capture upload: platform_no_answer', 'sw_load_failed'],
   ['login_required', 'network upload: platform_no_answer', 'sw_login_visible'],
 ])('a capture that is paused by "%s" after "%s" says %s', (pause_reason, last_error, word) => {

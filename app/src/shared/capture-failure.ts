@@ -1,7 +1,8 @@
-// Picks the words for a failed capture, for its panel, the bar above the captured application and the notice.
+// Picks the sentence about a failed capture. Its panel, the bar above the captured application and the notice use the
+// same one.
 import type { CaptureStatus } from './records/capture.ts';
 
-/** The first pattern that fits a failure's code decides. */
+/** The first pattern that matches a failure's code decides which sentence is shown. */
 const words = [
   [/sign_in_required|\b401\b/, 'sw_session_required'],
   [/computer_suspended/, 'sw_slept'],
@@ -27,13 +28,16 @@ export type CaptureFailureWord = (typeof words)[number][1] | 'sw_error';
 export const captureFailureWord = (failure: string): CaptureFailureWord =>
   words.find(([sign]) => sign.test(failure))?.[1] ?? 'sw_error';
 
-/** Reasons that need no message: the owner has paused the capture, or sees why it stopped. */
+/** Reasons for a pause that need no message: the owner has paused the capture, or sees why it stopped. */
 const seenReasons = ['', 'restart', 'source_window_closed'];
 
-/** Reasons that only say that something failed. For these the last error tells what; for others it may be outdated. */
+/**
+ * Reasons that only say that something failed. For them the last error tells what failed. For all other reasons the
+ * last error may be an old one.
+ */
 const bareReasons = ['capture_failed', 'finalize_failed'];
 
-/** The failure that has paused a capture; empty if none has. */
+/** The failure that has paused a capture. Empty if the capture isn't paused, or was paused without a failure. */
 export const pauseFailure = ({
   status,
   pause_reason = '',

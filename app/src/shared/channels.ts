@@ -1,10 +1,10 @@
-// Lists every message between a page and the main process, one row each. The rows give the types of `qv2`, the pages'
-// object for these messages, and of the handlers in the main process.
+// Lists every message between a page and the main process, one row each. The rows give the types of `qv2`, the object
+// by which pages send and receive these messages, and of the handlers in the main process.
 //
-// How a request travels: a page calls `qv2.name(…)`, or `own.name(…)` if it belongs to a business. Its row here names
-// it. `channels/registry.ts` checks the sender and sets the business. A short handler in `channels/` calls the module
-// that does the work, which sends requests by the platform client. `askedBy` limits a row to one page. For each row,
-// add an example call to `tests/support/plausible-calls.ts`.
+// How a request travels: a page calls `qv2.name(…)`, or `own.name(…)` if the request belongs to a business. The row
+// here gives the name its channel. `channels/registry.ts` checks the sender and sets the business. A short handler in
+// `channels/` calls the module that does the work, and that module sends requests by the platform client. `askedBy`
+// limits a row to one page. For each row, add an example call to `tests/support/plausible-calls.ts`.
 import * as agents from './channels/agents.ts';
 import * as chat from './channels/chat.ts';
 import * as connections from './channels/connections.ts';
@@ -46,7 +46,7 @@ export const events = {
   ...switching.events,
 };
 
-/** The members of `requests` that are themselves tables. */
+/** The members of `requests` that contain further rows. */
 type Group = 'screen' | 'create' | 'switching';
 type ValuesOf<Table> = Table extends unknown ? Table[keyof Table] : never;
 type RowsOf<Table extends { [Name in Group]: object }> = ValuesOf<Omit<Table, Group> | Table[Group]>;
@@ -75,7 +75,7 @@ type Subscription<Row> =
     ? (listener: (...values: Values) => void) => Removable extends true ? () => void : void
     : { readonly [Name in keyof Row]: Subscription<Row[Name]> };
 
-/** Tells a row from a nested table. */
+/** A type that rows have and nested tables don't. */
 type IsRow = { readonly channel: string };
 type AccountCalls<Rows> = {
   readonly [Name in keyof Rows as Rows[Name] extends OfBusiness ? never : Name]: Rows[Name] extends IsRow
@@ -88,13 +88,16 @@ type CallsOfBusiness<Rows> = {
   ]: Rows[Name] extends IsRow ? Member<Rows[Name]> : CallsOfBusiness<Rows[Name]>;
 };
 
-/** The object `qv2` of the app's own pages: events, and calls about the whole account or this computer. */
+/** The object `qv2` of the app's own pages: all events, and the calls about the whole account or this computer. */
 export type Qv2 = AccountCalls<typeof requests> & {
   readonly [Name in keyof typeof events]: Subscription<(typeof events)[Name]>;
 };
 
-/** The calls for one business. Each object always calls for the same one. */
+/** The calls for one business. Each object of this type always calls for the same business. */
 export interface BusinessCalls extends CallsOfBusiness<typeof requests> {}
 
-/** What the bridge publishes. Our code doesn't use `inBusiness` directly but `qv2In`, which also reports the calls. */
+/**
+ * The object that the bridge gives to a page. Our code doesn't use `inBusiness` directly but `qv2In`, which also
+ * reports the calls.
+ */
 export type PublishedQv2 = Qv2 & { inBusiness(id: string, visit?: string): BusinessCalls };

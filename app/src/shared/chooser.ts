@@ -1,15 +1,21 @@
-// Types for the app's own chooser of folders and files, for desktops without one. Its page gets these few calls instead
-// of `qv2`. No other page gets them, since they list all files on this computer.
+// Types for the app's own chooser of folders and files, for desktops that have none. The chooser's page gets the few
+// calls of `ChooserDoor` instead of `qv2`. No other page gets them, since they list all files on this computer.
 
-/** What the owner is asked to choose. */
+/** What the owner is asked to choose: a folder, existing files, or the path of a new file. */
 export type Choice =
   { kind: 'folder' } | ({ kind: 'files' } & WantedFiles) | { kind: 'save'; suggestedPath: string };
 
-/** Used only on Linux: elsewhere a file input opens the browser's own chooser. */
+/**
+ * The files that a page asks the owner to choose. Used only on Linux: on other systems a file input opens the browser's
+ * own chooser.
+ */
 export interface WantedFiles {
   /** Whether the owner may choose only one file. */
   onlyOne?: boolean;
-  /** Endings and types as in `<input accept>`, such as "image/*" and ".pdf". All files if missing. */
+  /**
+   * File endings and types as in `<input accept>`, such as ".pdf" and "image/*". If missing, the owner may choose any
+   * file.
+   */
   accept?: string[];
 }
 
@@ -28,16 +34,18 @@ export interface FolderEntry {
   name: string;
   path: string;
   isFolder: boolean;
-  /** A file of another type than asked for. It is shown only together with hidden files. */
+  /**
+   * Whether the file is of another type than the page asked for. Such files are shown only together with hidden files.
+   */
   isOther?: boolean;
 }
 
 export interface Listing {
   folder: string;
   parent: string | null;
-  /** Folders first, each kind by name. */
+  /** Folders first, then files, both in the order of their names. */
   entries: FolderEntry[];
-  /** The asked path if it is a file. Then `folder` is the one around it. */
+  /** The path that the page asked for, if it is a file. Then `folder` is the folder around the file. */
   file?: string;
 }
 
@@ -46,16 +54,19 @@ export type ChooserRefusal = { refusal: 'missing' | 'forbidden' | 'taken' | 'bad
 export interface ChooserDoor {
   start(): Promise<ChooserStart>;
   list(folder: string): Promise<Listing | ChooserRefusal>;
-  /** Returns the new folder. */
+  /** Returns the content of the new folder. */
   makeFolder(parent: string, name: string): Promise<Listing | ChooserRefusal>;
-  /** The path for a file of that name, and what is there already. */
+  /** Returns the path for a file of that name, and whether something with that path exists already. */
   target(
     folder: string,
     name: string,
   ): Promise<{ path: string; holds: 'nothing' | 'file' | 'folder' } | ChooserRefusal>;
-  /** Closes the chooser; no path means that the owner cancels. */
+  /** Closes the chooser. An empty list means that the owner cancels. */
   finish(paths: string[]): Promise<void>;
 }
 
-/** The name of the page's function and of its channel. The first value sent names the call. */
+/**
+ * The name of the function by which the page calls the main process, and of its channel. The first value sent is the
+ * name of the wanted call.
+ */
 export const chooserChannel = 'qvChooser';

@@ -1,23 +1,26 @@
-// What signers can fill in on a contract.
+// The fields that signers can fill in on a contract.
 
-/** What the answer is. It decides which rules a field can have, and how its answer is checked and shown. */
+/** The form of a field's answer. It decides which rules a field can have, and how its answer is checked and shown. */
 export type Answer = 'text' | 'number' | 'date' | 'choice' | 'tick' | 'signature' | 'file';
 
 interface FieldFacts {
-  /** Its English name. It is translated by the words of the contracts screen. */
+  /** The field's English name. The words of the contracts screen translate it. */
   name: string;
   answer: Answer;
-  /** Its answer can decide whether another field is asked. */
+  /** Whether this field's answer can decide whether another field is asked. */
   showsOthers?: true;
-  /** The answer is written from left to right in any language. */
+  /** Whether the answer is written from left to right in every language. */
   isLeftToRight?: true;
   /** The size of a new field, as shares of the page. */
   box?: readonly [width: number, height: number];
-  /** The most characters; 500 if missing. */
+  /** The most characters that an answer may have; 500 if missing. */
   longest?: number;
 }
 
-/** To add a type, add a row. The compiler finds each place that needs more, such as the name in the words. */
+/**
+ * The types of fields. To add one, add a row. The compiler finds each place that needs more, such as the name in the
+ * words.
+ */
 export const CONTRACT_FIELDS = {
   signature: { name: 'Signature', answer: 'signature' },
   initials: { name: 'Initials', answer: 'signature' },
@@ -35,13 +38,13 @@ export const CONTRACT_FIELDS = {
 
 export type ContractField = keyof typeof CONTRACT_FIELDS;
 
-/** Undefined for a type that only a later version knows. */
+/** The facts about a type of field. Undefined for a type that only a later version of the app knows. */
 export const fieldFacts = (type: string): FieldFacts | undefined =>
   Object.hasOwn(CONTRACT_FIELDS, type) ? CONTRACT_FIELDS[type as ContractField] : undefined;
 
 export const answerOf = (type: string) => fieldFacts(type)?.answer;
 
-/** Whether the answer is a text that can be sent along beforehand, such as from a table. */
+/** Whether the answer can be filled in for the signer beforehand, for example from a table. */
 export const isData = (type: string) => ['text', 'number', 'date', 'choice'].includes(answerOf(type) ?? '');
 
 export const longestAnswer = (type: string) => fieldFacts(type)?.longest ?? 500;

@@ -1,4 +1,4 @@
-/** The first `most` UTF-16 units of a value as text, never ending in half a character. */
+/** The first `most` UTF-16 units of a value as text. The text never ends in half a character. */
 export function cut(value: unknown, most: number): string {
   const text = String(value ?? '');
   if (text.length <= most) return text;
@@ -6,5 +6,5 @@ export function cut(value: unknown, most: number): string {
   return text.slice(0, splitsPair ? most - 1 : most);
 }
 
-/** As `cut`, with "…" at the end of a text that was too long. */
+/** Like `cut`, with "…" at the end of a text that was too long. */
 export const shortened = (text: string, most: number) => (text.length > most ? `${cut(text, most)}…` : text);

@@ -1,7 +1,8 @@
-// A document in the form in which the window draws it: only text, tables and pictures, so nothing in it can run.
+// The types of a document as the window draws it. It consists only of text, tables and pictures, so nothing in it can
+// run.
 import type { NotFetched } from './records/media.ts';
 
-/** A piece of text. `b` (bold) and `i` (italic) are missing when the document doesn't set them. */
+/** A piece of text. `b` (bold) and `i` (italic) are missing if the document doesn't set them. */
 export interface Run {
   x: string;
   b?: boolean;
@@ -13,7 +14,10 @@ export interface Paragraph {
   runs: Run[];
 }
 
-/** Rows may differ in length. `allRows` is their full number if some are left out. A picture's `src` is a data address. */
+/**
+ * A part of a document. The rows of a table may differ in length. If some rows are left out, `allRows` is the full
+ * number. A picture's `src` is a data address.
+ */
 export type Block =
   | Paragraph
   | { t: 'table'; rows: string[][]; allRows?: number }
@@ -24,11 +28,14 @@ export type Block =
 export interface DocumentContent {
   kind: 'doc' | 'sheet' | 'slides' | 'md';
   blocks: Block[];
-  /** The source, only for plain text and markdown. */
+  /** The document's source text, only for plain text and markdown. */
   text?: string;
 }
 
-/** "no_view": the app can't draw this file; with `reason` if reading it has failed. */
+/**
+ * A document, or the reason why there is none. "no_view": the app can't draw this type of file, or reading the file has
+ * failed for this `reason`.
+ */
 export type DocumentBlocks =
   | ({ ok: true } & DocumentContent)
   | { ok: false; status: 'no_view'; reason?: string }
@@ -44,10 +51,12 @@ export const isDrawn = (ending: string): ending is DrawnEnding => drawnEndings.s
 /** Whether a browser would download this file instead of showing it. */
 export const isDoc = (url: string) => documentEndings.includes(extOf(url));
 
-/** The file ending of an address in lower case, or "". Ignores the host, such as "shop.md". */
+/**
+ * The file ending of an address in lower case, or "". The host isn't searched for one, since "shop.md" may be a host.
+ */
 export const extOf = (url: string) => endingOf(url.replace(/[?#].*/s, '').replace(/^https?:\/\/[^/]*/i, ''));
 
-/** The ending of a download: from its name if the address has none that we know. */
+/** The ending of a downloaded file. Taken from its name if the address has no ending of a document. */
 export const fileEnding = (url: string, name = '') => (!isDoc(url) && endingOf(name)) || extOf(url);
 
 const endingOf = (name: string) => /\.([a-z0-9]{2,5})$/i.exec(name)?.[1]?.toLowerCase() ?? '';

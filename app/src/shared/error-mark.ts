@@ -1,5 +1,5 @@
-// When a call fails, a page gets only the error's message. So its status and code are written at the end of the
-// message.
+// When a call fails, a page gets only the error's message. So the main process writes the error's status and code at
+// the end of the message.
 import type { Refusal } from './wire.ts';
 
 /** The mark at the end of a failed call's message: " [qv:<status>:<code>]". */
@@ -8,11 +8,11 @@ export const MARK = /\s\[qv:(\d*):([\w.-]*)\]$/;
 export interface Failure extends Error {
   status?: number;
   code?: string;
-  /** Sent to the page beside the message. */
+  /** Sent to the page together with the message. */
   refusal?: Refusal;
 }
 
-/** The failure with its status and code at the end of the message. Replaces an older mark. */
+/** The failure with its status and code at the end of the message. Replaces the mark of an earlier call. */
 export function marked(thrown: unknown): Failure {
   const { message, status: givenStatus, code: givenCode } = Object(thrown) as Record<string, unknown>;
   const text = String(message || thrown || 'error').replace(MARK, '');
@@ -27,7 +27,10 @@ export function marked(thrown: unknown): Failure {
   return failure;
 }
 
-/** The message of anything that was thrown. No `instanceof Error`: the crawler's errors come from another realm. */
+/**
+ * The message of anything that was thrown. Doesn't use `instanceof Error`, which is false for errors of the crawler:
+ * they come from another realm.
+ */
 export function messageOf(failure: unknown): string {
   const { message } = Object(failure) as { message?: unknown };
   return typeof message === 'string' ? message : String(failure);

@@ -20,7 +20,7 @@ export async function fewAtOnce<Item>(count: number, items: Iterable<Item>, work
   for (const end of ends) if (end.status === 'rejected') throw end.reason;
 }
 
-/** As `fewAtOnce`, and returns the results in the order of the items. */
+/** Like `fewAtOnce`, but returns the results in the order of the items. */
 export async function mapFewAtOnce<Item, Result>(
   count: number,
   items: Item[],
@@ -31,7 +31,7 @@ export async function mapFewAtOnce<Item, Result>(
   return results;
 }
 
-/** Makes a queue: work that is handed to it runs at most `count` at a time, the rest waits. */
+/** Makes a queue. It runs at most `count` pieces of work at a time; the others wait. */
 export function inTurns(count: number) {
   const waiting: (() => void)[] = [];
   let free = count;

@@ -1,4 +1,4 @@
-/** The value of a JSON text from outside; `otherwise` if it can't be read. */
+/** The value of a JSON text from outside. Returns `otherwise` if the text isn't JSON. */
 export function parsed(text: string, otherwise?: unknown): unknown {
   try {
     return JSON.parse(text);

@@ -1,20 +1,20 @@
 export type Script =
   'latin' | 'hebrew' | 'arabic' | 'cyrillic' | 'devanagari' | 'han' | 'japanese' | 'hangul';
 
-/** All facts about a language. How to add one: docs/words.md. */
+/** All facts about a language. How to add a language: docs/words.md. */
 export interface Language {
   code: string;
-  /** The language's name in itself. */
+  /** The language's name in the language itself. */
   name: string;
-  /** A longer form of `name`, shown where there is room. */
+  /** A longer form of `name`, shown where there is room for it. */
   longName?: string;
   english: string;
-  /** Further words that find it in a search. */
+  /** Further words by which a search finds the language. */
   search: string;
   script: Script;
-  /** The likely currency of its speakers, as a default. */
+  /** The likely currency of people who speak the language, used as a default. */
   currency: string;
-  /** The full stop, where it isn't ".". */
+  /** The full stop that ends a sentence, if it isn't ".". */
   stop?: string;
 }
 
@@ -42,12 +42,15 @@ const rows = [
 
 export type LanguageCode = (typeof rows)[number]['code'];
 
-/** In the order of the window's language pickers. */
+/** All languages, in the order of the window's language pickers. */
 export const LANGUAGES: readonly Language[] = rows;
 
 export const languageOf = (code: string) => LANGUAGES.find((one) => one.code === code);
 
-/** The order in the pickers of business screens, by number of speakers. New languages come last. */
+/**
+ * The order of languages in the pickers of business screens, by number of speakers. Languages that are missing here
+ * come last.
+ */
 const firstInScreens = 'en zh hi es fr ar pt-br ru ur de ja fa tr ko it nl pl he'.split(' ');
 
 export const SCREEN_LANGUAGES = [...new Set([...firstInScreens, ...LANGUAGES.map(({ code }) => code)])].map(
@@ -60,13 +63,16 @@ export const SCREEN_LANGUAGES = [...new Set([...firstInScreens, ...LANGUAGES.map
 export const isRightToLeft = (code: string) => /hebrew|arabic/.test(languageOf(code)?.script ?? '');
 export const writingDirection = (code: string): 'ltr' | 'rtl' => (isRightToLeft(code) ? 'rtl' : 'ltr');
 
-/** The app's language code for a tag: "pt-PT" is "pt-br", "zh-TW" is "zh", "" is "en". */
+/** The app's language code for a language tag: "pt-br" for "pt-PT", "zh" for "zh-TW", "en" for "". */
 export function appLanguage(tag: string): string {
   const code = tag.toLowerCase() || 'en';
   return code.startsWith('pt') ? 'pt-br' : (code.split('-')[0] ?? code);
 }
 
-/** As `appLanguage`, also for old spellings such as "zh_TW" and "iw". Empty for a language that the app doesn't have. */
+/**
+ * Like `appLanguage`, but also understands old spellings such as "zh_TW" and "iw". Empty for a language that the app
+ * doesn't have.
+ */
 export function spokenLanguage(tag: string): string {
   const code = tag && appLanguage(tag.replaceAll('_', '-')).replace(/^iw$/, 'he');
   return languageOf(code) ? code : '';

@@ -1,4 +1,4 @@
-// The type of a line-by-line difference of two texts.
+// The types of a line-by-line difference between two texts.
 
 export interface LineDiff {
   added: number;
@@ -7,21 +7,21 @@ export interface LineDiff {
   hunks: DiffHunk[];
 }
 
-/** Changed lines that lie close together, with the unchanged ones around them. */
+/** Changed lines that are close together, with the unchanged lines around them. */
 export interface DiffHunk {
-  /** The number of its first line in the old text; 0 if all lines are new. */
+  /** The number of the first line in the old text; 0 if all lines are new. */
   old_start: number;
   new_start: number;
   lines: DiffLine[];
 }
 
 export interface DiffLine {
-  /** Unchanged, added or removed. */
+  /** Whether the line is unchanged, added or removed. */
   t: ' ' | '+' | '-';
-  /** Without its line end. */
+  /** The line without its line end. */
   text: string;
-  /** Its number in the old text, counted from 1; an added line has none. */
+  /** The line's number in the old text, counted from 1. Missing for an added line. */
   o?: number;
-  /** Its number in the new text; a removed line has none. */
+  /** The line's number in the new text. Missing for a removed line. */
   n?: number;
 }

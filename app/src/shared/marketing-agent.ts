@@ -1,8 +1,8 @@
 import type { Agent } from './records/basics.ts';
 
 /**
- * Whether this is the owner's marketing agent: the one that the platform makes on first use, or another agent in its
- * place.
+ * Whether this is the owner's marketing agent: the one that the platform makes on first use, or another agent that has
+ * replaced it.
  */
 export function isMarketingAgent({ metadata, role }: Agent): boolean {
   return (

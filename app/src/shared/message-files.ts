@@ -1,6 +1,6 @@
-// Attached files inside a message's text. Each is a head line with its name, at the start or after a blank line, and
-// then the text that was read in the file. The platform's own screens use the same heads, in English for every
-// language.
+// Reads and writes the attached files inside a message's text. Each file has a head line with its name, at the start or
+// after a blank line, and then the text that was read from the file. The platform's own screens use the same head
+// lines, in English for every language.
 import { clip, paragraphs, str } from './short-text.ts';
 
 export type FileKind = 'image' | 'video' | 'file';
@@ -22,7 +22,10 @@ const head =
 export const attBlock = ({ kind, name, text }: FileName & { text: string }) =>
   `${heads[kind](name.replace(/["\n\r]+/g, ' '))}\n${text}`;
 
-/** Splits a message into the owner's words and its files. Without files the text stays exactly as it is. */
+/**
+ * Splits a message into the owner's words and the names of its files. If it has no files, the text stays exactly as it
+ * is.
+ */
 export function attSplit(text: string): { words: string; files: FileName[] } {
   const found = [...text.matchAll(head)];
   const [first] = found;
@@ -36,26 +39,29 @@ export function attSplit(text: string): { words: string; files: FileName[] } {
   };
 }
 
-/** A message without its files' content: its words, or else the names of its files. */
+/** A message without the content of its files: the owner's words, or else the names of the files. */
 export function sayText(text: unknown): string {
   const { words, files } = attSplit(str(text));
   return words || files.map(({ name }) => name).join(', ');
 }
 
-/** An attached file with the text that the platform has read in it. */
+/** An attached file with the text that the platform has read from it. */
 export interface ReadFile extends FileName {
   text: string;
-  /** The transcript of what is spoken in it. */
+  /** The transcript of the speech in the file. */
   said: string;
-  /** The platform's reference to a picture, which its tools can open for some hours. */
+  /** The platform's reference to a picture, by which its tools can open the picture for some hours. */
   ref: string;
   at: number;
 }
 
-/** "failed": the message is sent without the file. "lost": its page was closed before the file was complete. */
+/**
+ * The state of a file that was attached. "failed": the message is sent without the file. "lost": the page was closed
+ * before the file was complete.
+ */
 export type FileState = ReadFile | 'failed' | 'lost';
 
-/** The file in an upload's answer; undefined if the platform found no text in it. */
+/** Makes a `ReadFile` of the answer to an upload. Undefined if the platform found no text in the file. */
 export function readFile(answer: unknown, name: string): ReadFile | undefined {
   const { text, kind, filename, transcript, image_ref } = Object(answer) as Record<string, unknown>;
   if (typeof text !== 'string' || !text.trim()) return undefined;
@@ -69,10 +75,12 @@ export function readFile(answer: unknown, name: string): ReadFile | undefined {
   };
 }
 
-/** References to pictures expire after six hours. This leaves half an hour for the run. */
+/**
+ * How long a reference to a picture is used. References expire after six hours, so half an hour is left for the run.
+ */
 const REF_LIVES = 5.5 * 3600_000;
 
-/** The fields of a message with files. */
+/** Makes the fields of a message with files. */
 export function withFiles(written: string, files: ReadFile[]) {
   const text = paragraphs(written, ...files.map((file) => attBlock(file).trim()));
   const spoken = files.map(({ said }) => said).filter(Boolean);

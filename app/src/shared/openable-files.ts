@@ -1,5 +1,5 @@
-// Types of saved files that one click may open. Others are only shown in their folder, since they could be programs or
-// contain scripts, as web pages and SVG drawings do.
+// The types of saved files that open with one click. Other files are only shown in their folder, since they could be
+// programs or contain scripts, as web pages and SVG drawings do.
 
 const documents = 'pdf doc docx xls xlsx ppt pptx odt ods odp rtf csv txt md';
 const pictures = 'png jpg jpeg gif webp avif bmp tif tiff heic heif';

@@ -1,4 +1,4 @@
-/** The place of a page in the main window, from the left and the top also in right-to-left languages. */
+/** The place of a page in the main window. `x` is counted from the left, even in right-to-left languages. */
 export interface PageRect {
   x: number;
   y: number;

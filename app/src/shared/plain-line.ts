@@ -1,10 +1,16 @@
 // Turns an agent's Markdown into one line of plain text, for notices and search hits.
 import { cut } from './cut.ts';
 
-/** More than a line ever shows. Needed because some patterns below are slow on long malicious texts. */
+/**
+ * The number of characters that are read, more than one line can show. Some patterns below would be slow on long
+ * malicious texts.
+ */
 const mostRead = 4000;
 
-/** One line without Markdown's marks. The text may be an excerpt, which begins or ends inside a link or a table. */
+/**
+ * One line of text without the marks of Markdown. The text may be an excerpt, which can begin or end inside a link or a
+ * table.
+ */
 export function plainLine(text: unknown): string {
   return cut(String(text ?? '').replace(/```[^]*?```/g, ' '), mostRead)
     .replace(/!?\[([^\]]*)\]\([^)]*(?:\)|$)/g, '$1')

@@ -1,17 +1,17 @@
-/** An id as one segment of a platform path. Throws for "." and "..", which would lead to another route. */
+/** Encodes an id as one segment of a platform path. Throws for "." and "..", which would lead to another route. */
 export function segment(id: string): string {
   const encoded = encodeURIComponent(id);
   if (encoded === '.' || encoded === '..') throw new Error('not an id');
   return encoded;
 }
 
-/** A platform path made by `route`, whose values are encoded and so can't change the route or add a query value. */
+/** A platform path made by `route`. Its values are encoded, so they can't change the route or add a query value. */
 export type Route = string & { readonly encoded: unique symbol };
 
 /**
- * route`/api/agents/${agent}/messages/search?limit=12&q=${words}`: each value before the "?" becomes one segment, each
- * after it one query value. A query value that is `undefined` is left out with its name. A fragment ("#…") is never
- * sent: it names the thing that a change is about, see `changeOf`.
+ * Makes a platform path: route`/api/agents/${agent}/messages/search?limit=12&q=${words}`. Each value before the "?"
+ * becomes one segment, each value after the "?" one query value. A query value that is `undefined` is left out with its
+ * name. A fragment ("#…") is never sent: it names the thing that a change is about, see `changeOf`.
  */
 export function route(fixed: TemplateStringsArray, ...values: (string | number | undefined)[]): Route {
   let path = '';
@@ -29,7 +29,7 @@ export function route(fixed: TemplateStringsArray, ...values: (string | number |
 /**
  * Checks a path that a page has named. Returns the part before the query, or undefined if the path could lead elsewhere
  * than it seems: URLs read "%2e%2e" as "..", servers may read "%2f" as "/", and both change blanks, control characters
- * and backslashes. Compare lists and prefixes of allowed paths only with this answer.
+ * and backslashes. Compare only the returned path with lists and prefixes of allowed paths.
  */
 export function checkedPath(path: string): string | undefined {
   const [bare = ''] = path.split(/[?#]/, 1);
@@ -38,7 +38,7 @@ export function checkedPath(path: string): string | undefined {
   return climbs ? undefined : bare;
 }
 
-/** Whether a path fits a route such as "/api/notes/{note}". */
+/** Whether a path matches a route such as "/api/notes/{note}". */
 export function isRoute(named: string, path: string): boolean {
   const wanted = named.split('/');
   const given = path.replace(/\?.*/, '').split('/');

@@ -1,9 +1,9 @@
-// Events of an agent's run, which the platform streams and the window shows.
+// The types of the events of an agent's run. The platform streams them and the window shows them.
 import type { ConversationMessages, RunPlan } from './records/chat.ts';
 
-/** One event of a run. Unknown fields are passed on unchanged. */
+/** One event of a run. Fields that aren't listed here are passed on unchanged. */
 export interface RunEvent {
-  /** Identifies the event and is the position to resume a stream from. Some events have none. */
+  /** The event's id. A broken stream can be continued after the event with this id. Some events have none. */
   id?: string | number;
   run_id?: string;
   event_type: string;
@@ -15,7 +15,7 @@ export interface RunEvent {
 }
 
 export interface RunEventDetails {
-  /** The order of the pieces of one streamed message. */
+  /** The position of this piece in a message that is streamed in pieces. */
   sequence?: number;
   stream_id?: string;
   plan?: RunPlan;
@@ -23,20 +23,20 @@ export interface RunEventDetails {
   next_step?: unknown;
   tool?: string;
   tool_call_id?: string;
-  /** An action of the app on this computer. */
+  /** Set if the event is about an action of the app on this computer. */
   local_step?: { kind?: string; subject?: string };
   duration_ms?: number;
   [more: string]: unknown;
 }
 
-/** Events that end a run. */
+/** The types of events that end a run. */
 export const TERMINAL = ['run_completed', 'run_failed', 'run_error', 'run_cancelled'] as const;
-/** Events that pause a run until the owner does something. */
+/** The types of events that pause a run until the owner does something. */
 export const PAUSED = ['awaiting_approval', 'awaiting_user_input', 'run_pending', 'run_blocked'] as const;
-/** Events that get no row in the list of steps: `RunSettled` reports them. */
+/** The types of events that aren't shown in the list of steps, since `RunSettled` reports them. */
 export const TERMINALISH: ReadonlySet<string> = new Set([...TERMINAL, ...PAUSED]);
 
-/** Events that get a row in the list of steps. All others only change the state. */
+/** The types of events that are shown in the list of steps. All other events only change the state of the run. */
 export const KEEP_EV: ReadonlySet<string> = new Set([
   'tool_completed',
   'tool_started',
@@ -60,7 +60,7 @@ export const KEEP_EV: ReadonlySet<string> = new Set([
   'user_input_received',
 ]);
 
-/** The conversation and the run that an event is about. */
+/** The conversation and the run to which an event belongs. */
 export interface Followed {
   agentId: string;
   conversationId: string;
@@ -70,7 +70,7 @@ export interface Followed {
 export type FollowReason =
   'chat' | 'input_reply' | 'approval' | 'continuation' | 'restore' | 'split' | 'follow';
 
-/** The state of the connection to a run. Whether the run has ended is told only by `RunSettled`. */
+/** The state of the connection to a run. It doesn't tell whether the run has ended; only `RunSettled` does. */
 export type FollowPhase =
   'connecting' | 'streaming' | 'reconnecting' | 'waiting' | 'terminal' | 'continuing' | 'lost';
 
@@ -88,7 +88,7 @@ export interface FollowView {
   reason: string;
 }
 
-/** A run in an agent's list of runs. */
+/** A run as it appears in an agent's list of runs. */
 export interface RunSummary {
   id: string;
   agent_id: string;
@@ -99,11 +99,11 @@ export interface RunSummary {
 
 export type FollowedEvent = Followed & {
   event: RunEvent;
-  /** The event was already delivered when the run was followed before. */
+  /** Set if the page has already got this event, when the run was followed before. */
   replay?: true;
 };
 
-/** The conversation goes on in a new run, `runId`. */
+/** The conversation continues in a new run, whose id is `runId`. */
 export type RunContinued = Followed & { previousRunId: string };
 
 export type RunPhase = Followed & {
@@ -115,12 +115,12 @@ export type RunPhase = Followed & {
   previous_run_id?: string;
 };
 
-/** The run has ended or paused. Contains the conversation's messages at that moment. */
+/** A run has ended or paused. Contains the conversation's messages at that moment. */
 export type RunSettled = Followed &
   ConversationMessages & {
     kind: 'terminal' | 'paused' | 'lost';
-    /** The type of the event that ended or paused the run; empty if none was seen. */
+    /** The type of the event that ended or paused the run. Empty if the app got no such event. */
     terminal_type?: string;
-    /** The conversation couldn't be read, or following the run has failed. */
+    /** Why the conversation couldn't be read, or why the run couldn't be followed. */
     error?: string;
   };

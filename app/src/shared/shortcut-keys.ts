@@ -1,11 +1,11 @@
-// Recognises shortcuts on any keyboard layout, and lists those of the main window.
+// Recognises shortcuts on any keyboard layout, and lists the main window's shortcuts.
 export type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'shiftKey' | 'altKey'>;
 
 /**
- * The main window's shortcuts, in the order of its help sheet. They work wherever the focus is: if another page has it,
- * the shell sends them to the main window's page instead. Their commands are in `renderer/commands.ts`. A new sign, such
- * as ".", also needs a row in `SIGN_KEYS` and its place in `keyName`. A screen that uses the same key keeps it only if
- * its `data-own-keys` names it.
+ * The main window's shortcuts, in the order of its help sheet. They work in every page of the window: if another page
+ * has the focus, the shell sends the keys to the main window's own page. The commands for the shortcuts are in
+ * `renderer/commands.ts`. A shortcut with a new sign, such as ".", also needs a row in `SIGN_KEYS` and a change of
+ * `keyName`. If a screen uses the same keys for itself, its `data-own-keys` must name them.
  */
 export const windowKeys = [
   'MOD+N',
@@ -28,25 +28,28 @@ export type WindowKey = (typeof windowKeys)[number];
 const ARROWS: Record<string, string> = { ArrowDown: '↓', ArrowUp: '↑' };
 const SIGN_KEYS: Record<string, string> = { Comma: ',', Slash: '/', Backslash: '\\' };
 
-/** The key press as in `windowKeys`: "MOD+Shift+T", "Alt+↓". MOD is the Ctrl or the Command key. */
+/** The pressed keys as they are written in `windowKeys`: "MOD+Shift+T", "Alt+↓". MOD is the Ctrl or the Command key. */
 export function keysOf(press: KeyPress): string {
   const key = ARROWS[press.key] ?? keyName(press);
   const modifier = press.ctrlKey || press.metaKey;
-  // some keyboards need Shift for the slash and the comma
+  // on some keyboards the slash and the comma need Shift, so Shift isn't part of their shortcuts
   const shift = press.shiftKey && key !== '/' && key !== ',';
   return [modifier && 'MOD', press.altKey && 'Alt', shift && 'Shift', key].filter(Boolean).join('+');
 }
 
 /**
- * The name of the typed character, so that it fits any Latin keyboard layout. If no shortcut can have that character,
- * as on a Hebrew keyboard, the name of the key at that position on an English one.
+ * The name of the typed character, so that shortcuts work on any Latin keyboard layout. If no shortcut can have that
+ * character, as on a Hebrew keyboard, the name of the key at the same position of an English keyboard.
  */
 export function keyName({ key, code }: Pick<KeyPress, 'key' | 'code'>): string {
   if (/^[a-z,/\\=+-]$/i.test(key)) return key.toUpperCase();
   return /^(?:Key|Digit)(.)$/.exec(code)?.[1] ?? SIGN_KEYS[code] ?? key;
 }
 
-/** Whether the focused part of a page uses these keys itself, which it declares by `data-own-keys="MOD+K"`. */
+/**
+ * Whether the focused part of a page uses these keys itself. It says so by an attribute such as
+ * `data-own-keys="MOD+K"`.
+ */
 export const isOwnKey = (target: EventTarget | null | undefined, keys: string): boolean =>
   target instanceof Element &&
   !!target.closest<HTMLElement>('[data-own-keys]')?.dataset.ownKeys?.split(' ').includes(keys);

@@ -1,7 +1,7 @@
-// Reads tables in text files (CSV). The separator depends on the country, and old programs use their system's code
-// page.
+// Reads tables in text files (CSV). Which sign separates the cells depends on the country, and old programs use the
+// system's code page.
 
-/** A file's text in any known encoding, without the byte-order mark. */
+/** The text of a file in any known encoding, without the byte-order mark. */
 export function textOfFile(bytes: Uint8Array): string {
   const [first, second] = bytes;
   if (first && second === 0) return decoded(bytes, 'utf-16le');
@@ -15,13 +15,13 @@ export function textOfFile(bytes: Uint8Array): string {
 
 export type TextEncoding = 'utf-8' | 'utf-16le' | 'utf-16be' | 'windows-1252' | 'windows-1255';
 
-/** UTF-16, recognised by its byte-order mark. */
+/** The encoding if the file begins with a byte-order mark of UTF-16. */
 export function wideEncodingOf([first, second]: Uint8Array): 'utf-16le' | 'utf-16be' | undefined {
   if (first === 0xff && second === 0xfe) return 'utf-16le';
   return first === 0xfe && second === 0xff ? 'utf-16be' : undefined;
 }
 
-/** Guesses the encoding of text that isn't valid UTF-8. */
+/** Guesses the encoding of a text that isn't valid UTF-8. */
 export function encodingOf(bytes: Uint8Array): TextEncoding {
   const wide = wideEncodingOf(bytes);
   if (wide) return wide;
@@ -30,25 +30,33 @@ export function encodingOf(bytes: Uint8Array): TextEncoding {
   return isHebrew(decoded(start, 'windows-1252')) ? 'windows-1255' : 'windows-1252';
 }
 
-/** Without `stream`, Node decodes windows-1252 as Latin-1 and loses "€" and curly quotes. */
+/** Decodes bytes as text. Without `stream`, Node would decode windows-1252 as Latin-1 and lose "€" and curly quotes. */
 export const decoded = (bytes: Uint8Array, encoding: string) =>
   new TextDecoder(encoding).decode(bytes, { stream: true });
 
 const countOf = (text: string, marks: RegExp) => text.match(marks)?.length ?? 0;
 
-/** Mostly valid UTF-8, such as a log that was cut off inside a character. */
+/** Whether a text is mostly valid UTF-8, such as a log that was cut off inside a character. */
 const isNearlyUtf8 = (text: string) => countOf(text, /[^\0-\x7f\ufffd]/g) > countOf(text, /\ufffd/g);
 
-/** Hebrew read as windows-1252 looks like accented letters. In real Western text those seldom follow each other. */
+/**
+ * Whether a text that was decoded as windows-1252 is really Hebrew. Hebrew then looks like accented letters, which
+ * seldom follow each other in Western languages.
+ */
 const isHebrew = (latin: string) => countOf(latin, /[à-ú]{2,}/g) > countOf(latin, /[a-z][à-ú]|[à-ú][a-z]/gi);
 
-/** A table's rows and the separator of its cells. A first line "sep=;" names the separator and isn't a row. */
+/**
+ * The rows of a table and the separator of its cells. A first line such as "sep=;" names the separator and isn't a row.
+ */
 export function tableIn(text: string): { separator: string; rows: string } {
   const [line, separator] = /^"?sep=(.)"?(?:\r\n?|\n|$)/i.exec(text) ?? [''];
   return { separator: separator ?? separatorIn(text), rows: text.slice(line.length) };
 }
 
-/** The most frequent separator in the first line, outside quotes. Commas in numbers and before blanks don't count. */
+/**
+ * The most frequent separator in the first line, outside quotes. Commas within numbers or before a blank aren't
+ * counted.
+ */
 function separatorIn(text: string): string {
   const counts = { '\t': 0, ',': 0, ';': 0 };
   let isQuoted = false;

@@ -1,6 +1,6 @@
 /**
- * Invisible characters, and those that change the direction of writing. They could make a dangerous text look harmless.
- * The first pattern finds those that emoji and some scripts need, which are left as they are.
+ * Finds invisible characters and those that change the direction of writing, since they could make a dangerous text
+ * look harmless. The first pattern finds the ones that emoji and some scripts need. These aren't replaced.
  */
 const unseen = new RegExp(
   [

@@ -1,6 +1,8 @@
 export const isWebAddress = (address: string) => /^https?:\/\//i.test(address);
 
-/** URL-decodes a text for people to read. Returns it unchanged if it isn't valid. */
+/**
+ * Decodes the "%…" parts of a text, so that people can read it. Returns the text unchanged if its encoding isn't valid.
+ */
 export function decoded(text: string): string {
   try {
     return decodeURIComponent(text);
@@ -9,14 +11,17 @@ export function decoded(text: string): string {
   }
 }
 
-/** An address for people to read. Decodes only letters, digits and blanks, so it can't look like another address. */
+/**
+ * An address in a form that people can read. Decodes only letters, digits and blanks, so that the result can't look
+ * like another address.
+ */
 export const readableAddress = (address: string) =>
   address.replace(/(?:%20|%[c-f][0-9a-f](?:%[89ab][0-9a-f])+)+/gi, (part) => {
     const text = decoded(part);
     return /^[\p{L}\p{M}\p{N} ]+$/u.test(text) ? text : part;
   });
 
-/** The file name in an address, or "". */
+/** The file name at the end of an address, or "". */
 export function nameFromUrl(url: string): string {
   try {
     return decodeURIComponent(new URL(url).pathname.split('/').findLast(Boolean) ?? '');

@@ -1,8 +1,8 @@
-// The format of messages between a page and the main process: JSON that also keeps undefined list items and bytes. Long
-// buffers and texts would block other messages, so `pack` takes them out. They are sent separately, and `unpack` gets
-// them in the same order.
+// The format of messages between a page and the main process: JSON in which undefined list items and bytes are kept.
+// Long texts and long buffers would block other messages, so `pack` takes them out. They are sent separately, and
+// `unpack` gets them in the same order.
 
-/** A value that is sent separately. */
+/** A value that is sent separately from its message. */
 export type Long = Uint8Array | string;
 
 export interface Packed {
@@ -10,14 +10,20 @@ export interface Packed {
   long: Long[];
 }
 
-/** Above this size a request to the app's own origin is faster than a message, so the value is sent separately. */
+/**
+ * The size in bytes above which a value is sent separately: a request to the app's own origin is then faster than a
+ * message.
+ */
 const longBytes = 256 * 1024;
-/** Above this size the whole JSON text is sent separately. */
+/** The length above which the whole JSON text is sent separately. */
 const longMessage = 256 * 1024;
-/** In such a long message, texts above this size are taken out too: parsing megabytes of JSON would freeze the page. */
+/**
+ * If the JSON text is longer than `longMessage`, texts above this length are taken out first, since parsing megabytes
+ * of JSON would freeze the page.
+ */
 const longInLongMessage = 64 * 1024;
 
-// The key of an object that stands for a special value. No real record has it.
+// The key of an object that stands for a special value. Real records never have this key.
 const mark = '\0';
 type Marked = { [mark]: 'absent' | 'bytes' | 'long' | 'long text' | 'long message'; value?: string | number };
 
@@ -59,7 +65,10 @@ export function unpack(text: string, long: Long[] = []): unknown {
 export const asText = (long: Long | undefined) =>
   typeof long === 'string' ? long : new TextDecoder('utf-8', { ignoreBOM: true }).decode(long);
 
-/** Node's buffers have a `toJSON`, which would turn them into lists of numbers before `pack` sees them. */
+/**
+ * Whether the value is one of Node's buffers. Their method `toJSON` would turn them into lists of numbers before `pack`
+ * sees them.
+ */
 const isBuffer = (value: unknown): value is Uint8Array => value instanceof Uint8Array && 'toJSON' in value;
 
 const plainBytes = (value: unknown) =>
@@ -85,11 +94,11 @@ function fromBase64(text: string): Uint8Array {
   return bytes;
 }
 
-// The messages between the bridge script and the main process.
+// The rest of this file is about the messages between the bridge script and the main process.
 
 /**
- * Page to main process: `ask` is answered, `say` isn't. `long` are the names of values that were sent separately
- * before. `business` is set for the calls of a business, `visit` for those of a screen.
+ * A message from a page to the main process. "ask" gets an answer, "say" doesn't. `long` are the names of values that
+ * were sent separately before. `business` is set for calls about a business, `visit` for calls of a screen.
  */
 export type FromPage =
   | {
@@ -103,23 +112,29 @@ export type FromPage =
     }
   | { kind: 'say'; channel: string; text: string; long: string[] };
 
-/** The platform's error answer, for channels whose callers need its data. Becomes fields of the error in the page. */
+/**
+ * The platform's error answer, for channels whose callers need its data. In the page, its values become fields of the
+ * error.
+ */
 export interface Refusal {
   status: number;
   data: unknown;
 }
 
-/** Main process to page. */
+/** A message from the main process to a page. */
 export type ToPage =
   | { kind: 'answer'; call: number; text: string; long: string[] }
   | { kind: 'failure'; call: number; message: string; refusal?: Refusal }
   | { kind: 'event'; channel: string; text: string; long: string[] };
 
-/** The global function that sends a message. The bridge removes it before the page's own scripts run. */
+/**
+ * The name of the global function by which the page sends a message. The bridge script removes the function before the
+ * page's own scripts run.
+ */
 export const sendName = 'qvSend';
 export const receiveName = 'qvReceive';
 
 /** The path on the app's own origin where long values are uploaded and fetched. */
 export const bytesPath = '/-/bytes/';
-/** The header that marks such a value as text. */
+/** The header that marks an uploaded value as text instead of bytes. */
 export const textHeader = 'qv-text';

@@ -11,10 +11,10 @@ import {
 test.each([
   ['Asia/Jerusalem', '2025-01-15T09:00', '2025-01-15T07:00', '2025-01-15T09:00'],
   ['Asia/Kathmandu', '2026-01-01T00:00', '2025-12-31T18:15', '2026-01-01T00:00'],
-  // times that are skipped when the clocks change in spring
+  // times that don't exist, because the clocks are set forward in spring
   ['Asia/Jerusalem', '2025-03-28T02:30', '2025-03-28T00:30', '2025-03-28T03:30'],
   ['America/New_York', '2025-03-09T02:30', '2025-03-09T06:30', '2025-03-09T01:30'],
-  // times that occur twice when the clocks change in autumn
+  // times that occur twice, because the clocks are set back in autumn
   ['Asia/Jerusalem', '2025-10-26T01:30', '2025-10-25T23:30', '2025-10-26T01:30'],
   ['America/New_York', '2025-11-02T01:30', '2025-11-02T05:30', '2025-11-02T01:30'],
 ])('in %s, %s is %s UTC', (zone, typed, utc, shown) => {

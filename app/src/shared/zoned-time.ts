@@ -1,9 +1,9 @@
-// Converts between instants and local times of any time zone.
-// An unknown zone or an invalid date throws a RangeError; see `zoneOrUtc`.
+// Converts between moments and the local times of any time zone. An unknown zone or an invalid date throws a
+// RangeError; see `zoneOrUtc`.
 
 export interface WallClock {
   y: number;
-  /** 1 to 12. */
+  /** The month, from 1 to 12. */
   m: number;
   d: number;
   h: number;
@@ -13,7 +13,7 @@ export interface WallClock {
   weekday: number;
 }
 
-/** Cached, since creating a formatter is slow. */
+/** The formatters by time zone. They are kept, since making one is slow. */
 const readers = new Map<string, Intl.DateTimeFormat>();
 
 function readerOf(timeZone: string) {
@@ -41,15 +41,16 @@ export function partsInZone(instant: Date | number, zone: string): WallClock {
   return { y, m, d, h: part('hour'), mi: part('minute'), s: part('second'), weekday };
 }
 
-/** The zone's offset in milliseconds, positive east of UTC. */
+/** The difference between the zone's time and UTC in milliseconds, positive east of Greenwich. */
 export function zoneOffsetAt(ms: number, zone: string): number {
   const { y, m, d, h, mi, s } = partsInZone(ms, zone);
   return Date.UTC(y, m - 1, d, h, mi, s) - Math.floor(ms / 1000) * 1000;
 }
 
 /**
- * The instant of a local time. When clocks change, a time that occurs twice gives the later instant east of UTC and the
- * earlier one west of it; a time that is skipped is moved an hour later east of UTC and an hour earlier west of it.
+ * The moment of a local time. If the time occurs twice because the clocks are set back, returns the later moment for
+ * zones east of Greenwich and the earlier one for zones west of it. If the time doesn't exist because the clocks are
+ * set forward, returns an hour later for zones east of Greenwich and an hour earlier for zones west of it.
  */
 export function zonedToDate(y: number, m: number, d: number, h: number, mi: number, zone: string): Date {
   const asUtc = Date.UTC(y, m - 1, d, h, mi);
@@ -59,20 +60,20 @@ export function zonedToDate(y: number, m: number, d: number, h: number, mi: numb
 
 const twoDigits = (value: number) => String(value).padStart(2, '0');
 
-/** Such as 2026-03-05. */
+/** The date as text, such as "2026-03-05". */
 export const dayKey = ({ y, m, d }: Pick<WallClock, 'y' | 'm' | 'd'>) =>
   `${y}-${twoDigits(m)}-${twoDigits(d)}`;
 
-/** Such as 09:05. */
+/** The time as text, such as "09:05". */
 export const hhmm = ({ h, mi }: Pick<WallClock, 'h' | 'mi'>) => `${twoDigits(h)}:${twoDigits(mi)}`;
 
-/** The value of a date-and-time field: 2026-03-05T09:05 */
+/** The value of a date-and-time field, such as "2026-03-05T09:05". */
 export function toLocalInput(instant: Date | number, zone: string): string {
   const clock = partsInZone(instant, zone);
   return `${dayKey(clock)}T${hhmm(clock)}`;
 }
 
-/** Undefined for a field that is empty or incomplete. */
+/** The moment that a date-and-time field contains. Undefined if the field is empty or incomplete. */
 export function fromLocalInput(value: string, zone: string): Date | undefined {
   const [found, y, m, d, h, mi] = /^(\d{4})-(\d\d)-(\d\d)T(\d\d):(\d\d)/.exec(value) ?? [];
   return found ? zonedToDate(Number(y), Number(m), Number(d), Number(h), Number(mi), zone) : undefined;
@@ -80,7 +81,7 @@ export function fromLocalInput(value: string, zone: string): Date | undefined {
 
 export const localTimeZone = () => new Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC';
 
-/** The date where the owner is, such as 2026-03-05, or the one so many days later. */
+/** The date in the owner's time zone, such as "2026-03-05": today's, or that of `daysLater` days after today. */
 export function localDay(daysLater = 0, now = new Date()): string {
   const noon = new Date(now.getFullYear(), now.getMonth(), now.getDate() + daysLater, 12);
   return dayKey(partsInZone(noon, localTimeZone()));

@@ -1,4 +1,5 @@
-// Judges each request of the captured application before it is sent. Runs in the window's own page.
+// Checks each request of the captured application before it is sent. This code runs in the page of the app's own window
+// that contains the application.
 import { methodOverride } from '../shared/method-override.ts';
 import { isStaticResource, requestGuard, type SealRequest } from './core/seal-rules.ts';
 import type { RefusedRequest } from './refused-request.ts';
@@ -7,11 +8,11 @@ import { sourceRequestDecision } from './request-policy.ts';
 export interface BarrierRule {
   origin: string;
   /**
-   * The one address that isn't judged here. The next layer of the barrier refuses it, which proves that this layer
+   * The only address that isn't checked here. The next layer of the barrier refuses it, which proves that this layer
    * works.
    */
   canary: string;
-  /** A form is being filled with test values, which no request may send. */
+  /** Whether a form is being filled with test values at the moment. No request may send these. */
   filling: boolean;
 }
 
@@ -25,7 +26,7 @@ interface ElementRequest {
 
 const MOST_BYTES = 262_144;
 
-/** Empty if the body contains a file, is too long or isn't known. */
+/** The body as text. Empty if the body contains a file, is too long or isn't known. */
 function textOf({ raw, formData }: NonNullable<ElementRequest['body']> = {}): string {
   if (formData) {
     const pairs = Object.entries(formData).flatMap(([name, values]) =>
@@ -49,7 +50,7 @@ function judgeRequest(rule: BarrierRule, request: ElementRequest): RefusedReques
     isStaticResource,
     requestGuard: (judged: SealRequest) => requestGuard(judged, { filling: rule.filling }),
   };
-  // a second call with the headers has no body any more; everything else was judged in the first
+  // the browser asks a second time with the headers but without the body; everything else was checked the first time
   const override = headers && methodOverride(headers);
   const decision = headers
     ? { allow: !override, reason: `method:${override?.toUpperCase()}`, contract: true }

@@ -1,5 +1,5 @@
-// The owner of a capture: an account on the platform in one session, its calls to the platform and its stored captures.
-// Another account or session counts as another owner.
+// The owner of a capture: an account on the platform in one session, with its calls to the platform and its stored
+// captures. The same account in another session counts as another owner.
 import { join } from 'node:path';
 import { apiBase } from '../platform/address.ts';
 import { api, type PlatformError } from '../platform/client.ts';
@@ -21,7 +21,7 @@ export interface Account {
   credential: string;
 }
 
-/** Asks the platform who is signed in. */
+/** Asks the platform which account is signed in. */
 export async function signedInAccount(): Promise<Account> {
   const answer = await api<Fields>('GET', '/api/auth/me', undefined, { timeoutMs: ACCOUNT_MS }).catch(
     (failure: Partial<PlatformError>) => {
@@ -61,7 +61,7 @@ export async function openOwner({ id, credential }: Account) {
       if (!isSignedIn()) throw new Error('sign_in_required');
     },
 
-    /** Calls the platform with the owner's session. Only routes for captures are allowed. */
+    /** Calls the platform with the owner's session. Allows only the routes for captures. */
     async callPlatform(address: string, init: RequestInit): Promise<Response> {
       const { origin, pathname } = new URL(address);
       if (origin !== new URL(apiBase()).origin || !pathname.startsWith('/api/switching/'))
@@ -71,20 +71,20 @@ export async function openOwner({ id, credential }: Account) {
       const ends = [calls.signal, AbortSignal.timeout(PLATFORM_MS), ...(init.signal ? [init.signal] : [])];
       return fetch(address, { ...init, headers, redirect: 'error', signal: AbortSignal.any(ends) });
     },
-    /** Ends all present calls and refuses later ones. */
+    /** Ends all calls that are under way and refuses later ones. */
     endCalls: () => calls.abort(),
     isRefused: () => calls.signal.aborted,
-    /** Call when the platform accepts the session again. */
+    /** Allows calls again. Use it when the platform accepts the session again. */
     allowCalls() {
       if (calls.signal.aborted) calls = new AbortController();
     },
 
-    /** Saves the summary of an ended capture. If the disk is full, it is only kept in memory. */
+    /** Saves the summary of a capture that has ended. If the disk is full, the summary is only kept in memory. */
     async keepSummary(ended: CaptureStatus) {
       summary = ended;
       await store.set({ summary }).catch(() => {});
     },
-    /** Stores a screen for the panel, without its picture if that can't be made small enough. */
+    /** Stores a captured screen for the panel. Leaves out its picture if that can't be made small enough. */
     async keepScreen(captureId: string, screen: string, meta: Fields, files: ScreenFiles) {
       const image = await smallPicture(String(files['viewport']));
       visual = recordScreen(visual, captureId, screen, meta, image.length <= MOST_IMAGE ? image : '');
@@ -93,7 +93,7 @@ export async function openOwner({ id, credential }: Account) {
   };
 }
 
-/** Empty if the picture can't be made. */
+/** A smaller copy of the picture. Empty if it can't be made. */
 async function smallPicture(picture: string): Promise<string> {
   if (picture.length >= MOST_PICTURE) return '';
   const bytes = Buffer.from(picture.slice(picture.indexOf(',') + 1), 'base64');

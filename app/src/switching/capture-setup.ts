@@ -1,5 +1,5 @@
-// Puts together the parts of one capture: the application's window, the bar above it, and the crawler with its access
-// to window, platform and disk.
+// Puts together the parts of one capture: the application's window, the bar above the application, and the crawler,
+// which gets access to the window, the platform and the disk.
 import { serveFiles } from '../foundation/serve-files.ts';
 import { apiBase } from '../platform/address.ts';
 import type { BarAction, CaptureStatus } from '../shared/records/capture.ts';
@@ -18,17 +18,17 @@ export interface CaptureSurroundings {
   theme(): Promise<string>;
   show?: boolean;
   owner: CaptureOwner;
-  /** False once this capture has been replaced or ended. Late events then change nothing. */
+  /** False once this capture has been replaced or has ended. Later events of its parts then change nothing. */
   isCurrent(): boolean;
   status(): CaptureStatus;
   act(action: Exclude<BarAction, 'reload'>): Promise<unknown>;
-  /** The window was closed or can't be controlled any more. */
+  /** Called when the window was closed or can't be controlled any more. */
   onInterrupted(reason: string): void;
-  /** The platform rejected the session. */
+  /** Called when the platform has rejected the owner's session. */
   onRefused(): void;
   onPaused(reason: string, failure: string): void;
   onFinished(result: CaptureStatus): void;
-  /** Called when the crawl has ended and its data is sent. */
+  /** Called when the crawl has ended and its data has been sent. */
   onEnded(): void;
 }
 
@@ -68,7 +68,7 @@ export async function setUpCapture(origin: string, surroundings: CaptureSurround
   const host: CaptureHost = {
     ...pages.host,
     apiBase,
-    /** Refuses calls when another owner has signed in meanwhile. */
+    /** Calls the platform for the crawler. Refuses if another owner has signed in meanwhile. */
     async authFetch(address, init) {
       owner.assertSignedIn();
       assertCurrent();
@@ -81,7 +81,7 @@ export async function setUpCapture(origin: string, surroundings: CaptureSurround
       return answer;
     },
     storage: { local: owner.store },
-    /** The message is ignored; it is for crawlers without this app. */
+    /** The crawler also passes a message, which is ignored, since the app shows its own. */
     notify: surroundings.onEnded,
     keepAlive: () => source.window?.keepAwake(true),
     release: () => source.window?.keepAwake(false),
@@ -106,14 +106,16 @@ export async function setUpCapture(origin: string, surroundings: CaptureSurround
   await engine.load();
   return {
     ...{ core, source, pages, engine, bar, renewal },
-    /** The address at which the owner is signing in before they press Start; empty otherwise. */
+    /** The address at which the owner is signing in before they press Start. Empty at other times. */
     pendingUrl: '',
-    /** The address at which the crawl begins. Kept in case the platform refuses the first start. */
+    /**
+     * The address at which the crawl begins. Kept for another try, in case the platform refuses to start the capture.
+     */
     startUrl: '',
   };
 }
 
-/** The bar's page loads only its own files. */
+/** The headers of the bar's page. They allow the page to load only its own files. */
 const barHeaders = {
   'content-security-policy':
     "default-src 'self'; img-src 'self' data:; style-src 'self' 'unsafe-inline'; base-uri 'none'; form-action 'none'; frame-ancestors 'none'",

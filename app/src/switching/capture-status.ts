@@ -1,4 +1,5 @@
-// The status of a capture for the panel and the bar: of the present crawl, the sign-in before it, or the last capture.
+// Makes the status of a capture for the panel and the bar. The status is that of the present crawl, of the sign-in
+// before it, or of the last capture.
 import type { CaptureStatus, CaptureVisual } from '../shared/records/capture.ts';
 import type { CrawlStatus } from './core/report.ts';
 import { displayUrl } from './visual.ts';
@@ -6,17 +7,17 @@ import { displayUrl } from './visual.ts';
 export const IDLE: CaptureStatus = { active: false, status: 'idle' };
 
 export interface CaptureFacts {
-  /** The crawl that is running or paused. */
+  /** The state of the crawl that is running or paused. */
   crawl: CrawlStatus | undefined;
-  /** The address at which the owner is signing in before they press Start; empty otherwise. */
+  /** The address at which the owner is signing in before they press Start. Empty at other times. */
   pendingUrl: string;
   /** Whether the application's window is open. */
   isOpen: boolean;
   isOutOfSight?: boolean;
-  /** Why this application can't be captured. */
+  /** Why this application can't be captured. Empty if it can. */
   hindrance?: string;
   gaps: Iterable<string>;
-  /** The last capture that ended. */
+  /** The summary of the last capture that ended. */
   summary: CaptureStatus | null;
   visual: CaptureVisual;
 }

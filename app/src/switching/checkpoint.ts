@@ -1,5 +1,5 @@
-// Stores a capture's progress on disk, so that it can go on after a restart. There is one file for each owner on each
-// platform, written after every step of the crawl.
+// Stores a capture's progress on disk, so that the capture can continue after a restart. Each owner has one file for
+// each platform. It is written after every step of the crawl.
 import { createHash } from 'node:crypto';
 import { chmod, mkdir, readFile, rename, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -19,7 +19,7 @@ export async function openCheckpoint(folder: string, identity: string) {
   await mkdir(folder, { recursive: true, mode: 0o700 });
   const value = await read(file);
   const crawl = value['switching_state'] as CrawlRecord | undefined;
-  // the owner has to sign in to the application again before the crawl goes on
+  // after a restart the owner has to sign in to the application again before the crawl continues
   if (crawl) Object.assign(crawl, { status: 'paused', pause_reason: 'restart', windowId: null, tabId: null });
   let last: Promise<unknown> = Promise.resolve();
 
@@ -53,10 +53,13 @@ export async function openCheckpoint(folder: string, identity: string) {
   };
 }
 
-/** Copies plain data only, because values from the crawler belong to another JavaScript context. */
+/** Copies the values by JSON, because objects from the crawler belong to another JavaScript context. */
 const structured = (value: Fields) => JSON.parse(JSON.stringify(value)) as Fields;
 
-/** A damaged file is renamed and replaced by an empty record. Throws if the file can't be read. */
+/**
+ * Reads a stored capture. If the file is damaged, it is renamed and replaced by an empty record. Throws if the file
+ * can't be read.
+ */
 async function read(file: string): Promise<Fields> {
   const found = await unlessMissing(stat(file));
   if (!found) return { schema: SCHEMA };
@@ -66,7 +69,7 @@ async function read(file: string): Promise<Fields> {
       const value = JSON.parse(text) as Fields | null;
       if (value?.['schema'] === SCHEMA) return value;
     } catch {
-      // damaged
+      // the file is damaged and is set aside below
     }
   }
   setAside(file);

@@ -1,4 +1,4 @@
-// The bar above the captured application: shows its state and receives the owner's clicks.
+// The bar above the captured application. It shows the state of the capture and receives the owner's clicks.
 import { inTime } from '../foundation/in-time.ts';
 import { currentLang } from '../settings/main-words.ts';
 import { captureFailureWord, pauseFailure } from '../shared/capture-failure.ts';
@@ -24,7 +24,7 @@ export interface ControlBarOptions {
 
 export type ControlBar = ReturnType<typeof makeControlBar>;
 
-/** The newest bar, which receives the clicks. */
+/** The bar that was made last. It receives the clicks. */
 let current: ControlBar | undefined;
 
 export function makeControlBar(source: SourceWindow, { getState, onAction, theme }: ControlBarOptions) {
@@ -42,7 +42,7 @@ export function makeControlBar(source: SourceWindow, { getState, onAction, theme
       const status = await inTime(5000, getState()).catch(() => undefined);
       if (source.window !== window) return;
       const { address } = source.view;
-      /** Whether the owner is already dealing with the reason of the pause. */
+      /** Whether the owner is already doing something about the reason for the pause. */
       const isDealtWith = isPending || source.mode === 'login';
       const failure = status && !isDealtWith ? pauseFailure(status) : '';
       const hindrance = source.mode === 'login' ? source.hindrance : '';
@@ -74,7 +74,7 @@ export function makeControlBar(source: SourceWindow, { getState, onAction, theme
     async act({ page, address }: Sender, wanted: unknown) {
       const action = barActions.find((one) => one === wanted);
       if (!action || page !== source.window?.page || address !== barAddress) return;
-      if (action === 'back') return void (await onAction(action)); // at once, even while another action is pending
+      if (action === 'back') return void (await onAction(action)); // runs at once, even while another action is running
       if (isPending) return;
       isPending = true;
       error = '';
@@ -90,7 +90,7 @@ export function makeControlBar(source: SourceWindow, { getState, onAction, theme
         void paint();
       }
     },
-    /** Call when a new page has loaded, since the error is then out of date. */
+    /** Call this when a new page has loaded, since the error was about the previous page. */
     forgetError: () => void (error = ''),
     end() {
       clearInterval(timer);

@@ -1,4 +1,4 @@
-// Agents, their conversations and the sidebar.
+// The messages about agents, their conversations and the sidebar.
 import type {
   AgentCapabilities,
   AgentChanges,
@@ -28,7 +28,7 @@ import { asks, tells, type OrUnsupported } from './row.ts';
 
 type InConversation = [agentId: string, conversationId: string];
 type Hits = OrUnsupported<{ hits?: ConversationSearchHit[] }>;
-/** Unchecked: the platform keeps any layout it was given, and `sidebar-layout.ts` reads it. */
+/** Nobody checks the layout here: the platform stores any layout, and `sidebar-layout.ts` checks it when reading. */
 type SavedLayout = { layout?: Record<string, unknown> };
 
 export const requests = {

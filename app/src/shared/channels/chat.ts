@@ -1,4 +1,4 @@
-// Messages to agents, the runs they start, the composer and what a run leaves behind.
+// The messages about chats with agents: the runs that they start, the composer, and the files that a run leaves behind.
 import type { BrowserInputAction, Depth, ModelChoice } from '../records/agent.ts';
 import type {
   AttachResult,
@@ -38,13 +38,14 @@ export const requests = {
       agentId,
       filename,
       mime,
-      buf instanceof ArrayBuffer ? new Uint8Array(buf) : buf, // `new Uint8Array` would turn a number into a file of zeros
+      // a number is passed on as it is, since `new Uint8Array` would turn it into a file of zeros
+      buf instanceof ArrayBuffer ? new Uint8Array(buf) : buf,
       { forMessage: Boolean(options?.forMessage), ...(options?.uploadId && { uploadId: options.uploadId }) },
     ],
   }),
-  /** Ends the upload that was given this id. */
+  /** Ends the upload to which the page gave this id. */
   cancelAttachment: asks<[uploadId: string], void>().on('attach:cancel'),
-  /** An image data address. */
+  /** Returns a picture of the screen as a data address. */
   screenCapture: asks<[], string>().on('screen:capture'),
 
   steerRun: asks<
@@ -120,7 +121,7 @@ export const events = {
   onRunPhase: tells<[RunPhase]>().on('run:phase'),
   onRunSettled: tells<[RunSettled]>().on('run:settled'),
   onRunContinued: tells<[RunContinued]>().on('run:continued'),
-  /** A message is being sent that wasn't written in the window. `messagesLeaving` lists it. */
+  /** A message is being sent that wasn't written in the window. `messagesLeaving` returns it. */
   onMessageLeaves: tells<[id: string]>().on('message:leaves'),
   onApprovalsChanged: tells<[{ count: number; approvals: PendingApproval[] }]>().on('approvals:changed'),
   onOpenApproval:

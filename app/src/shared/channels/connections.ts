@@ -1,4 +1,4 @@
-// Outside accounts, agents' requests for access to them, and the secret library.
+// The messages about outside accounts, agents' requests for access to them, and the secret library.
 import type {
   ActionRequestView,
   CloudSecret,

@@ -1,4 +1,4 @@
-// What agents may do on this computer, what they did, and the places they work in.
+// The messages about what agents may do on this computer, what they did, and the folders they work in.
 import type {
   ActionDone,
   ActionServiceState,
@@ -70,7 +70,7 @@ export const requests = {
 
   approvalState: asks<[], ApprovalState>().on('approval:state'),
   approvalText: asks<[id: string, name: LongText, from: number], string>().on('approval:text'),
-  // Who may answer depends on where the card is shown, so the handler decides.
+  // The handler decides who may answer, since that depends on where the card is shown.
   approvalAnswer: asks<[id: string, answer: OwnerAnswer], AnswerReceipt>().on('approval:answer'),
   approvalResize: asks<[height: number], boolean>().on('approval:resize'),
   approvalHost: asks<[], ApprovalState | null>().on('approval:host', mainWindowElse(null)),
@@ -99,7 +99,7 @@ export const requests = {
 
   checkpointList: asks<[], { points: CheckpointSummary[]; enabled: boolean }>().on('checkpoints:list'),
   checkpointPreview: asks<[id: string], RestorePreview | RestoreRefusal>().on('checkpoints:preview'),
-  /** Without `files` every changed file is restored. */
+  /** If `files` is missing, every changed file is restored. */
   checkpointRestore: asks<[id: string, files?: ConfirmedFile[]], RestoreResult | RestoreRefusal>().on(
     'checkpoints:restore',
   ),
@@ -112,7 +112,7 @@ export const requests = {
   workView: asksOfWork<[], WorkView>().on('work:view'),
   workChoose: asksOfWork<[folder?: string], WorkView>().on('work:choose'),
   workFiles: asksOfWork<[], WorkView>().on('work:files'),
-  /** The conversation has got its final id. `from` is its temporary one. */
+  /** Tells that a new conversation has got its final id. `from` is its temporary id. */
   workRenamed: asksOfWork<[from: string], WorkView>().on('work:renamed'),
   workLeave: asksOfWork<[file?: string], WorkView>().on('work:leave'),
   workChanges: asksOfWork<[], WorkChanges>().on('work:changes'),

@@ -1,4 +1,4 @@
-// The panels of the open business: tasks, mail, apps, spending, triggers, goals, skills, flows.
+// The messages of the open business's panels: tasks, mail, apps, spending, triggers, goals, skills, flows.
 import type { WhatsAppLink, WhatsAppRouting } from '../records/agent.ts';
 import type {
   AgentScreen,

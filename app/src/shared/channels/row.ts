@@ -1,7 +1,7 @@
-// The form of a row in the channel tables beside this file.
+// The types of a row in the tables of `channels/`, and the functions that make rows.
 import type { OwnPage } from '../own-origin.ts';
 
-/** The only page that may call, and what other pages get instead. */
+/** The only page that may send a request, and the answer or failure that other pages get. */
 export interface AskedBy<Answer = unknown> {
   page: OwnPage;
   refusal: { answer: Answer } | { failure: string };
@@ -14,11 +14,11 @@ export interface RequestRow<
   Answer = unknown,
 > {
   readonly channel: Channel;
-  /** When missing, all of the app's own pages may call. */
+  /** If missing, all of the app's own pages may send the request. */
   readonly askedBy?: AskedBy;
-  /** Changes the arguments before they are sent. */
+  /** Changes the page's arguments before they are sent. */
   readonly send?: (...args: Args) => Sent;
-  /** Only carries the type; never set. */
+  /** Never set. The field only carries the type of the answer. */
   readonly answer?: Answer;
 }
 
@@ -28,8 +28,9 @@ export interface OfBusiness {
 }
 
 /**
- * `asks<[id: string], Business>().on('business:get')`: arguments, answer, channel. Use `on` for requests about the
- * whole account or this computer, `inBusiness` for those about one business.
+ * Makes the row of a request from its arguments, its answer and its channel: `asks<[id: string],
+ * Business>().on('business:get')`. Use `on` for requests about the whole account or this computer, `inBusiness` for
+ * those about one business.
  */
 export function asks<Args extends unknown[] = [], Answer = unknown>() {
   type Options<Sent> = { askedBy?: AskedBy<Answer>; send?: (...args: Args) => Sent };
@@ -55,13 +56,16 @@ export interface EventRow<
   Removable extends boolean = boolean,
 > {
   readonly channel: Channel;
-  /** Whether the member returns a function that removes the listener again. */
+  /** Whether subscribing returns a function that removes the listener again. */
   readonly removable?: Removable;
-  /** Only carries the type; never set. */
+  /** Never set. The field only carries the type of the event's values. */
   readonly values?: Values;
 }
 
-/** `tells<[state: State]>().on('state:changed')`: the listener's arguments, channel. */
+/**
+ * Makes the row of an event from its listener's arguments and its channel: `tells<[state:
+ * State]>().on('state:changed')`.
+ */
 export function tells<Values extends unknown[] = []>() {
   return {
     on<const Channel extends string, const Removable extends boolean = false>(
@@ -73,7 +77,7 @@ export function tells<Values extends unknown[] = []>() {
   };
 }
 
-/** An older platform may lack the route. Then the answer is empty but for `unsupported`. */
+/** The answer of a route that an older platform may lack. If the route is missing, only `unsupported` is set. */
 export type OrUnsupported<Answer> = Answer & { unsupported?: true };
 
 /** The value of an event that has no details. */

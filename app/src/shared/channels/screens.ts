@@ -1,4 +1,5 @@
-// The business screens that the app draws itself (`screen`) and those that make something (`create`).
+// The messages of the business screens that the app draws itself (`screen`), and of those among them that make
+// something (`create`).
 import type {
   ChunkAnswer,
   CoreLiveTicket,
@@ -91,14 +92,14 @@ export const requests = {
       ],
     }),
     base: asks<[], string>().on('create:base'),
-    /** Returns where the file was saved; empty when the owner cancelled. */
+    /** Returns the path of the saved file; empty if the owner cancelled. */
     saveFile: asks<[path: string, filename: string, body?: unknown], string>().inBusiness(
       'create:save-file',
       {
         send: (path, filename, body = null) => [path, filename, body],
       },
     ),
-    /** For one file the owner chooses the path, for several a folder. Null if the owner cancelled. */
+    /** Saves one file at a path, or several in a folder, that the owner chooses. Null if the owner cancelled. */
     saveFiles: asks<[files: MadeFile[]], SavedFiles | null>().on('create:save-files'),
     picture: asks<[path: string, mime?: string], string>().inBusiness('create:picture', {
       send: (path, mime = '') => [path, mime],

@@ -1,4 +1,4 @@
-// Businesses, session, account and the app itself.
+// The messages about businesses, the session, the account and the app itself.
 import type { Reauthorized } from '../records/action.ts';
 import type {
   AccountPlanSummary,
@@ -25,7 +25,7 @@ import { asks, tells, type Nothing } from './row.ts';
 
 export const requests = {
   businessList: asks<[], BusinessList>().on('business:list'),
-  /** The id of the business that the main window shows. For other windows. */
+  /** Returns the id of the business that the main window shows. For pages in other windows. */
   openBusiness: asks<[], string>().on('business:open'),
   businessSelect: asks<[id: string], { id: string }>().on('business:select'),
   businessSave: asks<[name: string, id?: string], Business>().on('business:save'),
@@ -57,7 +57,7 @@ export const requests = {
   openShare: asks<[target: string, text: string, link: string, subject?: string], boolean>().on(
     'app:open-share',
   ),
-  /** Sends the owner's own text, such as a signing link, to one person. */
+  /** Sends a text that the owner wrote, such as one with a signing link, to one person. */
   shareMessage: asks<[target: string, message: WrittenMessage], boolean>().on('app:share-message'),
   openExternal: asks<[url: string], { ok: true } | { ok: false; error: string }>().on('shell:open'),
   copyText: asks<[text?: string], boolean>().on('clipboard:copy'),

@@ -1,4 +1,4 @@
-// The settings window.
+// The messages of the settings window.
 import type {
   AutoApproveKey,
   AutoApproveRule,

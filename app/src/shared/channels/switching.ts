@@ -1,4 +1,4 @@
-// Capturing another application, so that the platform can rebuild it.
+// The messages about capturing another application, so that the platform can rebuild it.
 import type { CaptureStatus } from '../records/capture.ts';
 import { asks, tells, type AskedBy } from './row.ts';
 

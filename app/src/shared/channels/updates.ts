@@ -1,4 +1,4 @@
-// Problems on this computer, the app's end, and newer versions of it.
+// The messages about problems on this computer, quitting the app, and newer versions of the app.
 import type { CrashEntry, CrashReportOutcome, UnansweredWrite, WindowError } from '../records/problem.ts';
 import type { CurrentNotes, UpdateStatus, VersionNotes } from '../records/update.ts';
 import { asks, tells } from './row.ts';
@@ -11,14 +11,17 @@ export const requests = {
 
   hasTray: asks<[], boolean>().on('app:has-tray'),
   quit: asks<[], void>().on('app:quit'),
-  /** Whether the window has unsaved work. */
+  /** Tells whether the window has unsaved work. */
   noteUnsavedWork: asks<[holds: boolean], void>().on('app:unsaved-work'),
-  /** Answers `onEnding`: "heard" at once, then the owner's decision. */
+  /** Answers the event `onEnding`: with "heard" at once, then with the owner's decision. */
   answerEnding: asks<[answer: 'heard' | 'end' | 'stay'], void>().on('app:answer-ending'),
 
-  /** Answers `onUnanswered`: "heard" at once, then the owner's decision. */
+  /** Answers the event `onUnanswered`: with "heard" at once, then with the owner's decision. */
   answerRepetition: asks<[answer: 'heard' | 'again' | 'check'], void>().on('platform:repeat'),
-  /** A change without an answer has turned out to be done, so a similar one may be sent without asking the owner. */
+  /**
+   * Tells that a change without an answer was done after all, so that a similar one may be sent without asking the
+   * owner.
+   */
   settleWrite: asks<[path: string], void>().on('platform:settle'),
 
   updateStatus: asks<[], UpdateStatus>().on('update:status'),
@@ -45,11 +48,16 @@ export const requests = {
 
 export const events = {
   onUpdateChanged: tells<[state: UpdateStatus]>().on('update:changed'),
-  /** The app is about to quit. The page saves drafts and, if `asks`, asks the owner about unsaved work. */
+  /** The app is about to quit. The page saves drafts and, if `asks` is true, asks the owner about unsaved work. */
   onEnding: tells<[how: { asks: boolean }]>().on('app:ending'),
-  /** The owner repeats a change that got no answer the last time, and so may have been done already. */
+  /**
+   * The owner repeats a change that got no answer the last time and so may have been done already. The page asks
+   * whether to send it again.
+   */
   onUnanswered: tells<[write: UnansweredWrite]>().on('platform:unanswered'),
-  /** A change got no answer, or was refused because its record has changed. Views that show the record read it again. */
+  /**
+   * A change got no answer, or was refused because its record has changed. Views that show the record read it again.
+   */
   onOutdated: tells<[]>().on('platform:outdated', { removable: true }),
   /** The platform answers again after an interruption. */
   onBack: tells<[]>().on('platform:back', { removable: true }),

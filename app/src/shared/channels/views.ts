@@ -1,4 +1,4 @@
-// The launcher, places of the main window to open, and pages placed inside it.
+// The messages about the launcher, places of the main window to open, and pages placed inside that window.
 import type { DocumentBlocks } from '../document-blocks.ts';
 import type { PageRect, PlacedPageName } from '../page-rect.ts';
 import type { PagePicture, PreviewAction, PreviewState } from '../records/preview.ts';
@@ -8,12 +8,12 @@ import type { KeyPress } from '../shortcut-keys.ts';
 import { asks, tells, type Nothing } from './row.ts';
 
 export const requests = {
-  /** Returns the text size, a level from -3 to 5. */
+  /** Changes the text size and returns it, as a level from -3 to 5. */
   zoom: asks<[action: 'in' | 'out' | 'reset' | 'get'], number>().on('app:zoom'),
 
-  /** The owner has left a screen, or a part of it. Changes that it has begun go on. */
+  /** Tells that the owner has left a screen, or a part of it. Changes that the screen was sending go on. */
   leaveVisit: asks<[visit: string], void>().on('window:leave-visit'),
-  /** Gives the keyboard focus to that page. */
+  /** Gives the keyboard focus to the named page. */
   focusPage: asks<[page: PlacedPageName | 'window'], void>().on('window:focus-page'),
 
   embedShow: asks<[name: string, bounds?: PageRect], boolean>().inBusiness('embed:show'),
@@ -28,7 +28,7 @@ export const requests = {
   previewPlace: asks<[bounds?: PageRect], void>().on('preview:place'),
   previewHide: asks<[], void>().on('preview:hide'),
   previewGo: asks<[action: PreviewAction], PreviewState>().on('preview:go'),
-  /** `name` is the download's file name, needed when the address has no file ending. */
+  /** `name` is the download's file name. It is needed if the address has no file ending. */
   previewDoc: asks<[url: string, name?: string], DocumentBlocks>().inBusiness('preview:doc'),
   pageThumb: asks<[url: string, age?: number], PagePicture | null>().on('preview:thumb'),
 
@@ -53,25 +53,34 @@ export const events = {
   onOpenDiagnostics: tells<[why: { reason?: 'device_revoked' }]>().on('open-diagnostics'),
   onOpenUpdates: tells<[Nothing]>().on('open-updates'),
 
-  /** A shortcut was pressed in another page. `from` names that page if it lies over the main window's own. */
+  /**
+   * The owner pressed a shortcut in another page. `from` names that page if it is placed over the main window's own
+   * page.
+   */
   onShortcut: tells<[press: KeyPress, from: PlacedPageName | '']>().on('window:shortcut'),
 
   /** Whether any page of the window has the keyboard. */
   onKeyboard: tells<[isHere: boolean]>().on('window:keyboard'),
 
-  /** Follows each `onShortcut`: the keys pressed after it, before this page got the keyboard. */
+  /**
+   * Follows each `onShortcut`. `presses` are the keys that the owner pressed after the shortcut, before this page got
+   * the keyboard.
+   */
   onLateKeys: tells<[presses: KeyPress[]]>().on('window:late-keys'),
 
-  // The page must measure the frame of the placed page again ("re-place").
+  // The window's page must measure again where the placed page belongs.
   onEmbedReplace: tells().on('embed:replace'),
   onPreviewReplace: tells().on('preview:replace'),
   onPreviewFile: tells<[file: { url: string; name: string }]>().on('preview:file'),
   onPreviewState: tells<[state: PreviewState]>().on('preview:state'),
   onPreviewFailed: tells<[failure: { url: string; description: string }]>().on('preview:failed'),
 
-  /** The team canvas couldn't save a file; `why` is a sentence for the owner. */
+  /** The team canvas couldn't save a file. `why` is a sentence for the owner. */
   onTeamFileNotSaved: tells<[why: string]>().on('team:not-saved'),
-  /** A message that the owner wrote in the live team wasn't sent, and the live team is closed by now. */
+  /**
+   * A message that the owner wrote in the live team wasn't sent. The live team is closed by now, so another page has to
+   * say so.
+   */
   onTeamNotSent: tells<[business: string, why: { status: number; code: string }]>().on('team:not-sent'),
   onTeamFeed: tells<[feed: Partial<TeamFeed>]>().on('team:feed'),
   onTeamOpenAgent: tells<[agentId: string, conversationId: string]>().on('team:open-agent'),

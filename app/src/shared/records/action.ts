@@ -1,7 +1,11 @@
-// Actions that agents ask for on this computer, as the platform, the window and the activity log get them.
+// The types of the actions that agents ask for on this computer, as the platform, the window and the activity log get
+// them.
 import type { RenderedVideo } from './video.ts';
 
-/** Who asked, and from where. Each is empty when the platform didn't say. */
+/**
+ * The agent that asked for an action, with its run and conversation. Each field is empty if the platform didn't send
+ * it.
+ */
 export interface ActionOrigin {
   agent_id: string;
   agent_name: string;
@@ -18,7 +22,7 @@ export type ActionPhase =
   | 'revoked'
   | 'waiting_register'
   | 'backoff'
-  /** The platform has switched local actions off. */
+  /** the platform has switched local actions off */
   | 'feature_dark'
   | 'session_expired'
   | 'crashed'
@@ -27,49 +31,49 @@ export type ActionPhase =
 export interface ActionServiceState {
   phase: ActionPhase;
   device_id: string;
-  /** When the platform last answered a poll, in milliseconds; 0 before the first. */
+  /** When the platform last answered a poll, in milliseconds since 1970; 0 before the first answer. */
   last_poll_at: number;
-  /** The latest failure; it stays after things work again. */
+  /** The latest failure. It stays here after things work again. */
   last_error: string;
   revoked: boolean;
   session_expired: boolean;
-  /** The number of actions since the app started, of any status. */
+  /** The number of actions that have ended since the app started, whatever their status. */
   actions_done: number;
 }
 
 export interface ActionServiceView extends ActionServiceState {
-  /** The ids of the actions that are being handled. */
+  /** The ids of the actions that are being carried out. */
   inflight: string[];
   waiting_approval: number;
 }
 
 export type Reauthorized = { ok: true; device: { id: string } } | { ok: false; reason: 'register_failed' };
 
-/** An action has ended. The platform may not know it yet. */
+/** An action has ended. The platform may not know that yet. */
 export interface ActionDone extends Omit<ActionOrigin, 'agent_id'> {
   id: string;
   kind: string;
   status: ActionStatus;
-  /** Only for a completed video render. */
+  /** The finished video. Only for a completed video render. */
   video?: RenderedVideo;
 }
 
 /** A period in which an agent controls a browser or the whole computer. */
 export interface ControlSession {
-  /** The platform's id. */
+  /** The platform's id of the session. */
   id: string;
   mode: 'browser' | 'computer';
   goal: string;
-  /** Empty when unknown. */
+  /** Empty if unknown. */
   agent_name: string;
   agent_id: string;
-  /** In milliseconds since 1970, as `started_at`. */
+  /** In milliseconds since 1970, like `started_at`. */
   expires_at: number;
   started_at: number;
-  /** The number of steps so far, also failed ones. */
+  /** The number of steps so far, including failed ones. */
   steps: number;
   last_op: string;
-  /** The id of the latest picture of the screen or page. */
+  /** The id of the latest picture that the agent got of the screen or page. */
   last_snapshot_id: string;
 }
 
@@ -78,7 +82,10 @@ export interface ControlStateUpdate {
   sessions: ControlSession[];
 }
 
-/** How an action was decided, for the activity log. Fields are empty if it ended before that step. */
+/**
+ * How it was decided whether an action may be done, for the activity log. Later fields are empty if the action ended
+ * early.
+ */
 export interface ActionTrail {
   subject: string;
   decision: '' | 'allow' | 'ask' | 'deny';
@@ -89,21 +96,21 @@ export interface ActionTrail {
 /** What an action has changed on this computer. Only for the owner's activity log, never sent to the platform. */
 export interface LocalFacts extends KeptVersion {
   saved_path?: string;
-  /** `saved_path` with all links followed, at the time of writing. Undo refuses if it leads elsewhere now. */
+  /** `saved_path` with all links followed, at the time of writing. Undo refuses if the path leads elsewhere by now. */
   resolved_path?: string;
   created_new?: boolean;
-  /** Empty when the file could not be read back. */
+  /** The digest of the written file. Empty if the file couldn't be read again. */
   sha256_after?: string;
 }
 
-/** The previous version of an overwritten file, or why there is none. */
+/** Where the previous version of an overwritten file is kept, or why it isn't. */
 export interface KeptVersion {
   backup_path?: string;
   sha256_before?: string;
   backup_skipped?: string;
 }
 
-/** One action for the activity log. */
+/** One action as an entry of the activity log. */
 export interface ActionRow extends ActionOrigin, ActionTrail, LocalFacts {
   type: 'action';
   owner_id: string;
@@ -115,7 +122,7 @@ export interface ActionRow extends ActionOrigin, ActionTrail, LocalFacts {
 export interface CommandOutput {
   run_id: string;
   conversation_id: string;
-  /** The action's id, or the job's for a command in the background. */
+  /** The id of the action, or for a command in the background the id of its job. */
   id: string;
   command: string;
   text: string;
@@ -124,7 +131,7 @@ export interface CommandOutput {
   exit_code?: number | null;
 }
 
-/** A command that an agent left running, or that ended lately. */
+/** A command that an agent left running in the background, or that ended lately. */
 export interface BackgroundCommand {
   id: string;
   command: string;
@@ -132,10 +139,10 @@ export interface BackgroundCommand {
   agent_id: string;
   run_id: string;
   running: boolean;
-  /** Null while it runs; -1 when it ended without one. */
+  /** Null while the command runs; -1 if it ended without an exit code. */
   exit_code: number | null;
   started_at: number;
-  /** Only the newest part of the output. */
+  /** The newest part of the output. */
   output: string;
 }
 
@@ -145,6 +152,6 @@ export interface PageViewed {
   address: string;
   title: string;
   width: number;
-  /** A JPEG data address. */
+  /** The page's picture, a JPEG as a data address. */
   picture: string;
 }

@@ -1,18 +1,18 @@
-// Entries of the activity log, which lists what agents did on this computer.
+// The types of the activity log's entries. The log lists what agents did on this computer.
 import type { ActionOrigin, ActionStatus, ActionTrail, LocalFacts } from './action.ts';
 import type { RestoreCounts } from './restore.ts';
 
-/** An agent's action, or something that the owner did with its result, such as a restore. */
+/** One entry: an agent's action, or something that the owner did with its result, such as a restore. */
 export interface ActivityEntry extends Partial<ActionOrigin>, Partial<ActionTrail>, LocalFacts {
   type: 'action' | 'session' | 'restore';
   owner_id: string;
   kind: string;
-  /** A control session has a row for its start and one for its end. */
+  /** The status of the action. A control session has one entry with "started" and one with "ended". */
   status: ActionStatus | 'started' | 'ended';
   error?: string;
-  /** The app ended during the action, which may or may not have taken effect. */
+  /** Set if the app ended during the action, so that nobody knows whether it was done. */
   outcome_unknown?: true;
-  /** The result of a restore. */
+  /** What a restore has done. */
   detail?: string;
   counts?: RestoreCounts;
   session_id?: string;
@@ -21,12 +21,12 @@ export interface ActivityEntry extends Partial<ActionOrigin>, Partial<ActionTrai
 
 export interface ActivityRow extends ActivityEntry {
   id: string;
-  /** ISO 8601. */
+  /** When it happened, in ISO 8601. */
   at: string;
 }
 
 export interface ListedActivity extends ActivityRow {
-  /** Empty unless it was undone. */
+  /** When the owner undid the action. Empty if they didn't. */
   undone_at: string;
   can_undo: boolean;
 }

@@ -1,4 +1,5 @@
-// The platform's records about agents, their teams and conversation groups. Each type has only the fields that we read.
+// The types of the platform's records about agents, their teams and conversation groups. Each type has only the fields
+// that the app reads.
 import type { Agent } from './basics.ts';
 
 export interface NewAgent {
@@ -7,18 +8,20 @@ export interface NewAgent {
   persona?: string;
 }
 
-/** Only the changed fields: the platform merges them into the agent. */
+/** The changed fields of an agent. The platform keeps all other fields. */
 export interface AgentChanges extends Partial<NewAgent>, Pick<Agent, 'status'> {
   capabilities?: Record<string, boolean>;
   tool_overrides?: Record<string, boolean>;
 }
 
-/** The platform asks questions or proposes an agent. It doesn't create it. */
+/**
+ * The platform's answer to the description of a new agent: further questions, or a proposal. The app creates the agent.
+ */
 export type AgentProposal =
   | { mode: 'questions'; questions?: string[] }
   | { mode: 'ready'; agent?: Partial<NewAgent> & { description?: string } };
 
-/** Where an agent can be reached. */
+/** The addresses and channels by which an agent can be reached. */
 export interface AgentIdentity {
   agent?: Agent;
   email?: { address?: string; aliases?: string[] };
@@ -26,9 +29,9 @@ export interface AgentIdentity {
 }
 
 export interface AgentTeam {
-  /** The agent it reports to; empty at the top. */
+  /** The agent that this one reports to. Empty for the highest one. */
   manager_agent_id?: string;
-  /** The agents that report to it. */
+  /** The agents that report to this one. */
   team?: Agent[];
   all_agents?: Agent[];
 }
@@ -45,41 +48,41 @@ export interface AgentCapabilities {
     tool_labels?: Record<string, string>;
   }[];
   enabled?: Record<string, boolean>;
-  /** A tool that is missing here is on. */
+  /** Whether each tool is on. A tool that is missing here is on. */
   tool_states?: Record<string, boolean>;
 }
 
 export type Depth = 'fast' | 'normal' | 'deep';
 
 export interface ModelChoice {
-  /** `source` is "owner_choice" unless it is the platform's default. */
+  /** The model in use. `source` is "owner_choice" unless the model is the platform's default. */
   current?: { source?: string; model?: string; name?: string };
   models?: { model: string; name?: string; note?: string; provider?: string }[];
   depth?: Depth;
 }
 
-/** The owner's input in an agent's browser. `x` and `y` are pixels of the page's picture. */
+/** The owner's input in the browser that an agent uses. `x` and `y` are pixels of the page's picture. */
 export type BrowserInputAction =
   | { type: 'click'; x: number; y: number }
   | { type: 'type'; text: string }
   | { type: 'key'; key: 'Enter' | 'Tab' | 'Escape' | 'Backspace' | 'ArrowUp' | 'ArrowDown' }
   | { type: 'scroll'; direction: 'up' | 'down' };
 
-/** Work that one agent handed to another. */
+/** Work that one agent gave to another. */
 export interface Delegation {
   id: string;
   parent_agent_id?: string;
-  /** The run that has delegated the work. `run_id` is the run that does it. */
+  /** The run that gave the work away. `run_id` is the run that does the work. */
   parent_run_id?: string;
   run_id?: string;
   created_at?: string;
   delegate_agent_id?: string;
-  /** In place of `delegate_agent_id` for a helper that lives only inside a run. */
+  /** The id of a helper that exists only within a run. Then `delegate_agent_id` is missing. */
   run_agent_id?: string;
   delegate_name?: string;
   delegate_archived?: boolean;
   goal?: string;
-  /** `working`, `waiting`, `failed`, `done`, `cancelled` or another. */
+  /** The state of the work: `working`, `waiting`, `failed`, `done`, `cancelled` or another one. */
   live_state?: string;
   conversation_id?: string;
   finished_at?: string;
@@ -91,7 +94,7 @@ export interface ConversationGroup {
   name: string;
 }
 
-/** Keys are agent ids. An agent is routed if its value is truthy. */
+/** The agents that answer on WhatsApp. The keys are agent ids; an agent answers if its value is truthy. */
 export interface WhatsAppRouting {
   cloud?: Record<string, unknown>;
   routed?: Record<string, unknown>;
@@ -99,7 +102,7 @@ export interface WhatsAppRouting {
 
 export interface WhatsAppLink {
   ok?: boolean;
-  /** Whether the message was delivered to the owner's phone. If not, `wa_link` opens the chat. */
+  /** Whether the message was delivered to the owner's phone. If it wasn't, `wa_link` opens the chat. */
   delivered?: boolean;
   wa_link?: string;
   /** "verify": the owner's phone number isn't verified. "number": no phone line is free for this agent. */

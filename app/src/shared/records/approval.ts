@@ -1,45 +1,50 @@
-// Cards that ask the owner before an agent acts on this computer, and the owner's answers.
+// The types of the cards that ask the owner before an agent acts on this computer, and of the owner's answers.
 import type { ApprovalNote } from '../approval-notes.ts';
 import type { LineDiff } from '../line-diff.ts';
 import type { Finding, Protection, RememberOption } from './permission.ts';
 import type { Uncovered } from './restore.ts';
 
-/** One request for approval. Holds only data: the page adds the sentences in the owner's language. */
+/** One request for approval. The record holds only data: the page adds the sentences in the owner's language. */
 export interface ApprovalView {
   agent_id: string;
   agent_name: string;
-  /** The kind of action; `control_session` for a session. */
+  /** The kind of the action; `control_session` if an agent wants to control a browser or the computer. */
   kind: string;
-  /** Where the main window shows the card; empty when no conversation asked. */
+  /** The conversation in which the main window shows the card. Empty if the request comes from no conversation. */
   conversation_id: string;
   /** The file, command, address or session goal that the request is about. */
   subject: string;
-  /** The subject's real path, if it leads through a link. */
+  /** The real path of the subject, if its path leads through a link. */
   real_place?: string;
   /** The name of another computer, if a path of the request leads there. */
   server?: string;
-  /** What the owner also approves: a new file's content, a task, arguments, sources. */
+  /** Further content that the owner approves with the request: a new file's text, a task, arguments or sources. */
   detail?: string;
   /** The command line that starts an MCP server, if the owner hasn't approved it before. */
   starts?: string;
   /** The changes to an existing file. */
   change?: LineDiff;
-  /** Files named by a command that have changed while the command waited for its first approval. */
+  /**
+   * Files that the command names and that have changed while its card waited. The owner has to approve the command
+   * again.
+   */
   changed?: ChangedFile[];
   protected?: Protection | '';
   /** The choices for "always allow". */
   remember: RememberOption[];
   allow_bypass: boolean;
-  /** The folder or pattern that "never allow" would cover; empty if it covers every request of this kind. */
+  /** The folder or pattern that "never allow" would forbid. Empty if it would forbid every request of this kind. */
   deny_pattern?: string;
-  /** The kind to name beside "never allow", if that covers more than the request's own kind. */
+  /**
+   * The kind of action to name beside "never allow". Set only if that would forbid more than the request's own kind.
+   */
   deny_kind?: string;
   risk?: Finding[];
-  /** The command will run confined. The owner may let it run unconfined this once. */
+  /** Whether the command will run confined. The owner may let it run unconfined this once. */
   protected_run?: boolean;
-  /** What the request's kind adds to its card. `notesOf` returns all notes. */
+  /** The notes that belong to the request's kind. `notesOf` returns these and all other notes of the card. */
   note_keys?: ApprovalNote[];
-  /** Files in the command's folder that it could change or delete without a backup. */
+  /** Files in the command's folder that the command could change or delete without a backup. */
   uncovered?: Uncovered;
   run?: RunCard;
   session_mode?: 'browser' | 'computer';
@@ -52,9 +57,9 @@ export interface ChangedFile {
   change?: LineDiff;
 }
 
-/** The facts for the sentence about a run of another AI program. */
+/** The facts for the card's sentence about a run of another AI program. */
 export interface RunCard {
-  /** The program's id in lower case. */
+  /** The id of the AI program, in lower case. */
   program: string;
   program_name: string;
   access: 'read' | 'edit' | 'full';
@@ -67,22 +72,24 @@ export interface RunCard {
 
 export type LongText = 'subject' | 'detail';
 
-/** The middle of a long text, which isn't sent with the card. The page loads it in pieces as the owner scrolls. */
+/**
+ * The middle part of a long text, which isn't sent with the card. The page loads it in pieces while the owner scrolls.
+ */
 export interface Unsent {
   from: number;
   to: number;
 }
 
-/** The first card of the queue. Times are in milliseconds since the epoch. */
+/** The first card in the queue. Its times are in milliseconds since 1970. */
 export interface ApprovalCard extends ApprovalView {
   id: string;
-  /** For each text that is too long: the part that the card leaves out. */
+  /** For each text that is too long, the part that the card leaves out. */
   unsent?: Partial<Record<LongText, Unsent>>;
-  /** 0 if the card never expires. */
+  /** When the card expires; 0 if it never does. */
   expires_at: number;
-  /** Answers before this moment are ignored. */
+  /** Answers before this time are ignored. */
   armed_at: number;
-  /** Other actions on this computer that must end before this one can start. */
+  /** Other actions on this computer that must end before the requested one can start. */
   waits_for?: string[];
 }
 
@@ -92,15 +99,15 @@ export interface ApprovalState {
   waiting: number;
 }
 
-/** A summary of the cards that wait on this computer. `head` describes the first. */
+/** A summary of the cards that wait on this computer. `head` describes the first one. */
 export interface LocalWaiting {
   count: number;
   head: { agent_name: string; kind: string } | null;
-  /** The agent and conversation of each card. */
+  /** The agent and the conversation of each card. */
   askers: { agent_id: string; conversation_id: string }[];
 }
 
-/** A new card ignores answers for this long, since a click may have been meant for something else. */
+/** For this long a new card ignores answers, since the owner's click may have been meant for something else. */
 export const ARM_DELAY_MS = 450;
 
 export type OwnerAnswer =
@@ -109,23 +116,23 @@ export type OwnerAnswer =
 
 export type CancelReason = 'app_stopped' | 'signed_out';
 
-/** How a card ended. An owner's answer contains only options that the card offered. */
+/** How a card ended. If the owner answered, the answer contains only options that the card offered. */
 export type ApprovalAnswer =
   | OwnerAnswer
   | { choice: 'expired' }
   | { choice: 'withdrawn' }
-  /** The question has changed or is no longer needed, since the card waited behind others. */
+  /** while the card waited behind others, the question has changed or is no longer needed */
   | { choice: 'outdated' }
   | { choice: 'cancelled'; reason: CancelReason };
 
 export type AnswerReceipt =
   { ok: true } | { ok: false; reason: 'not_the_card' | 'not_current' | 'not_armed' };
 
-/** An AI program on this computer needs the owner to sign in. */
+/** An AI program on this computer that needs the owner to sign in, and the agent that wants to use it. */
 export interface SignInRequest {
-  /** The program's id. */
+  /** The id of the AI program. */
   agent: string;
-  /** The program's display name. */
+  /** The AI program's name as the owner sees it. */
   name: string;
   conversation_id: string;
   agent_id: string;
@@ -135,15 +142,15 @@ export interface SignInRequest {
 
 export interface SignInCard extends SignInRequest {
   id: string;
-  /** "late…": the agent has stopped waiting. */
+  /** "late" and "late_opened": the agent has stopped waiting for the sign-in. */
   state: 'waiting' | 'opened' | 'late' | 'late_opened' | 'done' | 'done_late';
 }
 
 /** The functions by which the code that watches a program's sign-in updates the card. */
 export interface SignInCardHandle {
-  /** The program is signed in; `late` when the agent had stopped waiting. */
+  /** Call this when the program is signed in. `late` is true if the agent had stopped waiting. */
   done(late: boolean): void;
-  /** The agent stops waiting. */
+  /** Call this when the agent stops waiting. */
   late(): void;
   /** Whether the owner has closed the card. */
   closed(): boolean;

@@ -1,20 +1,21 @@
-// Records that are sent to pages or come from the platform. Each type has only the fields that we read.
+// The types of records that are sent to pages or come from the platform. Each type has only the fields that the app
+// reads.
 
 export interface Business {
   id: string;
   name: string;
 }
 
-/** Stands for the account's main business until the owner has chosen one. The platform accepts it as an id. */
+/** The id of the account's main business, used until the owner has chosen a business. The platform accepts it. */
 export const MAIN_BUSINESS = 'default';
 
 export interface BusinessList {
   businesses?: Business[];
-  /** Empty until the owner has chosen one. */
+  /** The id of the chosen business. Empty until the owner has chosen one. */
   selected: string;
 }
 
-/** Two records of the open business; null if the platform didn't answer in time. */
+/** Two records about the open business. A record is null if the platform didn't answer in time. */
 export interface BusinessOverview {
   roster: unknown;
   operations: unknown;
@@ -29,7 +30,7 @@ export interface Account {
   plan_label?: string;
 }
 
-/** Values that the platform didn't send are "" or 0. */
+/** The owner's plan and credits. Values that the platform didn't send are "" or 0. */
 export interface AccountPlanSummary {
   plan: string;
   planLabel: string;
@@ -67,22 +68,22 @@ export interface SignedIn {
   secret_storage: SecretStorageMode;
 }
 
-/** A session is stored, but the platform did not confirm it. */
+/** A session is stored on this computer, but the platform didn't confirm it. */
 export interface NotConfirmed {
   connected: false;
-  /** The platform no longer accepts the session. */
+  /** Whether the platform no longer accepts the session. */
   stale: boolean;
-  /** No usable answer: ask again later. */
+  /** Whether the platform gave no usable answer, so that the app must ask again later. */
   unreachable: boolean;
 }
 
 export type SecretStorageMode = 'encrypted' | 'memory' | 'none';
 
-/** The code and address with which the owner confirms a sign-in in the browser. */
+/** The code and the address with which the owner confirms a sign-in in the browser. */
 export interface ConnectStarted {
   user_code: string;
   verification_uri: string;
-  /** In seconds. */
+  /** How long the code is valid, in seconds. */
   expires_in: number;
 }
 
@@ -116,7 +117,10 @@ export interface FeatureView {
   locked: boolean;
 }
 
-/** The further fields are only set for confined commands: whether this system supports them and whether they work. */
+/**
+ * A feature that the owner can switch. The further fields are set only for confined commands: whether this system
+ * supports them and whether they work.
+ */
 export interface ListedFeature extends FeatureView {
   supported?: boolean;
   available?: boolean;
@@ -141,16 +145,19 @@ export interface AppInfo extends BuildView {
   device_name: string;
   device_revoked: boolean;
   server_protocol_version: number;
-  /** The platform's public origin, for public files and for links that are handed out. */
+  /** The platform's public origin, for public files and for links that the owner gives to others. */
   platform_origin: string;
-  /** Published apps have subdomains of this domain. */
+  /** The domain whose subdomains are the owner's published apps. */
   app_domain: string;
-  /** The script that avatars on an owner's website load. `avatar_console` is the owner's account page at its provider. */
+  /**
+   * The script that the owner's website loads to show an avatar. `avatar_console` is the owner's account page at the
+   * provider of avatars.
+   */
   avatar_script: string;
   avatar_console: string;
-  /** The host of the page on which domains are paid for. */
+  /** The host of the page on which the owner pays for a domain. */
   checkout_host: string;
-  /** A further domain of the platform's own site; empty when it has none. */
+  /** Another domain of the platform's own website; empty if it has none. */
   second_site_domain: string;
   /** The e-mail addresses of owners whose Business Brain is the platform-wide one. */
   shared_brain_identities: string[];
@@ -161,20 +168,20 @@ export interface AppInfo extends BuildView {
 export interface Agent {
   id: string;
   name: string;
-  /** A key known to the platform, or a text by the owner. */
+  /** The agent's job: a key that the platform knows, or a text that the owner wrote. */
   role?: string;
   status?: 'active' | 'paused' | 'draft' | 'archived';
   description?: string;
   persona?: string;
-  /** The agent it reports to; empty at the top. */
+  /** The agent that this one reports to. Empty for the highest one. */
   manager_agent_id?: string;
   created_at?: string;
   updated_at?: string;
   metadata?: {
     is_agent_manager?: boolean;
-    /** A path on the platform. */
+    /** The path of the agent's picture on the platform. */
     avatar_url?: string;
-    /** Changes with the picture. */
+    /** Changes whenever the picture changes. */
     avatar_updated_at?: string | number;
     department_ids?: string[];
     created_from?: string;
@@ -182,13 +189,13 @@ export interface Agent {
   };
 }
 
-/** One agent of the open business with what it is doing. */
+/** One agent of the open business, with its current work. */
 export interface AgentSummary {
   agent: Agent;
   last_event?: { created_at?: string } | null;
   pending_approvals?: number;
   working_now_count?: number | null;
-  /** All open runs, also waiting or stuck ones. Used only if `working_now_count` is missing. */
+  /** The number of all open runs, including waiting and stuck ones. Used only if `working_now_count` is missing. */
   active_count?: number;
 }
 
@@ -199,9 +206,9 @@ export interface ManagerRef {
   role?: string;
 }
 
-/** A message that the app opens in another program, where the owner sends it. */
+/** A message that the app opens in another program, so that the owner sends it from there. */
 export interface WrittenMessage {
-  /** The recipient's e-mail address. Other services ask for the recipient themselves. */
+  /** The recipient's e-mail address. Missing for programs that ask for the recipient themselves. */
   to?: string;
   subject?: string;
   body: string;

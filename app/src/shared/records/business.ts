@@ -1,10 +1,10 @@
-// Records with the state of each of the owner's businesses. Each type has only the fields that we read.
+// The types of records about the state of the owner's businesses. Each type has only the fields that the app reads.
 import type { BusinessItem, WaitingQuestion } from './waiting.ts';
 
 export interface AllBusinessesAnswer {
-  /** In the owner's order. */
+  /** In the order that the owner has chosen. */
   businesses?: BusinessStanding[];
-  /** Newest first. */
+  /** The things that wait for the owner, newest first. */
   waiting?: BusinessWaitingItem[];
 }
 
@@ -19,17 +19,17 @@ export interface BusinessFile {
 export interface BusinessStanding extends BusinessFile {
   id: string;
   name?: string;
-  /** The platform couldn't read this business, so fields are missing. */
+  /** Whether the platform couldn't read this business. Then fields are missing. */
   unread?: boolean;
   lead?: { id: string; name?: string } | null;
-  /** `missing` lists the codes of figures that couldn't be read. */
+  /** Figures about the business. `missing` lists the codes of figures that couldn't be read. */
   numbers?: { numbers?: BusinessNumber[]; missing?: string[] } | null;
   app_ids?: string[];
 }
 
 export interface BusinessReview {
   on?: boolean;
-  /** Whether the review carries out by itself what needs no approval. */
+  /** Whether the review also carries out, without asking, the steps that need no approval. */
   autonomous?: boolean;
   next_at?: string;
   last_at?: string;
@@ -37,7 +37,7 @@ export interface BusinessReview {
   conversation_id?: string;
 }
 
-/** Changes that the platform merges into the stored review. */
+/** The changed fields of a review. The platform keeps all other fields. */
 export interface ReviewChanges extends Pick<BusinessReview, 'on' | 'autonomous'> {
   timezone?: string;
   language?: string;
@@ -47,18 +47,18 @@ export interface BusinessGoal {
   title?: string;
   target?: number | null;
   current?: number | null;
-  /** 0 to 100, for a goal without `target`. */
+  /** The progress from 0 to 100, for a goal without `target`. */
   progress?: number;
   due?: string;
   whole_account?: boolean;
 }
 
-/** A figure of the last seven days (`now`) and of the seven days before. */
+/** A figure: `now` for the last seven days, `before` for the seven days before them. */
 export interface BusinessNumber {
   key: string;
   now?: number;
   before?: number;
-  /** A currency code, for money. */
+  /** A currency code if the figure is a sum of money. */
   unit?: string;
   table?: string;
   /** The linked app that the figure comes from. */
@@ -73,7 +73,7 @@ export interface BusinessMatter {
 }
 
 export interface BusinessWaitingItem extends BusinessItem, WaitingQuestion {
-  /** The explanation of an approval. */
+  /** The explanation, if an approval is waiting. */
   detail?: string;
   at?: string;
 }

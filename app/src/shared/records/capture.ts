@@ -1,21 +1,22 @@
-// The state of a capture of another application, for its panel and for the bar above that application.
+// The types of the state of a capture of another application. The capture's panel and the bar above the application
+// show it.
 
 export interface CapturedScreen {
   id: string;
   /** The id of the screen from which this one was opened. */
   parent: string;
   title: string;
-  /** Without query and fragment. */
+  /** The screen's address without query and fragment. */
   url: string;
   kind: 'page' | 'menu' | 'modal' | 'variant';
   tables: number;
   forms: number;
   at: number;
-  /** A small JPEG as a data address, or empty. */
+  /** A small picture of the screen, a JPEG as a data address. Empty if there is none. */
   image: string;
 }
 
-/** The last screens that the platform has confirmed, newest last. */
+/** The latest screens of which the platform has confirmed that it has them, the newest last. */
 export interface CaptureVisual {
   capture_id: string;
   screens: CapturedScreen[];
@@ -25,9 +26,9 @@ export interface CaptureStatus {
   active: boolean;
   status: string;
   needs_login?: boolean;
-  /** Why the application in the open window can't be captured; empty if it can. */
+  /** The code of the reason why the application in the open window can't be captured; empty if it can. */
   hindrance?: string;
-  /** Whether the capture waits because its window is minimised. */
+  /** Whether the capture waits because the application's window is minimised. */
   out_of_sight?: boolean;
   capture_id?: string;
   captured?: number;
@@ -45,7 +46,9 @@ export interface CaptureStatus {
   visual?: CaptureVisual | null;
 }
 
-/** The bar's page has an origin of its own. It uses only these two channels. */
+/**
+ * The origin of the page that draws the bar above a captured application. The page uses only the two channels below.
+ */
 export const barOrigin = 'http://capture.zevovozo.localhost';
 export const barAddress = `${barOrigin}/capture-bar/index.html`;
 export const barChannels = { action: 'capture-bar:action', state: 'capture-bar:state' };
@@ -58,22 +61,22 @@ export interface ControlBarState {
   phase: string;
   captured: number;
   lang: string;
-  /** The app's theme when the window was opened; empty if unknown. */
+  /** The app's theme when the window was opened. Empty if unknown. */
   theme: string;
-  /** The origin of the captured page below the bar. */
+  /** The origin of the captured page. */
   address: string;
   loading: boolean;
-  /** Whether an action of the owner is still running. */
+  /** Whether something that the owner started in the bar is still running. */
   pending: boolean;
   needsLogin: boolean;
-  /** Whether the owner is using the page below to sign in. */
+  /** Whether the owner is signing in on the captured page. */
   signingIn: boolean;
-  /** Whether the application can't be captured. `error` says why, and "Start" isn't offered. */
+  /** Whether the application can't be captured. Then `error` says why, and the bar has no "Start". */
   hindered: boolean;
   /** The key of the error's sentence, or "". */
   error: string;
   loadFailed: boolean;
-  /** The status couldn't be read this time. */
+  /** Whether the status couldn't be read this time. */
   lost: boolean;
 }
 

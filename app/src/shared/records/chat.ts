@@ -1,9 +1,9 @@
-// The platform's records about conversations. Each type has only the fields that we read.
+// The types of the platform's records about conversations. Each type has only the fields that the app reads.
 
 export interface ChatMessage {
-  /** Missing on messages that the platform doesn't have yet. */
+  /** Missing for messages that the platform doesn't have yet. */
   id?: string | number;
-  /** `user` is the owner, any other role the agent. */
+  /** `user` for the owner; any other role means the agent. */
   role: string;
   content: string;
   status?: string;
@@ -12,17 +12,17 @@ export interface ChatMessage {
   delivery_acceptance?: { state?: string; task_id?: string };
   execution_routing?: ExecutionRouting;
   metadata?: {
-    /** The agent wrote this while working; it isn't the final answer. */
+    /** Whether the agent wrote this message while it was working. Such a message isn't the final answer. */
     not_completion?: boolean;
-    /** The summary at the end of the agent's turn, see `NextStep`. */
+    /** The summary at the end of the agent's turn. Its type is `NextStep`, but nobody has checked it yet. */
     next_step?: unknown;
-    /** `joined` for a message that the owner sent while the agent was working. */
+    /** "joined" for a message that the owner sent while the agent was working. */
     lane_input?: string;
     [more: string]: unknown;
   };
 }
 
-/** How the platform carried out a turn. Only meaningful if `recorded`. */
+/** How the platform carried out a turn. The other fields mean something only if `recorded` is true. */
 export interface ExecutionRouting {
   recorded?: boolean;
   status?: string;
@@ -41,20 +41,20 @@ export interface RunPlan {
   steps: { title?: string; name?: string; status?: string }[];
 }
 
-/** The newest 120 messages, oldest first, with the run that is still active. */
+/** The newest 120 messages of a conversation, oldest first, with the run that is still active. */
 export interface ConversationMessages {
   messages?: ChatMessage[];
   execution_plan?: RunPlan;
   /** Only while a run is active. */
   active_run?: { id?: string };
-  /** Ids (`ChatStartInput.id`) of messages sent from this computer that are already among these. */
+  /** Which messages that were sent from this computer are already in `messages`, by their ids (`ChatStartInput.id`). */
   own?: string[];
 }
 
 export interface MessagePage {
   messages: ChatMessage[];
   has_more: boolean;
-  /** An older platform can't load earlier pages. */
+  /** Set if the platform is too old to load earlier messages. */
   unsupported?: true;
 }
 
@@ -81,7 +81,7 @@ export interface ConversationSearchHit {
   conversation_id: string;
   conversation_title?: string;
   title?: string;
-  /** The words around the match. */
+  /** The text around the words that were found. */
   snippet?: string;
   created_at?: string;
   agent_id?: string;
@@ -90,15 +90,15 @@ export interface ConversationSearchHit {
 
 export interface ConversationUsage {
   messages?: number;
-  /** The used share of the agent's context, from 0 to 1. */
+  /** How much of the agent's context is used, from 0 to 1. */
   fill?: number;
   credits?: number;
-  /** With more messages than this, the agent gets the older ones only as a summary. */
+  /** If the conversation has more messages than this, the agent gets the older ones only as a summary. */
   summarize_from?: number;
   summarized_messages?: number;
 }
 
-/** A run of a conversation, with its steps. */
+/** A run in a conversation, with its steps. */
 export interface ActivityLogRun {
   id?: string;
   run_id?: string;
@@ -109,7 +109,7 @@ export interface ActivityLogRun {
   finished_at?: string;
   credits_burned?: number;
   credits?: number;
-  /** The message that started it. */
+  /** The message that started the run. */
   trigger?: string;
   reply?: string;
   error?: string;
@@ -140,11 +140,11 @@ export interface ChangeSummary {
   count?: number;
   items: { field?: string; before?: string | number; after?: string | number }[];
   whole_file?: boolean;
-  /** Whether the platform has left out some of the items. */
+  /** Whether the platform has left out some of the `items`. */
   truncated?: boolean;
 }
 
-/** The summary at the end of an agent's turn. */
+/** The summary that the platform makes at the end of an agent's turn. */
 export interface NextStep {
   recap: string;
   question?: string;
@@ -152,17 +152,17 @@ export interface NextStep {
   options?: { label?: string; message?: string }[];
   new_chapter?: boolean;
   topic?: string;
-  /** The checklist at the end of the turn. */
+  /** The agent's checklist as it was at the end of the turn. */
   plan?: RunPlan;
 }
 
 export const MOST_ATTACHED_BYTES = 25 * 1024 * 1024;
 
-/** What the platform has read in an uploaded file. */
+/** The text that the platform has read from an uploaded file. */
 export interface AttachResult {
   kind?: string;
   text?: string;
-  /** A reference to an uploaded picture, to be sent with the message. */
+  /** The platform's reference to an uploaded picture. It is sent with the message. */
   image_ref?: string;
 }
 
@@ -171,21 +171,24 @@ export interface ConversationPatch {
   pinned?: boolean;
   archived?: boolean;
   group?: string;
-  /** Only `true` is sent. */
+  /** Only `true` is sent, since a conversation can't be marked as unread. */
   read?: boolean;
 }
 
-/** Prefix of the temporary id of a new conversation, until the platform has given it one. */
+/**
+ * How the temporary id of a new conversation begins. It is used until the platform has given the conversation its final
+ * id.
+ */
 export const BEGUN = 'begun:';
 
-/** A file attached to a message, with the text that the platform has read in it. */
+/** A file that is attached to a message, with the text that the platform has read from it. */
 export interface MessageFile {
   kind: 'image' | 'audio' | 'file';
   filename: string;
-  /** The file's content; for a picture a description. */
+  /** The file's text. For a picture, a description of it. */
   text: string;
   imageRef?: string;
-  /** Whether this was a long pasted text, not a file. */
+  /** Whether this is a long text that the owner pasted, not a file. */
   pasted?: boolean;
 }
 
@@ -193,60 +196,63 @@ export interface MessageFile {
 export interface StoredDraft {
   text: string;
   files: MessageFile[];
-  /** The id of the message, if it was sent before and has failed. */
+  /** The message's id, if the message was sent before and that failed. */
   message?: string;
 }
 
-/** A message that was sent but not accepted yet. Stored, so that it survives the page and the app. */
+/**
+ * A message that was sent but that the platform hasn't accepted yet. It is stored on the disk, so that it isn't lost if
+ * the page or the app is closed.
+ */
 export interface LeavingMessage extends Pick<StoredDraft, 'text' | 'files'> {
   /** The message's id, made when the owner pressed "Send". Empty for a draft in a conversation that never got an id. */
   id: string;
   agentId: string;
-  /** The conversation's id, or its temporary one, see `BEGUN`. */
+  /** The conversation's id. For a new conversation its temporary id, see `BEGUN`. */
   conversation: string;
 }
 
-/** The result of a sent message. */
+/** What has become of a message that was sent. */
 export interface SentMessage {
-  /** False if the message wasn't accepted, or if that is unknown. */
+  /** False if the platform didn't accept the message, or if that is unknown. */
   arrived: boolean;
   conversationId: string;
   runId: string;
 }
 
-/** The most pictures in one message. The owner is told before sending if there are more. */
+/** The most pictures in one message. If there are more, the owner is told before sending. */
 export const MOST_PICTURES = 10;
 
-/** A message from the window. Other fields than these aren't sent to the platform. */
+/** A message that the window sends. The platform gets only the fields listed here. */
 export interface ChatStartInput {
   message: string;
-  /** Made when the owner pressed "Send". Stays the same when the message is sent again. */
+  /** The message's id, made when the owner pressed "Send". It stays the same when the message is sent again. */
   id?: string;
   /** The temporary id of a new conversation, see `BEGUN`. */
   begun?: string;
-  /** Missing or empty for a new conversation. */
+  /** The conversation's id. Missing or empty for a new conversation. */
   conversation_id?: string;
   ui_language?: string;
-  /** The id of the team mission's question that this message answers. */
+  /** The id of the question that this message answers, if a team mission has asked it. */
   team_mission_input_request_id?: string;
-  /** Only "plan" is sent. */
+  /** Only "plan" is sent; other values are left out. */
   interaction_mode?: string;
   image_refs?: string[];
 }
 
-/** The platform has accepted the message, and the app follows its run. */
+/** The platform has accepted the message, and the app follows the run that the message started. */
 export interface ChatStarted {
   error?: undefined;
   conversation?: { id?: string };
   run_id?: string;
   followup_run_id?: string;
-  /** Empty if the answer had no run id. */
+  /** The id of the run that the app follows. Empty if the platform's answer contained no run id. */
   followed_run_id: string;
-  /** Whether this was another try after a failure. */
+  /** Whether the message had been sent before, without success. */
   isAgain: boolean;
 }
 
-/** The message answered a question that is no longer open. */
+/** The platform refused the message, since it answers a question that is no longer open. */
 export interface StaleAnswer {
   error: 'stale_input_request';
   status: 409;
@@ -256,7 +262,7 @@ export interface StaleAnswer {
 export type ChatStartResult = ChatStarted | StaleAnswer;
 
 export interface SteerResult {
-  /** False if the run can no longer accept a note. */
+  /** False if the run can no longer accept a note from the owner. */
   steered?: boolean;
   reason?: string;
 }

@@ -1,32 +1,34 @@
-// Outside accounts: the services, the connected accounts, agents' requests for access, and sign-ins.
+// The types of outside accounts: the services, the connected accounts, agents' requests for access, and sign-ins.
 
-/** A connected account. */
+/** An outside account that the owner has connected. */
 export interface ConnectionInstance {
   id: string;
   provider: string;
   label?: string;
   status?: string;
-  /** What the connection may access. The fields depend on the provider. */
+  /** What agents may access by this connection. The fields depend on the provider. */
   scope?: Record<string, unknown>;
 }
 
 export interface CatalogConnector {
-  /** A managed app is "composio:" and its slug. */
+  /**
+   * The provider's name. For an app that the integration service runs, "composio:" followed by the app's short name.
+   */
   provider: string;
   label?: string;
   description?: string;
   category?: string;
-  /** Run by the platform or the integration service, not by a token that the owner pastes. */
+  /** Whether the platform or the integration service runs the connection. If not, the owner pastes a token. */
   managed?: boolean;
-  /** Whether it is connected by a sign-in. */
+  /** Whether the owner connects this service by signing in to it. */
   oauth?: boolean;
-  /** Whether a sign-in can be started at the moment. */
+  /** Whether such a sign-in can be started at the moment. */
   oauth_available?: boolean;
-  /** Whether a pasted token can be used instead. */
+  /** Whether the owner can paste a token instead of signing in. */
   token_fallback?: boolean;
   instances: ConnectionInstance[];
 
-  // Only on the platform's own connectors.
+  // the fields below are set only for the platform's own connectors
   lane?: string;
   composio_slug?: string;
   docs?: string;
@@ -45,7 +47,7 @@ export interface ConnectionCatalog {
 export interface McpRequest {
   url: string;
   label?: string;
-  /** Sent to the platform and not stored here. */
+  /** The server's token. It is sent to the platform and not stored on this computer. */
   token?: string;
 }
 
@@ -56,29 +58,29 @@ export interface McpConnected {
 
 export interface InstanceGrants {
   agent_ids?: string[];
-  /** After a change: the agents for which the connection's capability is switched on. */
+  /** Set after a change: the agents for which the connection's capability is switched on. */
   capability_enabled_for?: string[];
 }
 
-/** An agent's request for an outside account, without which it can't go on. */
+/** An agent's request for access to an outside account. The agent can't continue without it. */
 export interface ActionRequestView {
   id: string;
-  /** The agent that asked and gets the answer. The conversation may belong to another agent. */
+  /** The agent that asked and that gets the answer. The conversation may belong to another agent. */
   agent_id: string;
   agent_name: string;
   conversation_id: string;
   run_id: string;
   kind: string;
-  /** The provider. */
+  /** The name of the provider. */
   target: string;
   label: string;
   reason: string;
-  /** `needs_grant`, `needs_reconnect`, `needs_connect` or another. */
+  /** What the owner has to do: `needs_grant`, `needs_reconnect`, `needs_connect` or another value. */
   state: string;
   status: string;
-  /** The account that the platform suggests. */
+  /** The id of the account that the platform suggests. */
   instance_id: string;
-  /** Connected accounts that the owner only has to share with the agent. */
+  /** Accounts that are already connected, so that the owner only has to share one with the agent. */
   available_instances: { id: string; label: string; provider: string }[];
   connect_url: string;
   reconnect_required: boolean;
@@ -86,14 +88,17 @@ export interface ActionRequestView {
   extra: Record<string, unknown>;
 }
 
-/** The answer to a grant or a dismissal. `continuation` tells whether the agent goes on by itself. */
+/**
+ * The platform's answer after the owner has granted or dismissed a request. `continuation` tells whether the agent
+ * continues by itself.
+ */
 export interface RequestDecided {
   continuation?: { queued?: boolean; followup?: boolean; run_id?: string };
 }
 
 export interface OAuthStart {
   provider: string;
-  /** The owner's answer to the connector's `oauth_input`. */
+  /** The text that the owner has entered in the connector's field `oauth_input`. */
   input?: string;
   requestId?: string;
   agentId?: string;
@@ -104,30 +109,33 @@ export interface OAuthStart {
 export interface OAuthAttempt {
   attempt_id: string;
   provider: string;
-  /** The access request that this sign-in is for. Empty without one, like its agent and conversation. */
+  /**
+   * The access request for which the owner signs in. Empty if there is none, as are the request's agent and
+   * conversation.
+   */
   request_id: string;
   agent_id: string;
   conversation_id: string;
-  /** All but the first two are final. */
+  /** "opening" and "waiting" are followed by another status; all others are final. */
   status: 'opening' | 'waiting' | 'open_failed' | 'connected' | 'timeout' | 'cancelled';
-  /** The id of the new connection; empty for a provider that has only one connection. */
+  /** The id of the new connection. Empty for a provider that can have only one connection. */
   instance_id: string;
   label: string;
   /** Why the browser couldn't be opened. */
   error: string;
-  /** Epoch milliseconds, like `deadline`. */
+  /** In milliseconds since 1970, like `deadline`. */
   started_at: number;
   deadline: number;
-  /** Why the last check couldn't read the accounts. */
+  /** Why the app couldn't read the accounts when it last checked the sign-in. */
   check_error?: string;
 }
 
-/** No attempt with this id is known, or it was forgotten. */
+/** The app knows no sign-in with this id, or knows it no longer. */
 export interface UnknownAttempt {
   status: 'unknown';
 }
 
-/** An entry of the secret library. The platform never sends its value. */
+/** An entry of the secret library. It has no value, since the platform never sends one. */
 export interface CloudSecret {
   id: string;
   name: string;

@@ -1,24 +1,24 @@
-// Other AI programs and MCP servers on this computer, for agents and the settings.
+// The types of other AI programs and of MCP servers on this computer, as agents and the settings get them.
 
 export interface LocalAgent {
   id: string;
   name: string;
-  /** Empty for a program that the owner added. */
+  /** The program's maker. Empty for a program that the owner added. */
   maker: string;
   good_at: string;
-  /** Null when the program can't tell. */
+  /** Whether the owner is signed in to the program. Null if the program can't tell. */
   signed_in: boolean | null;
   resumes?: boolean;
   custom?: true;
-  /** The command line of a program that the owner added. Only shown to the owner, never sent to the platform. */
+  /** The command line of a program that the owner added. It is only shown to the owner, never sent to the platform. */
   command?: string;
 }
 
 export interface McpServer {
   name: string;
-  /** The app in whose settings it was found. */
+  /** The app in whose settings the server was found. */
   source: string;
-  /** The file name of its command. */
+  /** The file name of the program that starts the server. */
   program: string;
 }
 
@@ -28,7 +28,7 @@ export interface AiJobRow {
   agent_name: string;
   cwd: string;
   running: boolean;
-  /** Milliseconds since the epoch. */
+  /** In milliseconds since 1970. */
   started_at: number;
   output: string;
 }

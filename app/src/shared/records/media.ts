@@ -1,9 +1,9 @@
-// Files that can only be loaded with the owner's session, and things that agents have made.
+// The types of files that can be loaded only with the owner's session, and of things that agents have made.
 
-/** The reason behind an HTTP status that isn't OK. */
+/** What an HTTP status of a refused request means. */
 export type RefusedStatus = 'unauthorized' | 'forbidden' | 'not_found' | 'expired' | 'server_error' | 'error';
 
-/** Why a file wasn't loaded. "refused": the app didn't even send the request. */
+/** Why a file wasn't loaded. "refused" means that the app didn't even send the request. */
 export type NotFetched =
   | { status: RefusedStatus; http_status: number }
   | { status: 'refused' | 'offline' | 'too_large'; reason: string };
@@ -12,16 +12,18 @@ export interface FetchedMedia {
   status: 'ok';
   bytes: number;
   content_type: string;
-  /** ISO 8601. */
+  /** When the file was loaded, in ISO 8601. */
   fetched_at: string;
   last_modified: string;
 }
 
-/** "empty": the file is just being written; try again later. */
+/**
+ * The result of loading a file. "empty" means that the file is just being written, so the page should try again later.
+ */
 export type MediaResult = (FetchedMedia | NotFetched | { status: 'empty' }) & {
-  /** Empty unless the status is "ok". */
+  /** The file as a data address. Empty unless the status is "ok". */
   data_url: string;
-  /** The caller's own value, by which it can recognise an outdated answer. */
+  /** The value that the page sent with its call. By it the page can recognise an outdated answer. */
   epoch?: unknown;
 };
 
@@ -29,7 +31,7 @@ export interface Artifact {
   ts: string;
   kind: string;
   title: string;
-  /** A platform path or a full address. */
+  /** A path on the platform or a full address. */
   url: string;
   run_id: string;
   tool: string;
@@ -44,7 +46,7 @@ export interface ArtifactList {
 export interface DownloadRequest {
   url: string;
   title?: string;
-  /** False saves into the downloads folder without a dialog, under a name that is free. */
+  /** If false, the file is saved in the downloads folder without a dialog, under a name that no other file has. */
   save_as?: boolean;
 }
 
@@ -52,5 +54,5 @@ export type DownloadResult =
   | { ok: true; status: 'saved'; saved_path: string; bytes: number; content_type: string }
   | ({ ok: false } & (NotFetched | { status: 'cancelled' }));
 
-/** `shown`: the file's type isn't safe to open, so it was shown in its folder instead. */
+/** `shown` is set if the file's type isn't safe to open, so that the file was only shown in its folder. */
 export type Opened = { ok: true; shown?: true } | { ok: false; reason: string };

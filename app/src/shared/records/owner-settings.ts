@@ -1,6 +1,7 @@
-// The owner's settings on the platform. All fields are always set; missing texts are "", missing numbers 0.
+// The types of the owner's settings on the platform. All fields are always set: a missing text is "", a missing number
+// 0.
 
-/** Where approval requests can reach the owner, in the order shown. */
+/** The channels by which the platform can send approval requests to the owner, in the order in which they are shown. */
 export const NOTIFY_CHANNELS = ['email', 'whatsapp', 'telegram'] as const;
 
 export type NotifyChannel = (typeof NOTIFY_CHANNELS)[number];
@@ -9,9 +10,9 @@ export interface SettingsProfile {
   name: string;
   email: string;
   planLabel: string;
-  /** When the account was made, as the platform writes times. */
+  /** When the account was made, in the platform's format. */
   since: string;
-  /** The sign-in method. */
+  /** The method by which the owner signs in. */
   provider: string;
   hasPassword: boolean;
 }
@@ -24,19 +25,19 @@ export interface UsageSummary {
   daysToReset: number | null;
   /** The number of calls on each of the last 30 days. */
   daily: { date: string; value: number }[];
-  /** The agents' credits. Both are null if they weren't asked for or couldn't be read. */
+  /** The agents' credits. Both fields are null if the page didn't ask for them or if they couldn't be read. */
   agentBalance: number | null;
   agentIncluded: number | null;
 }
 
 export interface NotifyPrefs {
   channels: NotifyChannel[];
-  /** Empty means `emailDefault`. */
+  /** The address to which notices are sent. If empty, `emailDefault` is used. */
   email: string;
   emailDefault: string;
   telegramChatId: string;
   telegramAgentId: string;
-  /** Whether notices are shown on this computer. */
+  /** Whether this computer shows notices. */
   desktop: boolean;
 }
 
@@ -51,7 +52,7 @@ export interface CompanyIdentity {
   emailDomain: string;
 }
 
-/** A tool that needs no approval, for all agents or for one. */
+/** A tool that all agents, or one agent, may use without an approval. */
 export interface AutoApproveRule {
   tool: string;
   /** The tool's name in the owner's language. */
@@ -61,17 +62,17 @@ export interface AutoApproveRule {
   agentName: string;
 }
 
-/** Identifies a rule to add or remove. */
+/** The fields by which a rule is found when it is added or removed. */
 export type AutoApproveKey = Pick<AutoApproveRule, 'tool' | 'scope'> & { agentId?: string };
 
-/** Whether the platform is still preparing the copy of the owner's data. */
+/** Whether the platform is still preparing the latest copy of the owner's data. */
 export const isBeingPrepared = (latest?: Pick<DataExport, 'status'>) =>
   latest?.status === 'queued' || latest?.status === 'running';
 
 export interface DataExport {
-  /** `queued`, `running`, `ready`, `failed` or another. */
+  /** `queued`, `running`, `ready`, `failed` or another value. */
   status: string;
   requested: string;
-  /** When the e-mailed link expires. */
+  /** When the link in the e-mail to the owner expires. */
   expires: string;
 }

@@ -1,6 +1,9 @@
-// Records that the panels of a business show. Each type has only the fields that we read.
+// The types of records that the panels of a business show. Each type has only the fields that the app reads.
 
-/** Sent with a repair. The platform refuses it if the task no longer has these values. */
+/**
+ * Values that are sent when the owner lets a task be repaired. The platform refuses the repair if the task no longer
+ * has these values.
+ */
 export interface TaskRepair {
   expected_last_run_id?: string;
   expected_submission_id?: string;
@@ -17,7 +20,7 @@ export interface AgentTask {
   last_failure_at?: string;
   last_error?: string;
   last_run_id?: string;
-  /** The platform has given up, since the task failed too often. */
+  /** Whether the platform no longer runs the task, since it failed too often. */
   dead_lettered?: boolean;
   /** Set if the platform offers to repair the task. */
   owner_repair_action?: TaskRepair;
@@ -25,7 +28,7 @@ export interface AgentTask {
 
 export interface Reactivation {
   ok?: boolean;
-  /** The task has changed meanwhile; `detail` tells how. */
+  /** Set if the task has changed meanwhile. Then `detail` says how. */
   conflict?: true;
   detail?: string;
 }
@@ -44,7 +47,7 @@ export interface MailMessage {
   agent_id?: string;
   agent_name?: string;
   agent_email_address?: string;
-  /** `outbound` for mail that an agent sent, any other value for received mail. */
+  /** `outbound` for mail that an agent sent. Any other value stands for received mail. */
   direction?: string;
   is_read?: boolean;
   from_name?: string;
@@ -77,12 +80,12 @@ export interface AppRecord {
   published_date?: string;
   published_version?: string | number;
   published_url?: string;
-  /** `owner`, `shared` or another. */
+  /** `owner`, `shared` or another value. */
   access_role?: string;
   owner_id?: string;
   shared_by_name?: string;
   shared_by_email?: string;
-  /** Set when the app has a picture. */
+  /** Set if the app has a picture. */
   thumbnail?: unknown;
   updated_date?: string;
   updated_at?: string;
@@ -112,7 +115,7 @@ export interface SpendLog {
 
 export type BudgetScope = 'agent' | 'business';
 
-/** A monthly limit, in credits. */
+/** A monthly limit on the credits that an agent or a business may spend. */
 export interface Budget {
   id: string;
   scope?: BudgetScope;
@@ -121,7 +124,7 @@ export interface Budget {
   pct?: number;
 }
 
-/** Agents and businesses that aren't listed have no limit. */
+/** The monthly limits. Agents and businesses that aren't listed have no limit. */
 export interface Budgets {
   warn_pct?: number;
   businesses?: Budget[];
@@ -132,7 +135,7 @@ export interface Budgets {
 export interface Trigger {
   id: string;
   name?: string;
-  /** `webhook`, `watch` or another. */
+  /** `webhook`, `watch` or another value. */
   trigger_type?: string;
   status?: string;
   instructions?: string;
@@ -145,9 +148,9 @@ export interface Goal {
   id: string;
   title?: string;
   objective?: string;
-  /** From 0 to 100. */
+  /** The progress from 0 to 100. */
   progress?: number;
-  /** Open unless `done`. */
+  /** The goal is open unless this is `done`. */
   status?: string;
 }
 
@@ -167,13 +170,13 @@ export interface Skill {
 export interface SkillList {
   skills?: Skill[];
   tool_labels?: Record<string, string>;
-  /** The label of tools that aren't in `tool_labels`. */
+  /** The label of tools that are missing in `tool_labels`. */
   generic_label?: string;
 }
 
 export interface FlowStep {
   id: string;
-  /** The step's position. The list isn't sorted. */
+  /** The position of the step in the flow. The platform doesn't send the steps in this order. */
   idx?: number;
   title?: string;
   instructions?: string;
@@ -184,7 +187,7 @@ export interface Flow extends Goal {
   steps?: FlowStep[];
 }
 
-/** The fields of a new or changed entry. The platform assigns the id. */
+/** The fields of an entry that is new or changed. The id is missing, since the platform assigns it. */
 export type Written<Entry> = Omit<Entry, 'id'>;
 
 export type NewFlow = Written<Goal> & { steps?: Written<FlowStep>[] };

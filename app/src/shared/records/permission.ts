@@ -1,51 +1,54 @@
-// The owner's rules for what agents may do on this computer, and the requests that they decide.
+// The types of the owner's rules for what agents may do on this computer, and of the requests to which the rules apply.
 
 export const MODES = ['ask', 'accept_edits', 'bypass', 'read_only'] as const;
 export type PermissionMode = (typeof MODES)[number];
 
-/** For how long the owner can let agents work without asking. */
+/** For how many hours the owner can let agents work without asking. */
 export const BYPASS_HOURS = { short: 1, long: 8 } as const;
 
 export type FolderAccess = 'read' | 'write';
 export type Decision = 'allow' | 'ask' | 'deny';
 
 /**
- * Why a place is protected: this app's own profile; a folder with secrets or of the system; a file with logins; a file
- * that some program runs or reads commands from.
+ * Why a place is protected. `app_data`: this app's own profile. `sensitive`: a folder with secrets, or one of the
+ * system. `logins`: a file with logins. `commands`: a file that some program runs or reads commands from.
  */
 export type Protection = 'app_data' | 'sensitive' | 'logins' | 'commands';
 
-/** Stands for all agents where an agent's id is expected. */
+/** Stands for all agents in a field that otherwise contains an agent's id. */
 export const EVERY_AGENT = '*';
 
 export interface WorkFolder {
   id: string;
-  /** The real path. */
+  /** The folder's real path. */
   path: string;
   access: FolderAccess;
   /** An agent's id, or `EVERY_AGENT`. */
   agent_id: string;
   added_at: string;
-  /** Added by "always allow" on a card. Such a folder never confines agents to it. */
+  /** Set if the folder was added by "always allow" on an approval card. Such a folder never confines agents. */
   granted?: true;
 }
 
-/** Whether the folder can confine agents to it. Only folders that the owner added in the settings do. */
+/**
+ * Whether agents with this folder have to stay inside their work folders. Only folders that the owner added in the
+ * settings have this effect.
+ */
 export const confines = ({ granted }: WorkFolder) => !granted;
 
 export interface PolicyRule {
   id: string;
   effect: Decision;
-  /** A kind of action; "*" is every kind. */
+  /** A kind of action, or "*" for every kind. */
   kind: string;
-  /** Empty for every request of the kind. */
+  /** What the rule covers, such as a path or a command. If empty, the rule covers every request of its kind. */
   pattern: string;
   /**
-   * The real path of the only working folder in which the rule allows a command or a job of another AI program. Missing
-   * if it holds everywhere. Empty if it holds for jobs whose folders the owner or this app has chosen.
+   * The real path of the only folder in which the rule allows a command or a job of another AI program. If missing, the
+   * rule applies in every folder. If empty, it applies to jobs whose folders were all chosen by the owner or this app.
    */
   cwd?: string;
-  /** The pattern is an exact command line, without wildcards. */
+  /** Set if the pattern is an exact command line, in which "*" is no wildcard. */
   whole?: true;
   /** An agent's id, or `EVERY_AGENT`. */
   agent_id: string;
@@ -57,31 +60,31 @@ export type NewRule = Pick<PolicyRule, 'effect' | 'kind'> &
 
 export interface PermissionPolicy {
   version: number;
-  /** The stored mode. May still be "bypass" after the bypass has ended, so use the effective mode. */
+  /** The stored mode. It may still be "bypass" after the bypass has ended, so use `effectiveMode`. */
   mode: PermissionMode;
-  /** The mode after a bypass with a time limit. */
+  /** The mode that applies again after a bypass with a time limit. */
   previous_mode: PermissionMode;
-  /** Epoch milliseconds; 0 for no limit. */
+  /** When the bypass ends, in milliseconds since 1970; 0 if it has no time limit. */
   bypass_until: number;
   /**
-   * The time limit of a bypass in seconds since the computer's start, since its clock can be changed. `start`
-   * identifies that start.
+   * When the bypass began and ends, in seconds since the computer was started. This can't be changed by setting the
+   * computer's clock. `start` tells which start of the computer is meant.
    */
   bypass_uptime?: [from: number, until: number, start?: number];
   /** Whether agents that have work folders must stay inside them. */
   confine: boolean;
   folders: WorkFolder[];
   rules: PolicyRule[];
-  /** By agent id: a mode used instead of `mode`. */
+  /** By agent id, the mode of agents that don't use the general `mode`. */
   agents: Record<string, { mode: PermissionMode }>;
   /** Digests of the command lines of MCP servers that the owner has approved. */
   known_starts: string[];
 }
 
-/** The error code when the policy's file exists but can't be understood. */
+/** The error code for a policy file that exists but isn't valid. */
 export const POLICY_BROKEN = 'policy_broken';
 
-/** The policy as the main window gets it. */
+/** The policy as the main window's page gets it. */
 export interface PolicyView extends PermissionPolicy {
   effective_mode: PermissionMode;
   modes: PermissionMode[];
@@ -95,7 +98,7 @@ export interface PublicPolicy {
   work_folders: Pick<WorkFolder, 'path' | 'access' | 'agent_id'>[];
 }
 
-/** Risks that commands are checked for. The sentence for each has the key "risk_" and its id. */
+/** The risks for which commands are checked. The key of each risk's sentence is "risk_" and the risk's id. */
 export const RISK_IDS = [
   'accounts',
   'delete_backups',
@@ -123,52 +126,55 @@ export interface Finding {
   id: RiskId;
   /** A danger always needs an approval. A caution is only shown on the card. */
   severity: 'danger' | 'caution';
-  /** The name of the script that contains it; missing for the command line itself. */
+  /** The name of the script in which the risk was found. Missing if it is in the command line itself. */
   in?: string;
 }
 
-/** An agent's request, to be decided by the policy. Each kind of action sets only its own fields. */
+/** An agent's request on which the owner's policy decides. Each kind of action sets only the fields that it needs. */
 export interface PolicyRequest {
   kind: string;
-  /** Empty when unknown. */
+  /** Empty if unknown. */
   agent_id: string;
-  /** Only shown on the card. */
+  /** Only for the approval card; no rule depends on it. */
   agent_name?: string;
-  /** The conversation's work place: its folder or private copy, then single files. */
+  /** The places in which the conversation works: first its folder or private copy, then single files. */
   place?: readonly string[];
-  /** The absolute path to read, write or open; for a search its folder. */
+  /** The absolute path of the file that is read, written or opened; for a search, the path of the folder. */
   path?: string;
-  /** Further files that the action reads. The strictest decision for any of them counts. */
+  /** Further files that the action reads. Of the decisions about all files, the strictest one counts. */
   sources?: readonly string[];
-  /** The action replaces a file that is too large for a backup. */
+  /** Set if the action replaces a file that is too large for a backup. */
   no_undo?: true;
   url?: string;
   command?: string;
   /** The working folder of a command or of another AI program. */
   cwd?: string;
-  /** Missing when nothing was found. */
+  /** The risks of the command. Missing if none were found. */
   risk?: Finding[];
-  /** "program:access" of another AI program, or "server:tool" of an MCP server; "server:" asks for its list of tools. */
+  /**
+   * "program:access" for another AI program, "server:tool" for an MCP server. "server:" without a tool asks for the
+   * server's list of tools.
+   */
   target?: string;
   access?: 'read' | 'edit' | 'full';
-  /** The digest of an MCP server's command line that the owner hasn't approved yet. */
+  /** The digest of an MCP server's command line. Set if the owner hasn't approved that command line yet. */
   new_start?: string;
-  /** The download's address lies on this computer or in the local network. */
+  /** Set if the download comes from this computer or the local network. */
   own_network?: true;
-  /** The file that `path` names belongs to this app, or to a server or an AI program that it starts. */
+  /** Set if the file at `path` belongs to this app, or to a server or an AI program that this app starts. */
   is_started?: true;
-  /** Further folders that another AI program is given. */
+  /** Further folders that another AI program gets access to. */
   dirs?: readonly string[];
-  /** Those of the job's folders that the agent has chosen; the owner or this app chose the others. */
+  /** Which folders of the job the agent has chosen. All others were chosen by the owner or this app. */
   chosen?: readonly string[];
   session_mode?: 'browser' | 'computer';
 }
 
 export interface PolicyVerdict {
   decision: Decision;
-  /** One sentence. The agent reads it when the request is refused. */
+  /** The reason for the decision, one sentence. The agent reads it if the request is refused. */
   reason: string;
-  /** The mode in force for the asking agent. */
+  /** The mode that applies to the agent at the moment. */
   mode: PermissionMode;
   rule?: PolicyRule;
   protected?: Protection;
@@ -177,7 +183,7 @@ export interface PolicyVerdict {
   folder_access?: FolderAccess;
 }
 
-/** A choice for "always allow" on a card. It holds for the agent that asked. */
+/** One of the choices for "always allow" on an approval card. It applies only to the agent that asked. */
 export type RememberOption =
   | { id: 'folder'; type: 'folder'; folder: string; access: FolderAccess }
   | {

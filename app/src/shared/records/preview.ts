@@ -1,22 +1,28 @@
-/** The page beside the conversation. If there is none, all texts are "" and all flags false. */
+/**
+ * The state of the page that is shown beside the conversation. Without such a page, all texts are "" and all flags
+ * false.
+ */
 export interface PreviewState {
   url: string;
   title: string;
   loading: boolean;
-  /** Whether the page has something to show. It is hidden until then. */
+  /** Whether the page has something to show. The page is hidden until then. */
   ready: boolean;
   back: boolean;
   forward: boolean;
-  /** The page's background as a CSS colour, shown while the page itself is hidden. Empty until it is ready. */
+  /**
+   * The colour of the page's background, as in CSS. It is shown while the page itself is hidden. Empty until the page
+   * is ready.
+   */
   background: string;
 }
 
-/** "stop" closes the page; "browser" opens its address in the owner's browser. */
+/** What the owner can do with the page. "stop" closes it; "browser" opens its address in the owner's browser. */
 export type PreviewAction = 'back' | 'forward' | 'reload' | 'stop' | 'browser';
 
 /** A small picture of a web page. */
 export interface PagePicture {
-  /** The data address of a JPEG, 960 pixels wide. */
+  /** A JPEG as a data address, 960 pixels wide. */
   src: string;
   title: string;
 }

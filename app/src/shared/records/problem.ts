@@ -1,4 +1,4 @@
-// Records for support: logged errors and the app's state.
+// The types of records for support: errors from the log, and the state of the app.
 import type { FollowView } from '../run-events.ts';
 import type { ActionServiceView } from './action.ts';
 import type { BuildView, SecretStorageMode } from './basics.ts';
@@ -7,36 +7,38 @@ import type { PublicPolicy } from './permission.ts';
 
 export type CrashKind = 'main_exception' | 'main_rejection' | 'window_gone' | 'process_gone' | 'window_error';
 
-/** The longest texts of an entry. */
+/** The greatest lengths of an entry's texts, in characters. */
 export const MAX_MESSAGE = 500;
 export const MAX_STACK = 4000;
 export const MAX_WHERE = 200;
 
-/** An entry of the crash log. Its texts are scrubbed: no folders of the owner, e-mail addresses or secrets. */
+/** An entry of the crash log. The owner's folders, e-mail addresses and secrets are removed from its texts. */
 export interface CrashEntry {
   id: string;
-  /** ISO 8601. */
+  /** When the error happened, in ISO 8601. */
   at: string;
   kind: CrashKind;
   message: string;
   stack: string;
-  /** A page, a script's file and line, "promise", a step of the start, or nothing. */
+  /**
+   * Where the error happened: a page, a script's file and line, "promise", or a step of the app's start. May be empty.
+   */
   where: string;
   version: string;
-  /** The first 12 characters of the commit's hash. */
+  /** The first 12 characters of the hash of the commit from which this version was built. */
   build_sha: string;
 }
 
-/** A failure of a page's own script. */
+/** An error in a page's own script. */
 export interface WindowError {
   message: string;
   stack?: string;
   source?: string;
 }
 
-/** A change that was sent but never answered. */
+/** A change (a request that writes) that was sent but never answered. */
 export interface UnansweredWrite {
-  /** In milliseconds since 1970. */
+  /** When the change was sent, in milliseconds since 1970. */
   sentAt: number;
 }
 
@@ -45,11 +47,11 @@ export type CrashReportOutcome =
   | { ok: false; reason: 'nothing_to_send' | 'not_connected' }
   | { ok: false; reason: 'server_too_old' | 'failed'; detail: string };
 
-/** Owners copy this record and send it to others, so it must not contain secrets. */
+/** The state of the app. Owners copy this record and send it to others, so it must not contain secrets. */
 export interface DiagnosticsRecord {
   app: BuildView;
   api_base: string;
-  /** The profile folder. */
+  /** The path of the profile folder. */
   user_data: string;
   device: {
     id: string;
@@ -61,13 +63,13 @@ export interface DiagnosticsRecord {
   session: { has_secret: boolean; secret_storage: SecretStorageMode };
   permissions: PublicPolicy;
   actions: ActionServiceView;
-  /** The live sessions in which an agent controls this computer. */
+  /** The sessions in which agents control this computer at the moment. */
   control: { id: string; mode: string }[];
   runs: FollowView[];
   /** The sign-ins to outside services that are under way or have just ended. */
   oauth: OAuthAttempt[];
   /** How many entries of the action journal are in each state. */
   journal: { claimed: number; executing: number; result_pending: number; pending_stops: number };
-  /** ISO 8601. */
+  /** When the record was made, in ISO 8601. */
   generated_at: string;
 }

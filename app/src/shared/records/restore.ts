@@ -1,64 +1,75 @@
-// Restore points of folders, and the preview and result of a restore.
+// The types of restore points of folders, and of the preview and the result of a restore.
 import type { ActionOrigin } from './action.ts';
 
-/** Files that a restore point doesn't contain and so can't restore. */
+/** Files that a restore point doesn't contain, so that a restore can't bring them back. */
 export interface Uncovered {
-  /** A few of them, the largest first, as relative paths. */
+  /** The relative paths of a few of these files, the largest files first. */
   names: string[];
   count: number;
-  /** There may be further ones, since the folder has too many files to check. */
+  /** Set if there may be further files. The folder has too many files to check all of them. */
   more?: true;
 }
 
 /** A restore point without its lists of files. */
 export interface CheckpointSummary extends ActionOrigin {
   id: string;
-  /** ISO 8601. */
+  /** When the point was made, in ISO 8601. */
   at: string;
   at_ms: number;
-  /** The real path. */
+  /** The folder's real path. */
   folder: string;
-  /** The folder's creation time; 0 where the file system doesn't tell. */
+  /** When the folder was created; 0 if the file system doesn't tell. */
   folder_born: number;
-  /** The folder's number on its disk. Folders that were made together have the same creation time. */
+  /** The folder's number on its disk. It tells folders apart that were created at the same moment. */
   folder_inode?: number;
   owner_id: string;
-  /** The kind of the run's first action, "undo restore of " and a point's id, or "bring back a copy". */
+  /**
+   * Why the point was made: the kind of the run's first action, "undo restore of " and a point's id, or "bring back a
+   * copy".
+   */
   reason: string;
-  /** A further point of its run: the owner had worked since the first. */
+  /**
+   * Set if the run has an earlier point. A further one was made because the owner had worked in the folder since then.
+   */
   again?: true;
-  /** Whether the files were saved. */
+  /** Whether the folder's files were saved. */
   covered: boolean;
-  /** Why they were not. */
+  /** Why the files weren't saved. Empty if they were. */
   skipped: '' | 'too_large' | `failed: ${string}`;
   files: number;
   bytes: number;
-  /** How many of the bytes weren't already in an earlier point. */
+  /** How many of the `bytes` weren't already saved in an earlier point. */
   written?: number;
-  /** When this point was last restored, in ISO 8601; empty if never. */
+  /** When the folder was last restored to this point, in ISO 8601. Empty if it never was. */
   restored_at: string;
-  /** Missing if all files were saved. */
+  /** The files that weren't saved. Missing if all were. */
   uncovered?: Uncovered;
-  /** False if the folder had too many files to check all of them. */
+  /** False if the folder had too many files to check which ones weren't saved. */
   excluded_complete?: boolean;
   has_manifest: boolean;
 }
 
-/** Why a restore doesn't remove files that are new since the point. */
+/** Why a restore doesn't remove files that were made after the restore point. */
 export type RemovalBlock = 'folder_too_large_to_list' | 'excluded_list_truncated';
 
-/** What a restore does with one file. */
+/** What a restore will do with one file. */
 export interface PlannedFile {
-  /** Relative to the folder. */
+  /** The file's path, relative to the restored folder. */
   rel: string;
   does: 'replace' | 'recreate' | 'remove';
-  /** Identifies the file's version in this plan. If it has changed since, the restore leaves the file alone. */
+  /**
+   * Identifies the version of the file that the owner saw in the preview. If the file has changed since, the restore
+   * doesn't touch it.
+   */
   seen: string;
-  /** Set if the owner changed the file after the point. "maybe": an agent's program was running at the time. */
+  /**
+   * Set if the owner changed the file after the point was made. "maybe": an agent's program was running at that time,
+   * and may have made the change.
+   */
   yours?: 'yes' | 'maybe';
 }
 
-/** Files that can't be restored while a program has them open. */
+/** Files that can't be restored at the moment, because programs have them open. */
 export interface InUse {
   programs: string[];
   /** The relative paths of a few of the files. */
@@ -66,9 +77,9 @@ export interface InUse {
   count: number;
 }
 
-/** The owner's decision about a planned file. */
+/** The owner's decision about one file of the preview. */
 export interface ConfirmedFile extends Pick<PlannedFile, 'rel' | 'seen'> {
-  /** Leave the file as it is. */
+  /** Set if the restore should leave the file as it is. */
   keep?: true;
 }
 
@@ -77,46 +88,46 @@ export interface RestorePreview {
   id: string;
   folder: string;
   at: string;
-  /** Saved files that differ now. */
+  /** How many saved files differ now. */
   restore: number;
-  /** Saved files that are missing now. */
+  /** How many saved files are missing now. */
   bring_back: number;
   remove: number;
-  /** Files neither saved nor removed. */
+  /** How many files will neither be restored nor removed. */
   left_alone: number;
-  /** Files that were changed or deleted since and can't be restored. */
+  /** Files that were changed or deleted since the point was made, and that can't be restored. */
   lost?: Uncovered;
-  /** The files that programs have open, only among those that need no decision by the owner. */
+  /** The files that programs have open. Leaves out files about which the owner has to decide. */
   in_use?: InUse;
-  /** All saved files. */
+  /** How many files were saved. */
   total: number;
-  /** All files that differ, sorted by path. */
+  /** All files that differ now, sorted by path. */
   files: PlannedFile[];
   remove_skipped?: RemovalBlock;
 }
 
 export interface RestoreResult {
-  /** No file failed. */
+  /** False if a file couldn't be restored or removed. */
   ok: boolean;
   id: string;
   folder: string;
-  /** The number of saved files that now equal the point, including unchanged ones. */
+  /** How many saved files are now as they were at the restore point, including those that hadn't changed. */
   restored: number;
-  /** The number of those that differed or were missing before. */
+  /** How many of the `restored` files differed or were missing before. */
   came_back: number;
   removed: number;
-  /** How many of the removed went to the recycle bin. */
+  /** How many of the `removed` files are in the recycle bin. */
   recycled: number;
   left_alone: number;
-  /** Files that were changed or deleted since and weren't restored. */
+  /** Files that were changed or deleted since the point was made, and that weren't restored. */
   lost?: Uncovered;
-  /** The first ten failures, each a relative path, ": " and the reason. */
+  /** The first ten failures. Each is a relative path, ": " and the reason. */
   failed: string[];
   failed_count: number;
-  /** The first ten files that changed after the owner had confirmed, and so were left alone. */
+  /** The first ten files that weren't touched, because they had changed after the owner saw the preview. */
   changed: string[];
   changed_count: number;
-  /** The restore point that undoes this restore. */
+  /** The id of the restore point by which this restore can be undone. */
   undo_point?: string;
   remove_skipped?: RemovalBlock;
 }

@@ -1,18 +1,18 @@
-// Requests of business screens to the platform, which go through the main process, and the answers.
+// The types of requests that business screens send to the platform through the main process, and of the answers.
 import type { Route } from '../platform-path.ts';
 
 /**
- * HTTP methods, and two of our own that are sent as POST. They tell whether a request may be repeated without asking:
- * `ASK` changes nothing that the owner would notice, such as a preview or the link to a payment page. `SET` has the
- * same result however often it is sent, such as stopping or setting something, or because the request has an id, which
- * must be saved with the draft. A `POST` does something new each time, so after a lost answer it is only repeated with
- * the owner's consent.
+ * HTTP methods, and two of our own that are sent as POST. They tell what happens if a request is sent twice. `ASK`
+ * changes nothing that the owner would notice: it gets a preview, for example, or the link to a payment page. `SET` has
+ * the same result however often it is sent: it stops or sets something, or has an id by which the platform recognises
+ * it. Such an id must be saved with the draft. `POST` does something new each time, so after a lost answer it is sent
+ * again only if the owner agrees.
  */
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE' | 'ASK' | 'SET';
 
 export const sentMethod = (method: string) => (method === 'ASK' || method === 'SET' ? 'POST' : method);
 export type HeaderValues = Record<string, string>;
-/** Values are converted to text. */
+/** The fields of a form. Their values are converted to text. */
 export type FormFields = Record<string, unknown>;
 
 export interface ScreenApiRequest {
@@ -23,17 +23,20 @@ export interface ScreenApiRequest {
   timeoutMs?: number;
 }
 
-/** Where a record can be read: alone, or with `#id` in the list that the route returns. */
+/**
+ * Where one record can be read. `path` returns the record alone or, if the path ends in "#id", a list that contains the
+ * record with that id.
+ */
 export interface RecordAddress {
   path: Route;
-  /** Empty for a route of the whole account. */
+  /** The id of the record's business. Empty for a route of the whole account. */
   business: string;
   headers?: HeaderValues;
   /** For lists that still contain deleted records: the name of a field that is true until the record is deleted. */
   until?: string;
 }
 
-/** The result of reading one record. `record` is missing if it no longer exists. */
+/** The answer when one record is read. `record` is missing if the record no longer exists. */
 export interface FoundRecord {
   record?: unknown;
 }
@@ -58,25 +61,31 @@ export interface ScreenUploadRequest {
 export interface ChunkRequest {
   path: string;
   data?: Uint8Array;
-  /** The header `Content-Range`: "bytes 0-99/1000". */
+  /** The value of the header `Content-Range`, such as "bytes 0-99/1000". */
   range: string;
   headers?: HeaderValues;
 }
 
-/** Also for an error status: a 409 tells how much the platform already has. */
+/**
+ * The answer to one part of a large upload. Error statuses are returned too: a 409 tells how much the platform already
+ * has.
+ */
 export interface ChunkAnswer {
   status: number;
   data: unknown;
 }
 
-/** With `done`, `error` is missing if the platform ended the stream, and "" if the caller did. */
+/**
+ * An event of a stream, or its end (`done`). At the end, `error` is missing if the platform ended the stream, and "" if
+ * the page did.
+ */
 export type ScreenStreamEvent =
   { id: string; event: string; data: unknown } | { id: string; done: true; error?: string };
 
 export interface RealtimeRequest {
   model: string;
   sdp: string;
-  /** The single-use key that the platform issued to the screen. */
+  /** The key that the platform gave to the screen. It can be used once. */
   ephemeral: string;
 }
 
@@ -103,7 +112,7 @@ export interface FileAnswer {
   headers: HeaderValues;
 }
 
-/** A file that was made on a screen: its full address and the name to save it under. */
+/** A file that was made on a screen: its full address, and the name under which it is saved. */
 export interface MadeFile {
   address: string;
   name: string;
@@ -114,10 +123,10 @@ export interface SavedFiles {
   failed: number;
 }
 
-/** `saved: false` if the owner cancelled. A failed write throws. */
+/** Whether a file was saved. `saved` is false if the owner cancelled; if writing fails, the call throws. */
 export type SaveOutcome = { saved: true; path: string } | { saved: false };
 
-/** `plain`: the platform answered with `data` instead of a stream. */
+/** How a stream ended. `plain` is set if the platform sent no stream but a single answer, which is in `data`. */
 export type StreamOutcome = { ok: true; plain?: true; data?: unknown } | { ok: false; cancelled: true };
 
 export type WebScreenFetchBody =
@@ -127,19 +136,22 @@ export type WebScreenFetchBody =
 
 export interface WebScreenFetchRequest {
   method?: string;
-  /** An "/api/" path with its query. */
+  /** A path that begins with "/api/", with its query. */
   path: string;
   headers?: HeaderValues;
   body?: WebScreenFetchBody | null;
-  /** The business's id, required for routes of agents; "" for routes of the whole account. */
+  /** The id of the request's business. Routes of agents need one. "" stands for the whole account. */
   business?: string;
-  /** After this time a change counts as unanswered. No limit if missing. */
+  /** After this time a change counts as unanswered. If missing, the app waits without a limit. */
   timeoutMs?: number;
-  /** A field that the page doesn't show. It is left out of the records in the answer's lists, to make them shorter. */
+  /**
+   * The name of a field that the page doesn't show. The main process removes it from the records in the answer's lists,
+   * to make the answer shorter.
+   */
   omit?: string;
   /**
-   * A large field that the page needs only of the record that is open. In the records of the answer's lists it comes as
-   * a text a few times shorter, which `unpacked` turns back.
+   * The name of a large field that the page needs only for the one record that is open. In the answer's lists, the main
+   * process replaces its value by a text that is a few times shorter. `unpacked` turns the text back into the value.
    */
   pack?: string;
 }

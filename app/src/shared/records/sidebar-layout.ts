@@ -1,8 +1,9 @@
-// The owner's arrangement of the sidebar, which the platform stores for each business, and functions that change it.
+// The owner's arrangement of the sidebar, which the platform stores for each business, and the functions that change
+// it.
 
 export const SIDE_SORTS = ['manual', 'recent', 'name', 'created'] as const;
 export const SIDE_GROUPS = ['sections', 'status', 'date', 'none'] as const;
-/** Used like section ids: the list of agents without a section, and the list of pinned agents. */
+/** Ids of two lists that are used like ids of sections: agents without a section, and pinned agents. */
 export const SIDE_MAIN = 'main';
 export const SIDE_PINNED = 'pinned';
 export const MAX_NAME = 60;
@@ -18,18 +19,21 @@ export interface SidebarSection {
   sort: Sort;
 }
 
-/** Agents write this record too. Unknown values, also inside the maps and lists, are kept when it is saved. */
+/**
+ * The stored arrangement. Agents change this record too. When the app saves it, unknown values are kept, even those
+ * inside maps and lists.
+ */
 export interface SidebarLayout {
   version: unknown;
   sections: SidebarSection[];
   main_sort: Sort;
   main_collapsed: boolean;
-  /** By agent id: the id of its section. */
+  /** By agent id, the id of the agent's section. */
   placement: Record<string, unknown>;
-  /** By list: the agents' ids in the order set by hand. */
+  /** By the id of a list, the ids of its agents in the order that the owner has set by hand. */
   order: Record<string, unknown>;
   pinned: unknown[];
-  /** By agent id: the name that the owner gave it in the sidebar. */
+  /** By agent id, the name that the owner gave the agent in the sidebar. */
   aliases: Record<string, unknown>;
   group_by: Grouping;
   nest: boolean;
@@ -37,10 +41,13 @@ export interface SidebarLayout {
   nav_hidden: unknown[];
 }
 
-/** Changes the record in place. May be applied again to a newer copy, so it must set values, never toggle them. */
+/**
+ * Changes a layout in place. The same change may be applied again to a newer copy, so it must set values and never
+ * toggle them.
+ */
 export type LayoutChange = (layout: SidebarLayout) => void;
 
-/** Makes a valid layout of any value; of `undefined` the default one. */
+/** Makes a valid layout of any stored value. Returns the default layout for `undefined`. */
 export function normalLayout(copy?: unknown): SidebarLayout {
   const raw = asRecord(copy);
   return {
@@ -81,7 +88,10 @@ const oneOf = <Value>(known: readonly Value[], value: unknown) => known.find((on
 
 export const sectionOf = (layout: SidebarLayout, id: unknown) => layout.sections.find((one) => one.id === id);
 
-/** The agent's section, even if it is pinned; the main list if it has none or the section was deleted. */
+/**
+ * The id of the section to which an agent belongs, even while it is pinned. `SIDE_MAIN` if it has none or the section
+ * was deleted.
+ */
 export const listOf = (layout: SidebarLayout, agentId: string) =>
   sectionOf(layout, layout.placement[agentId])?.id ?? SIDE_MAIN;
 
@@ -95,7 +105,7 @@ export function aliasOf(layout: SidebarLayout, agentId: string): string {
   return typeof alias === 'string' ? alias : '';
 }
 
-/** An empty name removes the alias. */
+/** Sets the name of an agent in the sidebar. An empty name removes the owner's name for it. */
 export function setAlias(layout: SidebarLayout, agentId: string, name: string) {
   if (name) layout.aliases[agentId] = name;
   else delete layout.aliases[agentId];
@@ -119,7 +129,7 @@ export function unpin(layout: SidebarLayout, agentId: string) {
   layout.pinned = without(layout.pinned, agentId);
 }
 
-/** A pinned agent keeps its section, and returns there when it is unpinned. */
+/** Moves an agent to a list. A pinned agent keeps its section, and returns there when it is unpinned. */
 export function moveAgent(layout: SidebarLayout, agentId: string, list: string) {
   if (list === SIDE_PINNED) {
     if (!layout.pinned.includes(agentId)) layout.pinned.push(agentId);
@@ -140,7 +150,7 @@ export function newSectionId(layout: SidebarLayout): string {
   return id === 'sec_' || sectionOf(layout, id) ? newSectionId(layout) : id;
 }
 
-/** Adds a section named `word` and the first free number. */
+/** Adds a section. Its name is `word` and the first free number. */
 export function addSection(layout: SidebarLayout, id: string, word: string) {
   if (!hasRoomForSection(layout) || sectionOf(layout, id)) return;
   let number = layout.sections.length + 1;
@@ -162,7 +172,7 @@ export function putSectionBefore(layout: SidebarLayout, id: string, targetId: st
   if (moved && target) layout.sections = putBefore(layout.sections, moved, target);
 }
 
-/** Moves an item before the target, or to the front if the target isn't in the list. */
+/** Moves an item before `target`, or to the front if `target` isn't in the list. */
 export function putBefore<Item>(list: Item[], moved: Item, target: Item): Item[] {
   if (moved === target) return list;
   const others = without(list, moved);

@@ -1,16 +1,19 @@
-// Messages between the live team's page (the canvas) and the app.
+// The types of messages between the app and the live team's page (the canvas).
 import type { ReadFile } from '../message-files.ts';
 import type { NoAnswer } from '../no-answer.ts';
 import type { PageRect } from '../page-rect.ts';
 
-/** A list of current events, made by the canvas for the app to show. All texts are in the owner's language. */
+/**
+ * The current events of the team. The canvas makes this list and the app shows it. All texts are in the owner's
+ * language.
+ */
 export interface TeamFeed {
   title: string;
-  /** Shown when there are no items. */
+  /** The text that is shown if there are no `items`. */
   empty: string;
-  /** At most 40, newest first. */
+  /** At most 40 events, the newest first. */
   items: TeamFeedItem[];
-  /** Whether the canvas has unsent text. */
+  /** Whether the canvas contains text that the owner hasn't sent. */
   hasDrafts: boolean;
 }
 
@@ -19,7 +22,7 @@ export interface TeamFeedItem {
   key: string;
   st: 'live' | 'wait' | 'done' | 'fail';
   stLabel: string;
-  /** The time in milliseconds; `when` says it in words. */
+  /** The time of the event, in milliseconds since 1970. `when` is the same time in words. */
   at: number;
   when: string;
   from?: TeamFeedPerson | null;
@@ -30,57 +33,62 @@ export interface TeamFeedItem {
 export interface TeamFeedPerson {
   /** An agent's id, "owner", or "" for a person that the canvas doesn't know. */
   id: string;
-  /** The name to show; for an agent, this is its role. */
+  /** The name that is shown. For an agent this is its role. */
   name: string;
   full?: string;
   avatar_url?: string;
   avatar_updated_at?: string;
 }
 
-/** A message to an agent. The app sends it even if the page is closed. */
+/** A message to an agent. The app sends it even if the canvas is closed. */
 export interface TeamMessage {
-  /** Stays the same when the message is sent again. */
+  /** The message's id. It stays the same when the message is sent again. */
   id: string;
   agentId: string;
-  /** The request's body, without the conversation and the content of `files`. */
+  /** The body of the request, without the conversation's id and without the content of `files`. */
   body: Record<string, unknown>;
-  /** Whether it waits until earlier messages to the agent are answered. */
+  /** Whether the message waits until the agent has answered earlier ones. */
   inLine: boolean;
-  /** Continues the conversation of the message `after`, or else `conversation`, or else the agent's newest one. */
+  /**
+   * Whether the message continues a conversation: that of the message `after`, or else the one in `conversation`, or
+   * else the agent's newest one.
+   */
   goesOn: boolean;
   after: string;
   conversation: string;
-  /** The owner's own text, which is given back if the message couldn't be sent. */
+  /** The text as the owner wrote it. The canvas gets it back if the message couldn't be sent. */
   written: string;
   /**
-   * Files that are still being read are given by their ids. They follow the owner's text, unless the body has them
-   * already.
+   * The attached files. A file that is still being read is given by its id. The app adds the files after the owner's
+   * text, unless the body already contains them.
    */
   files?: (string | ReadFile)[];
 }
 
-/** The state of a message that was sent. */
+/** What has become of a message. */
 export interface TeamOutcome extends Pick<TeamMessage, 'id' | 'agentId' | 'written'> {
   business: string;
-  /** The HTTP status of the answer; 0 without an answer, missing while it is being sent. */
+  /** The HTTP status of the answer; 0 if there was no answer, missing while the message is being sent. */
   status?: number;
   data?: unknown;
   lost?: NoAnswer;
-  /** The attached files, which are given back with the text. */
+  /** The attached files, which the canvas gets back together with the text. */
   files: ReadFile[];
 }
 
-/** The object `qvDesktop` of the canvas page. Its calls have no answers; `onOutcome` reports what became of a message. */
+/**
+ * The object `qvDesktop` of the canvas. Its functions return nothing; `onOutcome` tells what has become of a message.
+ */
 export interface QvDesktop {
   send(message: TeamMessage): void;
-  /** Asks for the outcomes of messages that earlier pages have sent. */
+  /** Asks for the outcomes of messages that were sent before the canvas was opened again. */
   listen(): void;
-  /** The page has taken over the text of this failed message, so the app can forget it. */
+  /** Tells that the canvas shows the text of this failed message again, so that the app can forget it. */
   takeBack(id: string): void;
   onOutcome(listener: (outcome: TeamOutcome) => void): void;
   openAgent(agentId: string, conversationId?: string): void;
   feed(feed: TeamFeed): void;
-  /** The owner has pressed a row of the feed in the app. */
+  /** Calls the listener when the owner has pressed one of the events that the app shows. */
   onFeedOpen(listener: (key: string) => void): void;
 }
 
@@ -94,7 +102,7 @@ export const canvasChannels = {
   outcome: 'team:outcome',
 } as const;
 
-/** The place of a page in the window's pixels. `native` is the rectangle that was given to the shell. */
+/** The place of a page, in the window's pixels. `native` is the rectangle that was given to the shell. */
 export interface PlacedBounds extends PageRect {
   native: PageRect;
   visible: boolean;

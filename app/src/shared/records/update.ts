@@ -1,27 +1,27 @@
-// The state of updates, and release notes.
+// The types of the state of updates, and of release notes.
 
 export type UpdatePhase =
   | 'idle'
   | 'checking'
-  /** There is a newer version, which the owner must start to load, since automatic updates are off. */
+  /** there is a newer version, but automatic updates are off, so the owner has to start the download */
   | 'available'
   | 'downloading'
-  /** A newer version is verified and runs after a restart. */
+  /** a newer version was downloaded and checked, and runs after a restart */
   | 'ready'
-  /** The newest version failed to start on this computer. */
+  /** the newest version failed to start on this computer */
   | 'blocked'
   | 'error'
-  /** The newer version needs the full installer. */
+  /** the newer version can be installed only by the full installer */
   | 'full_install'
-  /** The app wasn't started by a loader, as in a checkout, so it can't be updated. */
+  /** the app wasn't started by a loader (for example from a checkout), so it can't be updated */
   | 'unsupported';
 
-/** Keys are language codes. Each language has the same notes in the same order. */
+/** The notes by language code. Each language has the same notes in the same order. */
 export type ReleaseNotes = Record<string, string[]>;
 
 export interface VersionNotes {
   version: string;
-  /** In the owner's language, or else in English. */
+  /** In the owner's language, or in English if the notes don't exist in that language. */
   notes: string[];
 }
 
@@ -45,18 +45,18 @@ export interface InstallProgress {
 
 export interface UpdateStatus {
   phase: UpdatePhase;
-  /** The newest version known; empty when none is. */
+  /** The newest known version. Empty if no check has succeeded yet. */
   latest: string;
-  /** The newer version that is offered or runs after a restart. */
+  /** The newer version that the app offers, or that runs after a restart. */
   update: ({ version: string } & Partial<CurrentNotes & FullInstallOffer>) | null;
-  /** The error of the last check. */
+  /** Why the last check for updates failed. Empty if it succeeded. */
   error: string;
   /** The progress of the download, from 0 to 1. */
   progress: number;
   last_check_at: string;
-  /** Whether the owner started the last check. Only set after a check that found nothing newer. */
+  /** Whether the owner started the last check. Set only if that check found nothing newer. */
   checked_manually?: boolean;
-  /** The running version is below `min_supported`, so the app may only offer to update. */
+  /** Whether the running version is older than `min_supported`. Then the owner can only update the app. */
   required: boolean;
   min_supported: string;
   installer: FullInstallOffer | null;
@@ -65,10 +65,10 @@ export interface UpdateStatus {
   supported: boolean;
   running_version: string;
   running_source: 'update' | 'bundled' | 'checkout';
-  /** 0 without a loader. */
+  /** The loader's version; 0 if the app was started without one. */
   loader_version: number;
   auto: boolean;
-  /** Why the loader didn't start a downloaded version. */
+  /** Why the loader didn't start a version that was downloaded. Empty if it did. */
   skipped: string;
   last_failure: { version: string; reason: string; at: string } | null;
 }

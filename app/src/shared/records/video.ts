@@ -1,4 +1,4 @@
-// Videos that agents make on this computer, and their progress.
+// The types of videos that agents make on this computer, and of their progress.
 
 export type VideoStage =
   | 'preparing'
@@ -12,24 +12,24 @@ export type VideoStage =
 
 /** The progress of rendering a video, or of reading a file. */
 export interface VideoProgress {
-  /** The action's id. */
+  /** The id of the agent's action. */
   id: string;
   title: string;
   stage: VideoStage;
-  /** From 0 to 1, over all exports. */
+  /** From 0 to 1, for all exports together. */
   fraction?: number;
-  /** The file that is being read. */
+  /** The name of the file that is being read. */
   file?: string;
-  /** The current step of a render. `export` is the aspect that it works on. */
+  /** The current step of the rendering. `export` is the aspect ratio of the video that is being made. */
   stage_label?: string;
   export?: string;
 }
 
 export interface VideoExport {
-  /** For example "16:9". */
+  /** The aspect ratio, for example "16:9". */
   aspect: string;
   path: string;
-  /** An address at which the main window can play it. */
+  /** The address at which the main window can play the video. */
   view_url: string;
   duration_s: number;
   size_bytes: number;

@@ -1,18 +1,18 @@
-// Approvals, requests and questions on the platform that wait for the owner. Each type has only the fields that we
-// read.
+// The types of approvals, requests and questions on the platform that wait for the owner. Each type has only the fields
+// that the app reads.
 
 export interface PendingApproval {
   id: string;
   agent_id?: string;
   created_at?: string;
-  /** A description of what needs approval. Not always a string. */
+  /** A description of the action that needs approval. It isn't always a string. */
   _human?: unknown;
   _context?: {
     agent?: { id?: string; name?: string };
     conversation?: { id?: string };
     conversation_id?: string;
   };
-  /** Some records have this instead of `id`. */
+  /** Some records have this field instead of `id`. */
   approval_id?: string;
   conversation_id?: string;
   tool?: string;
@@ -32,12 +32,12 @@ interface FromAgent {
   conversation_id?: string;
 }
 
-/** An agent needs access to an outside account. */
+/** An agent's request for access to an outside account. */
 export interface WaitingRequest extends FromAgent {
   label?: string;
-  /** The platform's key for the service. */
+  /** The platform's name of the outside service. */
   target?: string;
-  /** Written by the agent, in any language. */
+  /** Why the agent needs access. The agent writes this, in any language. */
   reason?: string;
   reconnect_required?: boolean;
   created_at?: string;
@@ -46,11 +46,14 @@ export interface WaitingRequest extends FromAgent {
 export interface WaitingQuestion extends FromAgent {
   question?: string;
   bottom_line?: string;
-  /** The possible answers. Only strings count. */
+  /** The possible answers. Entries that aren't strings are ignored. */
   choices?: unknown[];
-  /** Details on the answers, matched by label. */
+  /** Details about the answers. `label` is the text of the answer in `choices`. */
   options?: { label?: string; description?: string; recommended?: boolean }[];
-  /** In a team mission the question may come from another agent (`asking_agent_name`) than the conversation's. */
+  /**
+   * Whether a team mission asks. Then the question may come from another agent (`asking_agent_name`) than the one whose
+   * conversation it is.
+   */
   team_mission?: boolean;
   asking_agent_name?: string;
   team_mission_input_request_id?: string;
@@ -62,9 +65,9 @@ export interface Attention {
   questions: WaitingQuestion[];
 }
 
-/** An open item or an agent's message, from any of the owner's businesses. */
+/** Something that waits for the owner, or an agent's message, from any of the owner's businesses. */
 export interface BusinessItem extends FromAgent {
-  /** `approval`, `access`, `question` or another. */
+  /** `approval`, `access`, `question` or another value. */
   type?: string;
   business_id?: string;
   business_name?: string;

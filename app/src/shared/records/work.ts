@@ -1,4 +1,5 @@
-// The folder and files in which a conversation works, its changes there, and its private copy of the folder.
+// The types of the folder and files in which a conversation works, of its changes there, and of its private copy of the
+// folder.
 import type { DiffHunk } from '../line-diff.ts';
 import type { UndoAnswer } from './activity.ts';
 import type { Uncovered } from './restore.ts';
@@ -13,28 +14,31 @@ export type WorkRefusal =
   | 'too_large'
   | 'no_copy';
 
-/** Calls about a work place never throw. `error` is a `WorkRefusal` or another error's message. */
+/**
+ * The answer to a call about a conversation's folder and files. Such calls never throw. `error` is a `WorkRefusal` or
+ * the message of another error.
+ */
 export type WorkAnswer<Answer> = Answer | { error: string };
 
 export interface WorkView {
-  /** Empty if the conversation has no folder. */
+  /** The folder's path. Empty if the conversation has no folder. */
   folder: string;
   name: string;
-  /** Whether the folder no longer exists, or the copy if one is open. */
+  /** Whether the folder no longer exists. If a private copy is open, whether the copy no longer exists. */
   missing: boolean;
   files: { path: string; name: string; missing: boolean }[];
   copy: { path: string } | null;
-  /** Folders that were chosen before. A page may only select one of these. */
+  /** Folders that the owner has chosen before. A page may select only one of these. */
   recent: { folder: string; name: string }[];
 }
 
 export type ChangeStatus = 'added' | 'changed' | 'deleted';
 
 export interface WorkChanges {
-  /** The private copy if one is open; empty without a folder. */
+  /** The folder with the changes: the private copy if one is open. Empty if the conversation has no folder. */
   folder: string;
   files: WorkChange[];
-  /** There are more changes than are listed. */
+  /** Whether there are more changes than `files` contains. */
   more: boolean;
   added: number;
   removed: number;
@@ -45,66 +49,66 @@ export interface WorkChange extends Pick<
   'status' | 'added' | 'removed' | 'binary' | 'unknown'
 > {
   path: string;
-  /** Relative to the folder; outside it, the whole path. */
+  /** The file's path relative to the folder. The whole path if the file is outside it. */
   name: string;
   /**
-   * "since": the file was changed, deleted or replaced after the conversation's last change. "beside": somebody else
-   * may have changed it while an agent's program was running.
+   * Whether others may have changed the file too. "since": somebody changed, deleted or replaced the file after the
+   * conversation's last change. "beside": somebody may have changed it while an agent's program was running.
    */
   others: '' | 'since' | 'beside';
 }
 
-/** The difference between a file now and before the conversation's first change. */
+/** The difference between a file as it is now and as it was before the conversation's first change. */
 export interface WorkDifference {
   status: ChangeStatus;
-  /** The earlier version was not kept. */
+  /** Whether the earlier version is unknown, since it wasn't kept. */
   unknown: boolean;
-  /** One of the two versions isn't text. */
+  /** Whether one of the two versions isn't text. */
   binary: boolean;
   same: boolean;
-  /** The number of lines; 0 unless both versions are text. */
+  /** The number of added lines; 0 if one of the versions isn't text. */
   added: number;
   removed: number;
   hunks: DiffHunk[];
-  /** The difference is too long, and the last hunks are left out. */
+  /** Whether the last `hunks` are missing, because the difference is too long. */
   cut: boolean;
 }
 
-/** What happened to removed files: without a recycle bin they are deleted. */
+/** What happened to removed files. They are deleted if there is no recycle bin. */
 export type Discarded = 'recycled' | 'deleted';
 
 export type WorkUndone =
   | UndoAnswer
   | { ok: true; saved_path: string; discarded?: Discarded }
-  /** The owner may have changed the file while an agent's program was running. */
+  /** the owner may have changed the file while an agent's program was running */
   | { ok: false; reason: 'changed_beside'; detail?: undefined };
 
-/** Differences between the private copy and the folder, as relative paths with "/". */
+/** The differences between a private copy and its folder. All paths are relative, with "/". */
 export interface CopyComparison {
-  /** New or changed in the copy. */
+  /** Files that are new or changed in the copy. */
   bring: string[];
-  /** Deleted in the copy. */
+  /** Files that were deleted in the copy. */
   remove: string[];
-  /** Changed in the folder too. */
+  /** Files that were changed both in the copy and in the folder. */
   both: string[];
-  /** New in the copy but can't be brought back: links and repositories. */
+  /** Links and repositories that are new in the copy. They can't be brought back to the folder. */
   other: string[];
 }
 
 export interface CopyState extends CopyComparison {
   path: string;
   folder: string;
-  /** Files that weren't copied: too large, or not readable. */
+  /** Files that weren't copied, because they are too large or can't be read. */
   left_out?: Uncovered;
 }
 
 export interface BroughtBack {
   done: string[];
-  /** Each entry is the path, ": " and the reason. */
+  /** The files that couldn't be brought back. Each entry is a path, ": " and the reason. */
   failed: string[];
-  /** Files that were changed in both places and so weren't brought back. */
+  /** Files that weren't brought back, because they were changed both in the copy and in the folder. */
   both: string[];
-  /** Only if files were removed. "deleted" if any of them isn't in the recycle bin. */
+  /** Set only if files were removed. "deleted" if any of them isn't in the recycle bin. */
   discarded?: Discarded;
 }
 

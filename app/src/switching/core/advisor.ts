@@ -1,5 +1,5 @@
-// Asks the platform's advisor which waiting screens matter most, and at the end which are missing. Its answer may only
-// sort the queue, because it has read untrusted text of the captured application.
+// Asks the platform's advisor which of the waiting screens matter most, and at the end which screens are missing. The
+// answer may only sort the queue, because the advisor has read untrusted text of the captured application.
 import type { CaptureClient } from './client.ts';
 import type { Crawl } from './crawl-record.ts';
 import type { Fields } from './host.ts';
@@ -24,7 +24,7 @@ export function makeAdvisor(crawl: Crawl, client: CaptureClient, report: Report)
     if (!settings.advisor || !isDue || !record.queue.length) return;
     record.lastAdviceAt = screens;
     const answer = await ask('plan');
-    if (crawl.record !== record) return; // the capture has ended meanwhile
+    if (crawl.record !== record) return; // the capture has ended while the advisor was answering
     const { queue } = record;
     const { available, plan, error } = recordOf(answer);
     if (!available || !plan) {

@@ -1,10 +1,10 @@
-// Clicks a control that a page function has numbered.
+// Clicks controls. A page function has numbered them before, so that they can be found again.
 import { pause } from './crawl-record.ts';
 import { page, type PageCalls } from './page-calls.ts';
 import type { Readout } from './readout.ts';
 import { STAMP, type Seal } from './seal.ts';
 
-/** Time in which a row shows its controls after the pointer has moved over it. */
+/** How long a row may take to show its controls after the pointer has moved over it. */
 const REVEALED_MS = 200;
 
 export type Clicks = ReturnType<typeof makeClicks>;
@@ -14,16 +14,18 @@ export function makeClicks(calls: PageCalls, seal: Seal, { withHudHidden }: Read
 
   type Point = { x: number; y: number };
 
-  /** Converts a point in a frame to one in the window. */
+  /** Converts a point in a frame to a point in the window. */
   async function inWindow(point: Point | null, frameId?: number) {
-    // only now, because showing the control may also have scrolled the page around the frame
+    // the frame's place is read only now, because showing the control may have scrolled the page around the frame
     const place = point && frameId ? await exec(page.swFramePlace, [], frameId) : { x: 0, y: 0 };
     return point && place && { x: Math.round(point.x + place.x), y: Math.round(point.y + place.y) };
   }
 
   const move = (point: Point) => seal.command('Input.dispatchMouseEvent', { type: 'mouseMoved', ...point });
 
-  /** Moves the pointer to where the control should be. True if the control is visible in the window then. */
+  /**
+   * Moves the pointer to where the control should be. Returns whether the control is visible in the window afterwards.
+   */
   async function reveal(swid: number | string, attribute: string, frameId?: number): Promise<boolean> {
     const placeAround = () => exec(page.swPlaceAround, [attribute, swid], frameId);
     const around = await placeAround();
@@ -36,7 +38,7 @@ export function makeClicks(calls: PageCalls, seal: Seal, { withHudHidden }: Read
     return !(await placeAround());
   }
 
-  /** Clicks with a real mouse event. Only allowed under the seal. */
+  /** Clicks with a real mouse event. Allowed only while the seal refuses requests that write. */
   async function press(point: { x: number; y: number }) {
     calls.stirred++;
     const send = (type: string, more = {}) =>
@@ -47,9 +49,9 @@ export function makeClicks(calls: PageCalls, seal: Seal, { withHudHidden }: Read
   }
 
   const clicks = {
-    /** The last control wasn't clicked, because it is outside the window. */
+    /** Whether the last control wasn't clicked because it is outside the window. */
     wasOutside: false,
-    /** Returns whether the click reached the control. */
+    /** Clicks a control. Returns whether the click reached it. */
     async click(
       swid: number | string,
       { attribute = STAMP, frameId = undefined as number | undefined } = {},

@@ -1,4 +1,4 @@
-// The crawler's calls to the platform. Calls that mustn't arrive twice are never repeated.
+// The crawler's calls to the platform. A call that does something each time is never repeated.
 import { pause } from './crawl-record.ts';
 import type { CaptureHost, Fields } from './host.ts';
 import { evidence, scrub } from './secrets.ts';
@@ -10,12 +10,12 @@ export interface PlatformFailure extends Error {
   retryAfterMs?: number;
 }
 
-/** A screen's files by part name. Pictures are data URLs or bytes. */
+/** The files of a captured screen by their names. Pictures are data addresses or bytes. */
 export type ScreenFiles = Record<string, unknown>;
 
 export interface ScreenAnswer {
   screen?: { id?: string };
-  /** Files without a path weren't stored. */
+  /** The files that the platform has got. A file without a path wasn't stored. */
   files?: Record<string, { bytes?: number; path?: string }>;
 }
 
@@ -26,7 +26,7 @@ const LONGEST_WAIT = 30_000;
 const TEMPORARY_FAILURES = [408, 429, 500, 502, 503, 504];
 
 export const NO_ANSWER = 'platform_no_answer';
-/** Whether a failure is temporary. Without a status, no answer came. */
+/** Whether a call may succeed later. Without a status no answer came, which counts as temporary too. */
 export const isPassing = (status: number | undefined) =>
   status === undefined || TEMPORARY_FAILURES.includes(status);
 
@@ -121,7 +121,7 @@ export function createClient(host: Pick<CaptureHost, 'apiBase' | 'authFetch'>) {
 
   const of = (id: string, below = '') => `/api/switching/captures/${encodeURIComponent(id)}${below}`;
   return {
-    /** Ends the calls that can be repeated later, so that nobody waits for a platform that doesn't answer. */
+    /** Ends the calls that can be repeated later, so that the owner doesn't wait for a platform that doesn't answer. */
     interrupt() {
       repeatable.abort();
       repeatable = new AbortController();
@@ -145,7 +145,7 @@ export function createClient(host: Pick<CaptureHost, 'apiBase' | 'authFetch'>) {
     uploadScreen(id: string, meta: { screen_key?: string }, files: ScreenFiles) {
       const form = new FormData();
       const safe = scrub(meta) as typeof meta;
-      // if a part was hidden, such as "flour" in "?code=flour", another screen could have the same key
+      // if a part of the key was hidden, such as "flour" in "?code=flour", another screen could have the same key
       if (meta.screen_key && safe.screen_key !== meta.screen_key)
         safe.screen_key += `#${hashString(meta.screen_key)}`;
       form.append('meta', JSON.stringify(safe));
@@ -159,12 +159,13 @@ export function createClient(host: Pick<CaptureHost, 'apiBase' | 'authFetch'>) {
     },
     uploadNetwork: (id: string, samples: object[]) =>
       call<{ stored?: number }>('POST', of(id, '/network'), { samples }),
-    /** Ended by `interrupt`, since advice isn't needed. */
+    /** Asks the advisor. `interrupt` ends this call too, since a capture doesn't need advice. */
     advise: (id: string, question: 'plan' | 'audit') =>
       call('POST', of(id, '/advise'), { question }, repeatable.signal),
     uploadAsset(id: string, url: string, kind: string, base64: string, contentType: string) {
       const form = new FormData();
-      form.append('url', String(scrub(url))); // hidden in the same way as in the screen's record
+      // secrets are hidden in the same way as in the screen's record, so that the two addresses still match
+      form.append('url', String(scrub(url)));
       form.append('kind', kind);
       form.append(
         'file',

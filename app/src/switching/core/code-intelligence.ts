@@ -1,4 +1,5 @@
-// Collects scripts, state and event handlers of the captured application, and small files such as icons and fonts.
+// Collects the code of the captured application: scripts, state and event handlers. Also collects small files such as
+// icons and fonts.
 import type { CaptureClient, ScreenFiles } from './client.ts';
 import type { Crawl } from './crawl-record.ts';
 import type { CaptureHost, Fields } from './host.ts';
@@ -28,7 +29,7 @@ const base64Of = (bytes: Uint8Array) => {
   return btoa(text);
 };
 
-/** Undefined if the answer is longer; the rest isn't read then. */
+/** The body of an answer. Undefined if it is longer than `most`; then the rest isn't read. */
 async function bytesWithin(answer: Response, most: number): Promise<Uint8Array | undefined> {
   const parts: Uint8Array[] = [];
   let size = 0;
@@ -76,7 +77,7 @@ export function makeCodeIntelligence(
       await client.uploadAsset(crawl.now.captureId, url, kind, base64, type);
     } catch {
       if (crawl.isRunning()) return false;
-      delete crawl.now.assetsSeen[url]; // so that it is sent when its page is captured again
+      delete crawl.now.assetsSeen[url]; // so that the file is sent when its page is captured again
       throw new Error('capture_interrupted');
     }
     crawl.count('assets');
@@ -84,7 +85,7 @@ export function makeCodeIntelligence(
     return true;
   }
 
-  /** Hides secrets, which scripts may contain. */
+  /** Uploads a text after hiding the secrets in it, since scripts may contain some. */
   const sendText = (url: string, kind: string, text: string, type: string) =>
     send(url, kind, base64Of(new TextEncoder().encode(String(evidence('scripts', text)))), type, text.length);
 
@@ -162,7 +163,7 @@ export function makeCodeIntelligence(
           }));
         if (events.length) found.push({ swid, label, events });
       } catch {
-        // the other controls may still answer
+        // this control doesn't answer, but the others may
       }
     }
     await seal.command('Runtime.releaseObjectGroup', { objectGroup: GROUP }).catch(() => {});
@@ -170,7 +171,7 @@ export function makeCodeIntelligence(
   }
 
   /**
-   * Loads a file. The application's own files are loaded with the owner's cookies, all others without, and each
+   * Loads a file. Files of the application itself are loaded with the owner's cookies, all others without. Each
    * redirect is checked.
    */
   async function fetchAssetB64(url: string, maxBytes: number, credentialed: boolean) {
@@ -196,12 +197,15 @@ export function makeCodeIntelligence(
     });
 
   return {
-    /** The libraries of a screen, also of menus and dialogs. */
+    /** The JavaScript libraries that a screen uses. Also called for menus and dialogs. */
     async libraries(): Promise<Record<string, string>> {
       const frames = await execAllFrames(page.swFrameworkProbe, [], 'MAIN').catch(() => []);
       return Object.assign({}, ...frames.map(({ result }) => result)) as Record<string, string>;
     },
-    /** Adds what is known about the screen's code. Each part may be missing without holding up the screen. */
+    /**
+     * Adds scripts, state and event handlers to the screen's record. If one of them can't be read, the screen is
+     * captured without it.
+     */
     async codeIntelligence(meta: ScreenMeta, files: ScreenFiles) {
       const { stateProbe, scripts, listeners } = crawl.now.settings;
       const cookie_names = (await exec(page.swCookieNames).catch(() => null)) ?? [];

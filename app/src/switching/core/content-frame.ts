@@ -1,4 +1,4 @@
-// Finds the frame that holds the real content, as in many older applications.
+// Finds the frame that contains the real content of a page. Many older applications have such a frame.
 import type { Crawl } from './crawl-record.ts';
 import type { FrameResult } from './host.ts';
 import { page, type PageCalls } from './page-calls.ts';
@@ -14,7 +14,10 @@ export interface ContentFrame {
 export const withoutFragment = (url: string) => url.replace(/#.*/s, '');
 
 export function makeContentFrames(crawl: Crawl, { execAllFrames }: PageCalls) {
-  /** Finds a frame by its address, or else the largest one: frame numbers change when the top document reloads. */
+  /**
+   * Finds a frame by its address, or else the largest one. Its number can't be used, since frames get new numbers when
+   * the top document reloads.
+   */
   async function frameByUrl(url: string): Promise<{ frameId: number; url: string } | undefined> {
     const frames = await execAllFrames(page.swFrameInfo).catch(() => []);
     const inner = frames.filter(({ result }) => result && !result.top);
@@ -29,7 +32,7 @@ export function makeContentFrames(crawl: Crawl, { execAllFrames }: PageCalls) {
     return found?.result ? { frameId: found.frameId, url: found.result.url } : undefined;
   }
 
-  /** The largest frame, if it fills at least a quarter of the window. */
+  /** The largest frame of a page, if it fills at least a quarter of the window. */
   async function contentFrame(
     record: PageRecord,
     frames: FrameResult<PageRecord>[],

@@ -1,7 +1,8 @@
-// Decides which controls of a page may be clicked, and in which order. Those that may change something come last.
+// Decides which controls of a page may be clicked, and in which order. Controls that may change something are clicked
+// last.
 import { isDestructiveLabel, isSignOutLabel } from './safety.ts';
 
-/** The facts about a control that these rules need. */
+/** The facts about a control on which these rules depend. */
 export interface Control {
   label: string;
   kind: string;
@@ -28,8 +29,8 @@ const probePriority = (control: Control) =>
   (PRIORITIES[control.kind] ?? 5) + (isDestructive(control) ? 5 : 0);
 
 /**
- * The controls that may be clicked, harmless ones first. Controls that sign out are left out completely, because an
- * application may do that without a request that the barrier could refuse.
+ * Splits controls into those that may be clicked, harmless ones first, and those that may not. Leaves out controls that
+ * sign out, because an application may sign out without a request that the barrier could refuse.
  */
 export function inTurn<Item extends Control>(controls: Item[], sealed: boolean) {
   const known = controls.filter(({ label }) => !isSignOutLabel(label));

@@ -1,4 +1,4 @@
-// The record of a capture, which is stored on disk after each step.
+// The record of a capture, which is stored on disk after each step of the crawl.
 import { messageOf } from '../../shared/error-mark.ts';
 import type { CaptureHost, Fields } from './host.ts';
 import type { CrawlSettings } from './settings.ts';
@@ -6,7 +6,7 @@ import type { CrawlSettings } from './settings.ts';
 export interface CrawlItem {
   url: string;
   depth: number;
-  /** The key of the screen on which it was found. */
+  /** The key of the screen that links to this address. */
   parent: string;
   via: Via | null;
 }
@@ -36,14 +36,14 @@ export interface ReadinessReport {
   pending: object[];
 }
 
-/** The final status of a capture. */
+/** How a capture has ended. */
 export type Ending = 'completed' | 'interrupted' | 'stopped';
 
 export interface ScreenBudget {
   pagerClicks: number;
   scrollSteps: number;
   fills: number;
-  /** Clicks on controls inside opened menus and dialogs. */
+  /** The number of clicks on controls inside opened menus and dialogs. */
   inside: number;
 }
 
@@ -84,19 +84,19 @@ export interface CrawlRecord {
   queue: CrawlItem[];
   visited: Record<string, true>;
   templates: Record<string, number>;
-  /** What different views (queries) of the same pages have shown. */
+  /** What is known about different views of the same page, which differ only in the query of their address. */
   views?: {
-    /** The layouts seen at each address. */
+    /** By address, the layouts that its views have shown. */
     looks: Record<string, string[]>;
-    /** For each way of viewing: how often it showed a known layout, and how often it led to nothing new. */
+    /** By the name of a query parameter, how often it led to a known layout, and how often it led to nothing new. */
     alike?: Record<string, number>;
     idle: Record<string, number>;
-    /** For each address, how many views in a row showed nothing new. */
+    /** By address, how many views in a row showed nothing new. */
     inRow?: Record<string, number>;
-    /** For each address, its parts, and how many views in a row had no new parts, whatever their titles. */
+    /** By address, the parts of its page, and how many views in a row had no new parts, whatever their titles were. */
     makes?: Record<string, string[]>;
     madeAlike?: Record<string, number>;
-    /** Words found in queries. */
+    /** Words that were found in queries. */
     said?: Record<string, true>;
   };
   screenIds: Record<string, string>;
@@ -113,36 +113,36 @@ export interface CrawlRecord {
   warnings: Record<string, number>;
   stats: Partial<Record<Counter, number>>;
   pause_reason?: string;
-  /** A status that the platform hasn't confirmed yet. */
+  /** The status that the platform still has to be told. */
   untold?: 'paused' | Ending;
   updated_at?: number;
   last_error?: string;
   redirects?: Record<string, string>;
   readiness?: ReadinessReport | null;
   budgets?: Record<string, ScreenBudget>;
-  /** Characters of scripts and source maps stored so far. */
+  /** The number of characters of scripts and source maps that were stored so far. */
   scriptBytes?: number;
-  /** Kinds of forms that were filled; each is filled once. */
+  /** The kinds of forms that were filled. Each kind is filled only once. */
   filledForms?: Record<string, { at: number; screen: string }>;
-  /** Pages that failed once, with the reason. After a second failure they are skipped. */
+  /** By address, why a page has failed once. After a second failure the page is skipped. */
   failures?: Record<string, string>;
-  /** How many pages of a kind have failed while none has loaded. */
+  /** By kind of page, how many pages have failed. Removed as soon as one page of the kind loads. */
   failedKinds?: Record<string, number>;
-  /** Pages whose path may contain a record's name, and how many look the same below another name. */
+  /** Pages whose path may contain the name of a record, and how many pages look the same below another name. */
   named?: { pages: Record<string, { names: string[]; look: string }>; same: Record<string, number> };
-  /** For each folder, how many addresses were files instead of pages. */
+  /** By folder, how many addresses in it were files instead of pages. */
   files?: Record<string, number>;
-  /** The first and the last page that loaded. */
+  /** The addresses of the first and the last page that loaded. */
   proven?: string[];
-  /** Kinds of pages that never finished changing, and were captured anyway. */
+  /** The kinds of pages that never stopped changing and were captured all the same. */
   restless?: string[];
-  /** Kinds of pages that ask for a password although the owner is signed in. */
+  /** The kinds of pages that ask for a password although the owner is signed in. */
   passwordPages?: Record<string, true>;
-  /** For each kind of page, the names and parts of the pages that link to it. */
+  /** By kind of page, the names and parts of the pages that link to it. */
   ledFrom?: Record<string, string[][]>;
-  /** For each kind of page, the layouts seen, and how many pages showed nothing new. */
+  /** By kind of page, the layouts that were seen, and how many pages showed nothing new. */
   alike?: Record<string, { looks: string[]; times: number }>;
-  /** How long the capture has run, without pauses. */
+  /** How long the capture has run in milliseconds, without pauses. */
   walkedMs?: number;
 }
 
@@ -183,16 +183,19 @@ export function openCrawl({ storage }: CaptureHost) {
   const crawl = {
     record: undefined as CrawlRecord | undefined,
     lastError: '',
-    /** What each clicked control did. It isn't stored, since clicking again after a restart does no harm. */
+    /**
+     * What each control did when it was clicked. This isn't stored on disk, since it does no harm to click again after
+     * a restart.
+     */
     pressed: new Map<string, string>(),
     /**
-     * Rows that were read, with the list where each was found first. The same list sorted differently or on its second
-     * page has no new rows.
+     * The rows that were read, each with the list in which it was found first. If a list has no new rows, it is a known
+     * list, sorted differently or on another page.
      */
     rowsRead: new Map<string, string>(),
-    /** While the crawl runs, the record in memory is newer than the stored one. */
+    /** Whether the crawl is running. Then the record in memory is newer than the stored one. */
     isWalking: false,
-    /** The record. Throws if there is no capture. */
+    /** The capture's record. Throws if there is no capture. */
     get now(): CrawlRecord {
       if (!crawl.record) throw new Error('capture_interrupted');
       return crawl.record;
@@ -213,20 +216,21 @@ export function openCrawl({ storage }: CaptureHost) {
       await storage.local.set({ [KEY]: record });
     },
     /**
-     * Saves without failing, for actions of the owner that must work on a full disk too. The crawl itself pauses then.
+     * Saves the record, but doesn't fail if the disk is full: the owner must still be able to pause or end the capture.
+     * The crawl itself uses `save`, and pauses if that fails.
      */
     keep: () => crawl.save().catch(() => {}),
     async clear() {
       crawl.record = undefined;
       crawl.pressed.clear();
       crawl.rowsRead.clear();
-      await storage.local.remove([KEY]).catch(() => {}); // if this fails, the next write removes it
+      await storage.local.remove([KEY]).catch(() => {}); // if removing fails, the next write removes it
     },
     count(name: Counter, by = 1) {
       const { record } = crawl;
       if (record) record.stats[name] = (record.stats[name] ?? 0) + by;
     },
-    /** The limits of a screen. Its page and its content frame share them. */
+    /** What has been used up of a screen's limits. The screen's page and its content frame share the same limits. */
     budget(screenId: string): ScreenBudget {
       const budgets = (crawl.now.budgets ??= {});
       return (budgets[screenId] ??= { pagerClicks: 0, scrollSteps: 0, fills: 0, inside: 0 });
@@ -238,7 +242,7 @@ export function openCrawl({ storage }: CaptureHost) {
   return crawl;
 }
 
-/** True for failures that end the screen. All others of a step are only counted. */
+/** Whether a failure ends the capture of the present screen. All other failures are only counted. */
 export const endsScreen = (failure: unknown) => /^source_|^capture_interrupted$/.test(messageOf(failure));
 
 export const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));

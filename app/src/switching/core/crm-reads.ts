@@ -1,8 +1,8 @@
-// Recognises the requests with which one CRM reads records by POST. They must match exactly; anything else counts as a
-// write.
+// Recognises the requests by which one customer-management application reads records with POST. A request must match
+// exactly; all others count as writes.
 import { parseUrl } from './parse-url.ts';
 
-/** The CRM's present and former domains. The real names have to be entered here. */
+/** The application's present and former domains. The real names have to be entered here. */
 const WEB_HOSTS = ['app.fireberry.example', 'app.former-fireberry.example'];
 const API_HOSTS = ['api.fireberry.example', 'api.former-fireberry.example'];
 
@@ -38,7 +38,10 @@ const isListOf = (value: unknown, fits: (item: unknown) => boolean) =>
   Array.isArray(value) && value.length <= 500 && value.every(fits);
 const isText = (value: unknown) => typeof value === 'string' && value.trim() !== '';
 
-/** The path, if the address has nothing else that could change the request's meaning. */
+/**
+ * The path of an address on one of the `hosts`. Undefined if the address contains anything else that could change the
+ * request's meaning.
+ */
 function pathOn(hosts: string[], { url: address, resourceType = '' }: ReadByPost): string | undefined {
   const url = parseUrl(address);
   if (!url || !/^(?:fetch|xhr|xmlhttprequest)$/i.test(resourceType)) return undefined;

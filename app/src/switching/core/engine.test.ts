@@ -10,7 +10,7 @@ const silent: object = new Proxy(async () => {}, {
   get: (_, name) => (name === 'then' ? undefined : silent),
 });
 
-/** A capture whose last page is done, while the platform is being told so. */
+/** Starts a capture that has finished its last page and is telling the platform so. */
 async function atItsEnd({ unanswered = ['completed'] } = {}) {
   const origin = 'https://shop.example';
   const settings = { ...DEFAULTS, hud: false, advisor: false };

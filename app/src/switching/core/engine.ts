@@ -1,10 +1,12 @@
-// Runs a capture from start to end. The owner signs in to the application in a view behind a barrier. "Start" seals
-// this view (`seal-rules.ts`). Then the crawler captures one screen after the other: it waits until the page has
+// Runs a capture from start to end. First the owner signs in to the application, in a view behind a barrier. "Start"
+// seals this view (`seal-rules.ts`). Then the crawler captures one screen after the other: it waits until the page has
 // settled, reads it, takes pictures and uploads them. Menus come first, then one page of each kind, then more pages of
-// known kinds (`queue.ts`). On each page it reads the lists to their end (`grid-walk.ts`) and clicks each control once
-// (`probing.ts`): what opens is captured as a screen, and requests that write are refused and recorded. A page that
-// fails is skipped; several in a row pause the capture (`failed-pages.ts`). Functions that run in the page are in
-// `page/functions.ts`. The build turns each into source text, so variables of their modules last for one call only.
+// known kinds (`queue.ts`). On each page the crawler reads the lists to their end (`grid-walk.ts`) and clicks each
+// control once (`probing.ts`). If a click opens something, that is captured as a screen. Requests that write are
+// refused and recorded. A page that fails is skipped; several in a row pause the capture (`failed-pages.ts`).
+//
+// The functions that run in the application's page are listed in `page/functions.ts`. The build turns each into source
+// text, so variables of their modules last for one call only.
 import { makeAdvisor } from './advisor.ts';
 import type { CaptureClient } from './client.ts';
 import { makeClicks } from './clicks.ts';
@@ -89,7 +91,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
 
   async function walkScreen(item: CrawlItem, norm: string) {
     const screen = await screens.captureScreen(item, norm);
-    // a redirect may have changed the address
+    // uses the page's present address, since a redirect may have changed it
     if (screen) await explore(screen, { ...item, url: screen.meta.url });
   }
 
@@ -98,7 +100,10 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
     return walking;
   }
 
-  /** Waits until the crawl has stopped. It stops waiting for pages, and running uploads get ten seconds. */
+  /**
+   * Waits until the crawl has stopped. The crawl no longer waits for pages to settle, and running uploads get ten
+   * seconds.
+   */
   async function untilWalked() {
     host.stopWaiting(true);
     const limit = setTimeout(client.hangUp, LAST_CALL_MS);
@@ -118,14 +123,16 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
     const { untold } = crawl.now;
     if (!untold) return;
     if (isEnding(untold)) return void (await finish(untold));
-    await telling.tell('paused').then(crawl.keep, () => {}); // tried again until the platform has confirmed it
+    // if this fails, it is tried again until the platform has confirmed the pause
+    await telling.tell('paused').then(crawl.keep, () => {});
   }
 
   async function publishPause() {
     const { record } = crawl;
     if (record?.status !== 'paused') return;
     if (record.pause_reason) host.onPaused(record.pause_reason, crawl.lastError);
-    if (isEnding(record.untold)) return; // the platform has to be told of the end instead
+    // the platform has to be told that the capture has ended, not that it is paused
+    if (isEnding(record.untold)) return;
     warnOfGaps();
     await telling.tell('paused');
   }
@@ -134,17 +141,18 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
     const { record } = crawl;
     if (!record) return report.status();
     const isOwnEnd = crawl.isRunning();
-    /** Whether the owner has paused or finished the capture meanwhile. */
+    /** Whether the owner has paused or finished the capture while this function was waiting. */
     const wasTaken = () => isOwnEnd && !crawl.isRunning();
     warnOfGaps();
     if (finalStatus === 'completed' && isOwnEnd && record.stats.screens)
-      await advisor.finalAudit().catch(() => {}); // only advice, so a failure doesn't matter
+      await advisor.finalAudit().catch(() => {}); // a failure doesn't matter, since this is only advice
     if (wasTaken()) return report.status();
     try {
       await telling.tell(finalStatus);
     } catch (failure) {
       if (wasTaken()) {
-        if (record.status === 'paused') delete record.untold; // the owner paused it, so it mustn't end now
+        // the owner paused the capture at its very end, so it mustn't end now
+        if (record.status === 'paused') delete record.untold;
         return report.status();
       }
       Object.assign(record, { status: 'paused', pause_reason: 'finalize_failed' });
@@ -154,7 +162,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
     }
     if (record.settings.hud) await readout.remove();
     seal.stopListening();
-    // first, while the barrier still holds back its writes
+    // the window is closed before the barrier is removed, so that the page's last writes are still refused
     if (record.windowId) await host.windows.remove(record.windowId).catch(() => {});
     await seal.unregisterScripts();
     if (seal.fillDisabled()) report.warn(`מילוי טפסים היה כבוי: ${seal.fillDisabled()}`);
@@ -198,11 +206,11 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
       if (crawl.record && crawl.record.status === 'running') {
         crawl.record.status = 'paused';
         report.say('control', 'הושהה');
-        client.interrupt(); // at once, since the present page is captured again anyway
+        client.interrupt(); // running uploads are ended at once, since the present page is captured again anyway
         telling.interrupt();
         await crawl.keep();
       }
-      await untilWalked(); // the end of the loop tells the platform
+      await untilWalked(); // the platform is told of the pause when the crawl has stopped
       return report.status();
     },
     async resume() {
@@ -211,9 +219,9 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
       await untilWalked();
       const { record } = crawl;
       if (record?.status !== 'paused') return report.status();
-      if (isEnding(record.untold)) record.pause_reason = ''; // it was about to end, but goes on instead
+      if (isEnding(record.untold)) record.pause_reason = ''; // the capture was about to end, but the owner continues it
       await telling.tell('running').catch(async (failure: unknown) => {
-        await crawl.keep(); // the platform may have received it
+        await crawl.keep(); // the platform may have received the new status although the call failed
         throw failure;
       });
       Object.assign(record, { status: 'running', pause_reason: '' });
@@ -227,7 +235,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
       if (crawl.record.status === 'paused') telling.interrupt();
       crawl.record.status = 'stopped';
       await crawl.keep();
-      await untilWalked(); // running uploads may finish, because they aren't sent again
+      await untilWalked(); // uploads that are running may finish, because they aren't sent again
       const untold = crawl.record?.untold;
       await finish(isEnding(untold) ? untold : 'stopped');
       if (crawl.record?.pause_reason) host.onPaused(crawl.record.pause_reason, crawl.lastError);
@@ -244,8 +252,8 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
     },
     leave: telling.end,
     /**
-     * Whether this kind of page asks for a password although the owner is signed in, such as one to change the
-     * password.
+     * Whether pages of this kind ask for a password although the owner is signed in, such as one where the password is
+     * changed.
      */
     knowsAsPasswordPage: (url: string) => normalizeUrl(url).template in (crawl.record?.passwordPages ?? {}),
   };

@@ -1,5 +1,5 @@
-// Explores a captured screen: first all rows of its lists, then what its controls open; first in the page, then in its
-// content frame.
+// Explores a captured screen: reads all rows of its lists, then clicks its controls. Each is done first in the page
+// itself and then in its content frame.
 import { endsScreen, type Crawl, type CrawlItem } from './crawl-record.ts';
 import type { GridHarvest } from './grid-harvest.ts';
 import type { Probing } from './probing.ts';

@@ -13,7 +13,7 @@ function judging() {
     ...{ captureId: 'c', origin, allowedOrigins: [origin], settings: DEFAULTS, startUrl: origin },
   });
   const warnings: string[] = [];
-  /** `fail`: the error with which every page fails from now on. `stands`: the address at which the window stays. */
+  /** `fail` is the error with which every page fails from now on. `stands` is the address at which the window stays. */
   const all = { fail: '', stands: '' };
   const settling = {
     leftFor: async () => all.stands,
@@ -33,13 +33,13 @@ function judging() {
 test('a page that doesn’t load is tried once more and then skipped; when none loads, the capture pauses', async () => {
   const { judge, notePage, all, warnings } = judging();
   const dead = 'ERR_HTTP_RESPONSE_CODE_FAILURE';
-  expect(await judge(item('/'), dead)).toEqual({ pause: dead }); // nothing has loaded yet
+  expect(await judge(item('/'), dead)).toEqual({ pause: dead }); // the capture pauses, since no page has loaded yet
   notePage(item('/'));
   notePage(item('/orders'));
   expect(await judge(item('/gone/1'), dead)).toEqual({ isPassedOver: false });
   expect(await judge(item('/gone/1'), 'source_http_404')).toEqual({ isPassedOver: true });
   expect(warnings).toEqual([`source_page_skipped:source_http_404: ${origin}/gone/1`]);
-  // its kind has failed before
+  // skipped at once, since another page of this kind has failed before
   expect(await judge(item('/gone/2'), 'source_http_404')).toEqual({ isPassedOver: true });
   all.fail = 'ERR_CONNECTION_REFUSED';
   expect(await judge(item('/orders/7'), 'source_blank')).toEqual({ pause: all.fail });
@@ -56,7 +56,7 @@ test('a kind of which two pages didn’t load isn’t tried again, unless one of
   expect(isHopeless(item('/posts/3/edit'))).toBe(true);
   notePage(item('/posts/3/edit'));
   expect(isHopeless(item('/posts/4/edit'))).toBe(false);
-  // a deleted record says little about the others
+  // a deleted record doesn't mean that other records are missing too
   for (const gone of [1, 2, 3]) await judge(item(`/customers/${gone}`), 'source_http_404');
   expect(isHopeless(item('/customers/4'))).toBe(false);
   now.alike = { [`${origin}/orders/{id}`]: { looks: [], times: 0 } };
@@ -83,5 +83,6 @@ test('a download is not a page; a load that ends with the window is tried again'
   expect(now.files).toEqual({ [`${origin}/feeds/`]: 1 });
   now.screenIds[`${origin}/desk?do=list`] = '1';
   await judge(item('/desk?do=export'), 'ERR_ABORTED');
-  expect(Object.keys(now.files!)).toEqual([`${origin}/feeds/`]); // in a folder that also has pages, others may be pages too
+  // the folder isn't counted, since it also contains pages
+  expect(Object.keys(now.files!)).toEqual([`${origin}/feeds/`]);
 });

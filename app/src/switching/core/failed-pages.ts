@@ -1,21 +1,21 @@
-// Decides what to do when a page fails. If only this page fails, it is tried once more at the end and then skipped. If
-// the whole application, the platform or the window fails, the capture pauses.
+// Decides what happens when a page fails. If only this page fails, it is tried once more at the end and then skipped.
+// If the whole application, the platform or the window fails, the capture pauses.
 import { messageOf } from '../../shared/error-mark.ts';
 import type { Crawl, CrawlItem } from './crawl-record.ts';
 import type { Report } from './report.ts';
 import type { Settling } from './settling.ts';
 import { folderOf, kindOfPage, normalizeUrl } from './url-identity.ts';
 
-/** Failures of the platform or the window, for which no other page needs to be tried. */
+/** Failures of the platform or the window. After these the capture pauses without trying another page. */
 const OF_THE_CAPTURE =
   /upload|^capture tab closed$|^source_window_closed$|^(?:sign_in_required|capture_session_ended)$/;
 
-/** The browser started a download instead: the address isn't a page, and the previous page stays. */
+/** The browser's error when an address is a download instead of a page. The previous page then stays in the window. */
 const SAVED = 'ERR_ABORTED';
 
 /**
- * After so many failures of a kind of page that has never loaded, no more are tried. HTTP errors weigh less, since they
- * may concern one record only.
+ * After this many failures of a kind of page of which none has loaded, further pages of the kind aren't tried. HTTP
+ * errors count less, since they may concern only one record.
  */
 const ENOUGH_FAILED = 2;
 const ENOUGH_REFUSED = 5;
@@ -23,7 +23,7 @@ const ENOUGH_REFUSED = 5;
 export type FailedPages = ReturnType<typeof makeFailedPages>;
 
 export function makeFailedPages(crawl: Crawl, report: Report, settling: Settling) {
-  /** Loads pages that worked before. Returns the failure if none of them loads now; empty if one does. */
+  /** Loads pages that worked before, one after the other. Returns "" as soon as one loads, or else the last failure. */
   async function failureOfAll(known: string[]): Promise<string> {
     let failure = '';
     for (const url of known) {
@@ -46,7 +46,10 @@ export function makeFailedPages(crawl: Crawl, report: Report, settling: Settling
   }
 
   return {
-    /** Keeps the first and the last page that loaded, to test later whether the application still works. */
+    /**
+     * Notes that a page has loaded. Keeps the first and the last such page, to test later whether the application still
+     * works.
+     */
     notePage({ url }: CrawlItem) {
       const { proven = [], passwordPages = {}, failedKinds } = crawl.now;
       delete failedKinds?.[kindOfPage(url)];
@@ -59,7 +62,7 @@ export function makeFailedPages(crawl: Crawl, report: Report, settling: Settling
       const { normalized, template } = normalizeUrl(item.url);
       const { proven = [], passwordPages = {}, failures = {} } = crawl.now;
       if (OF_THE_CAPTURE.test(reason)) return { pause: reason };
-      // the browser reports the same failure when the window closes
+      // the browser reports the same error when its window closes, so this also checks that the capture is running
       if (reason === SAVED && crawl.isRunning() && (await settling.leftFor(item).catch(() => ''))) {
         const folder = folderOf(item.url);
         const holdsPages = Object.keys(crawl.now.screenIds).some((key) => folderOf(key) === folder);
@@ -72,11 +75,13 @@ export function makeFailedPages(crawl: Crawl, report: Report, settling: Settling
       const asks = reason === 'source_login' && !(await settling.leftFor(item).catch(() => 'gone'));
 
       const ofAll = await failureOfAll(proven);
-      if (!crawl.isRunning()) return { isPassedOver: false }; // ended by the owner, so the failure says nothing about the page
-      // without a page to compare with, the capture pauses once
+      // the owner has stopped the capture, so the failure says nothing about the page
+      if (!crawl.isRunning()) return { isPassedOver: false };
+      // if no page has loaded before, there is nothing to compare with, so the capture pauses after the first failure
       if (ofAll || (!proven.length && !isKnown)) return { pause: ofAll || reason };
       if (asks && !passwordPages[template]) {
-        // other pages still load, so this page itself asks for a password, like one to change it
+        // other pages still load, so the owner is signed in and this page itself asks for a password, for example to
+        // change it
         crawl.now.passwordPages = { ...passwordPages, [template]: true };
         return { isPassedOver: false };
       }

@@ -1,4 +1,5 @@
-// Decides which forms may be filled. Very few may, and the most serious reason against it is reported.
+// Decides which forms may be filled with test values. Very few may. If there are several reasons against filling a
+// form, the most serious one is reported.
 import { isCommitLabel, isDestructiveLabel, isPaymentField, isSecretField } from './safety.ts';
 
 export interface FillField {
@@ -21,7 +22,7 @@ export interface FormDescription {
   fields: FillField[];
   has_submit: boolean;
   submit_label: string;
-  /** An attempt to submit the empty form was seen to send a request, which the seal refused. */
+  /** Whether submitting the empty form was tried before and sent a request, which the seal refused. */
   submit_observed_xhr: boolean;
   cross_origin_action: boolean;
   password_on_screen: boolean;
@@ -80,7 +81,8 @@ export function mayFillForm(form: FormDescription, { sealed, canary, guard }: Fi
     [!form.has_submit, 'no-submit'],
     [!form.submit_observed_xhr, 'submit-path-unobserved'],
     [fillable.length < 2, 'too-few-fields'],
-    [holding >= Math.max(2, Math.ceil(fillable.length / 2)), 'edit-form'], // the form holds a record; some forms save each change at once
+    // the form contains a record, and some forms save each change at once
+    [holding >= Math.max(2, Math.ceil(fillable.length / 2)), 'edit-form'],
   ];
   const refusal = refusals.find(([isSo]) => isSo);
   return refusal ? { ok: false, reason: refusal[1] } : { ok: true, fillable: fillable.length };

@@ -1,5 +1,5 @@
 // Fills forms with marked test values, submits them and records what they would have sent. Only runs if the capture's
-// settings ask for it. From the first letter until the page is gone, all its requests are refused.
+// settings ask for it. From the first letter until the page is closed, all requests of the page are refused.
 import { messageOf } from '../../shared/error-mark.ts';
 import type { Clicks } from './clicks.ts';
 import { pause, type Crawl } from './crawl-record.ts';
@@ -15,7 +15,7 @@ import { STAMP, type Seal } from './seal.ts';
 import type { Settling } from './settling.ts';
 import { normalizeUrl, sameOrigin } from './url-identity.ts';
 
-/** A form in the page's record. */
+/** A form as it appears in the page's record. */
 interface FormRecord {
   name: string;
   selector: string;
@@ -62,7 +62,7 @@ export function makeFormFilling(
     const record = recordOf(pass);
     const forms = (record?.forms ?? []) as FormRecord[];
     if (!settings.fillForms || seal.fillDisabled() || !record || !forms.length) return;
-    network.trigger = undefined; // requests from now on aren't caused by the last control
+    network.trigger = undefined; // requests from now on weren't caused by the control that was clicked last
     const budget = crawl.budget(pass.screen.id);
     const { template } = normalizeUrl(pass.item.url);
     const fills: FillRecord[] = [];
@@ -87,7 +87,7 @@ export function makeFormFilling(
         crawl.count('fillsSkipped');
         continue;
       }
-      // before it is filled, so that a restart never fills the same form twice
+      // noted before the form is filled, so that the same form is never filled again after a restart
       filledForms[key] = { at: Date.now(), screen: pass.screen.id };
       budget.fills++;
       crawl.count('fills');
@@ -203,7 +203,7 @@ export function makeFormFilling(
     }
   }
 
-  /** Records requests that the page tried to send in ways that the seal doesn't see. */
+  /** Records the requests that the page tried to send in ways that the seal can't see. */
   async function gatherHeldBack(pass: Pass, told: FillRecord, trigger: Trigger) {
     const { item, frameId } = pass;
     const drained = await exec(page.swDrainSubmitGuard, [], frameId).catch(() => null);
@@ -232,7 +232,10 @@ export function makeFormFilling(
     });
   }
 
-  /** Always runs after a form was filled: clears the fields, then the page, and only then allows requests again. */
+  /**
+   * Runs after every form, even if filling it failed: clears the fields, then the page, and only then allows requests
+   * again.
+   */
   async function cleanUp(
     pass: Pass,
     told: FillRecord,
@@ -254,7 +257,8 @@ export function makeFormFilling(
     }
     await seal.holdAll(false).catch(() => {});
     network.trigger = undefined;
-    if (!crawl.isRunning() && isRetired) return; // the owner has paused, so the screen is captured again later
+    // the owner has paused the capture, and this screen is captured again later
+    if (!crawl.isRunning() && isRetired) return;
     const isBack = isRetired && (await bringBack(pass, settling).catch(() => false));
     if (isBack || (isRetired && !crawl.isRunning())) return;
     giveUp(pass, 'screen restoration failed after fill');

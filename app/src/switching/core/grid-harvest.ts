@@ -1,5 +1,5 @@
-// Reads all rows of a screen's lists, not only those that the page has loaded: by scrolling and, under the seal, by
-// turning pages. Afterwards it restores the screen.
+// Reads all rows of a screen's lists, including those that the page hasn't loaded yet. For this it scrolls the lists
+// and, while the seal refuses requests that write, turns their pages. Afterwards it restores the screen.
 import { messageOf } from '../../shared/error-mark.ts';
 import type { Clicks } from './clicks.ts';
 import { endsScreen, pause, type Crawl, type CrawlItem } from './crawl-record.ts';
@@ -48,7 +48,7 @@ export function makeGridHarvest(
     if (frame) pass.frameId = (await settling.frameByUrl(frame.url))?.frameId ?? pass.frameId;
     const deadline = Date.now() + gridMsPerScreen;
     const seen = makeGridPictures(pass, crawl.now.settings, calls, pictures, () => Date.now() < deadline);
-    // time for pictures doesn't reduce the time for rows
+    // the time that pictures take is added, so that the rows get their full time
     const hasTime = () => Date.now() < deadline + seen.tookMs();
     const results: GridResult[] = [];
     const grids = (await probe(pass))?.grids ?? [];
@@ -69,10 +69,13 @@ export function makeGridHarvest(
     if (results.length) await writeGridResults(screen, frame, results, seen.files);
   }
 
-  /** Brings the page back if the previous list's paging has changed its address. */
+  /**
+   * Returns the list on the page's own address. If turning the pages of the previous list has changed the address,
+   * first brings the page back.
+   */
   async function fromItsStart(pass: Pass, grid: GridEntry): Promise<GridEntry | undefined> {
     if (!(await settling.leftFor(pass.item))) return grid;
-    await bringBack(pass, settling).catch(() => false); // if this fails, the list isn't found below
+    await bringBack(pass, settling).catch(() => false); // if this fails, the list isn't found on the next line
     return (await probe(pass))?.grids[grid.meta_index];
   }
 
@@ -82,7 +85,8 @@ export function makeGridHarvest(
   }
 
   /**
-   * Restores the screen. If that fails, its controls aren't tried. After a pause the whole screen is captured again.
+   * Restores the screen after its lists were read. If that fails, the screen's controls aren't clicked. If the owner
+   * has paused the capture, the whole screen is captured again later.
    */
   async function returnFrom(pass: Pass, isMoved: boolean) {
     await settling.clearSubStamps(pass.frameId);
@@ -111,12 +115,13 @@ export function makeGridHarvest(
     const look: Look = { pass, walk, seen };
     await readAll(look, isSealed).catch(async (failure: unknown) => {
       if (!crawl.isRunning() || !endsScreen(failure)) throw failure;
-      // keeps the rows read so far; restoring the screen shows whether the application still works
+      // keeps the rows that were read so far; if the screen can't be restored, the application no longer works and this
+      // throws
       await bringBack(pass, settling);
       report.warn(`list_ended_early:${messageOf(failure)}`);
       walk.breakOff();
     });
-    // after a pause the list is read again
+    // rows that were read during a pause aren't noted, since the list is read again afterwards
     const added = crawl.isRunning() ? rowKeysOf(look).filter((key) => !crawl.rowsRead.has(key)) : [];
     for (const key of added) crawl.rowsRead.set(key, url);
     return close(look);
@@ -157,7 +162,7 @@ export function makeGridHarvest(
   async function turnPages(look: Look) {
     const { pass, walk } = look;
     for (;;) {
-      // the pager's controls are numbered again on each page
+      // each page of the list numbers its pager's controls again
       const next = walk.nextIn(await pagerOf(look));
       if (!next) return walk.endPages('no-next-control');
       if (!walk.mayTurnNext()) return walk.endPages();
@@ -169,7 +174,7 @@ export function makeGridHarvest(
 
   const pagerOf = async ({ pass, walk }: Look) => (await probe(pass))?.grids[walk.grid.meta_index]?.pager;
 
-  /** Turns one page. Returns why there is no further one, or empty. */
+  /** Turns to the next page of a list. Returns why the list can't be paged further, or "". */
   async function turnPage(look: Look, next: NextPage): Promise<string> {
     const { pass, walk } = look;
     const { meta_index } = walk.grid;
@@ -182,7 +187,7 @@ export function makeGridHarvest(
     const refusals = seal.watchRefusals(trigger);
     const putBack = await kept.remember();
     const hasLanded = await click(sub, { attribute: SUB, frameId: pass.frameId });
-    await putBack(); // at once, as after any click, because some lists store their page
+    await putBack(); // right after the click, as after every click, because some lists store their page number
     await pause(400);
     const hasRested = await settling.settle(pass.frameId, { wasRefused: () => refusals() > 0 });
     await putBack();
@@ -205,7 +210,10 @@ export function makeGridHarvest(
     return stop === 'paging-post-blocked' ? blockedBy(label) : stop;
   }
 
-  /** The address of the list's document. In a frame, the window's address doesn't change. */
+  /**
+   * The address of the document that contains the list. If the list is in a frame, the window's address stays the same
+   * on all pages.
+   */
   async function addressOf({ frame, frameId }: Pass): Promise<string> {
     const inner = frame && (await exec(page.swFrameInfo, [], frameId).catch(() => null));
     return inner?.url ?? (await settling.tab()).url;

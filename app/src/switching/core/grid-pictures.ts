@@ -1,4 +1,4 @@
-// Takes pictures of a list while it is scrolled and paged, within the screen's limits.
+// Takes pictures of a list while it is scrolled and paged, within the screen's limits on pictures.
 import { messageOf } from '../../shared/error-mark.ts';
 import { page, type PageCalls } from './page-calls.ts';
 import type { Pass } from './pass.ts';
@@ -21,7 +21,7 @@ export interface VisualCapture {
   incomplete_reason?: string;
 }
 
-/** The rows shown in a picture, and their place in the list. */
+/** The rows that are visible in a picture, and their places in the list. */
 interface GridView {
   rows: string[][];
   idx: string[];
@@ -35,7 +35,7 @@ function visualOf({ meta }: CapturedScreen): VisualCapture {
   return visual ?? ((meta as ScreenMeta)['visual_capture'] = { snapshots: [], skipped_snapshots: 0 });
 }
 
-/** Marks pictures that the platform hasn't confirmed. */
+/** Marks pictures of which the platform hasn't confirmed that it has them. */
 export function noteLost(screen: CapturedScreen, images: string[]) {
   const visual = visualOf(screen);
   for (const snapshot of visual.snapshots)
@@ -46,7 +46,7 @@ export function noteLost(screen: CapturedScreen, images: string[]) {
 
 export type GridPictures = ReturnType<typeof makeGridPictures>;
 
-/** Takes the pictures for one document of a screen. */
+/** Takes the pictures of the lists in one document of a screen: the page itself or its content frame. */
 export function makeGridPictures(
   pass: Pass,
   { visualSnapshotsPerScreen, visualBytesPerScreen }: CrawlSettings,
@@ -84,7 +84,7 @@ export function makeGridPictures(
       await exec(page.swGridRead, [{ metaIndex: grid, reveal: true }], pass.frameId).catch(() => null);
       const { data, quality } = await stable(false).catch((failure: unknown) => {
         if (messageOf(failure) !== 'source_visual_unstable') throw failure;
-        return { data: '', quality: {} }; // a list that never stops moving is read without pictures
+        return { data: '', quality: {} }; // the rows of a list that never stops moving are read without pictures
       });
       tookMs += Date.now() - began;
       const size = Math.ceil((data.slice(data.indexOf(',') + 1).length * 3) / 4);

@@ -1,4 +1,4 @@
-// Reads all rows and columns that a list draws while it is scrolled. Clicks nothing.
+// Reads all rows and columns that a list shows while it is scrolled. Clicks nothing.
 import type { Crawl } from './crawl-record.ts';
 import type { GridPictures } from './grid-pictures.ts';
 import type { FoundGrid, GridWalk } from './grid-walk.ts';
@@ -6,7 +6,7 @@ import { page, type PageCalls } from './page-calls.ts';
 import type { Pass } from './pass.ts';
 import type { Settling } from './settling.ts';
 
-/** The list that is being read. */
+/** The list that is being read, with its page and its pictures. */
 export interface Look {
   pass: Pass;
   walk: GridWalk;
@@ -20,14 +20,15 @@ export function makeGridReading(crawl: Crawl, { exec, coverSecrets }: PageCalls,
     const { meta_index: metaIndex } = walk.grid;
     const found = await exec(page.swGridRead, [{ metaIndex }], pass.frameId).catch(() => null);
     if (!found?.found) return null;
-    await coverSecrets(); // at once, because secrets may have left the page when the rows are uploaded
+    // hides secrets right away, because they may no longer be on the page when the rows are uploaded
+    await coverSecrets();
     return found;
   }
 
   const scroll = ({ pass, walk }: Look, how: Parameters<typeof page.swGridScroll>[0]) =>
     exec(page.swGridScroll, [{ metaIndex: walk.grid.meta_index, ...how }], pass.frameId).catch(() => null);
 
-  /** Reads all columns of the present rows. Returns how many rows are new. */
+  /** Reads all columns of the rows that the list shows at the moment. Returns how many of these rows are new. */
   async function sampleColumns(look: Look): Promise<number> {
     const { pass, walk, seen } = look;
     const { horizontal, meta_index } = walk.grid;
@@ -79,7 +80,8 @@ export function makeGridReading(crawl: Crawl, { exec, coverSecrets }: PageCalls,
       walk.noteStep(step?.moved ?? false);
       crawl.budget(pass.screen.id).scrollSteps++;
       if (!step?.moved) break;
-      walk.noteBelow((await sampleColumns(look)) || (await sampleColumns(look))); // a second try, as the page may draw slowly
+      // tries a second time, as the page may draw slowly
+      walk.noteBelow((await sampleColumns(look)) || (await sampleColumns(look)));
     }
     await scroll(look, { to: 'top', waitMs: 150 });
   }

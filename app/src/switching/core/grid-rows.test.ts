@@ -41,9 +41,10 @@ test('equal rows without ids count as two, and as new ones on the next page unle
   expect(deep.identity_ambiguous).toBe(true);
   const goods = read([['Honey'], ['Tea']]);
   expect(rows.take(goods)).toBe(2);
-  rows.scope = 'page:3'; // the page didn't change, so the old rows are still there
+  rows.scope = 'page:3'; // the pager says 3, but the page shows the same rows as before
   expect(rows.take(goods)).toBe(0);
-  expect(rows.take(read([['Honey'], ['Tea'], ['Salt']]))).toBe(1); // "Load more" adds to the same page
+  // as after a click on "Load more", which adds rows to the same page
+  expect(rows.take(read([['Honey'], ['Tea'], ['Salt']]))).toBe(1);
 });
 
 test('the budget ends it, and the wide sample is drawn evenly', () => {

@@ -1,4 +1,4 @@
-// Collects the rows of one list from many readings: each row once, each cell in its column.
+// Collects the rows of one list from many readings. Each row is kept once, with each cell in its column.
 import { hashString } from './url-identity.ts';
 
 export interface GridRead {
@@ -11,7 +11,7 @@ export interface GridRead {
   truncated?: boolean;
 }
 
-/** What the platform is told about reading a list. */
+/** What the platform is told about how a list was read. */
 export interface DeepRecord {
   mode: 'none' | 'scroll' | 'pages' | 'scroll+pages' | 'dom-only';
   rows_captured: number;
@@ -58,23 +58,27 @@ export const newDeepRecord = (given: Partial<DeepRecord>): DeepRecord => ({
 });
 
 /**
- * Whether all rows were first read on another page. `read` has the page of each row. Rows that were read on this page
- * before don't count, since it may be captured again after a pause.
+ * Whether all `rows` were first read on another page than `url`. `read` contains the page of each known row. Rows that
+ * were read on the same page before don't count, since a page may be captured again after a pause.
  */
 export const wereReadElsewhere = (rows: string[], read: ReadonlyMap<string, string>, url: string) =>
   rows.length > 0 && rows.every((row) => (read.get(row) ?? url) !== url);
 
 export type HeldRows = ReturnType<typeof holdRows>;
 
-/** `scope`: the page of the list, which identifies rows without an id. */
+/**
+ * Makes the collection of a list's rows. `scope` is the page of the list; rows without an id are identified by it and
+ * their content.
+ */
 export function holdRows(deep: DeepRecord, headers: string[], most: number, scope: string) {
   const held = new Map<string, { cells: string[]; covered: Set<number> }>();
   const seenColumns = new Set<number>();
   const places = new Map<string, string>();
 
   /**
-   * A page that begins with all rows of an earlier one counts as that page, even if its address differs: it may not
-   * have loaded, its pager may have led nowhere, or the list has grown.
+   * The list's page to which a reading belongs. If a reading begins with all rows of an earlier one, it is the same
+   * page, even if its address differs: the new page may not have loaded, the pager may have led nowhere, or rows were
+   * added to the list.
    */
   function placeOf({ keys, idx }: GridRead): string {
     if (idx.some(Boolean) || new Set(keys).size < 2) return rows.scope;
@@ -104,7 +108,7 @@ export function holdRows(deep: DeepRecord, headers: string[], most: number, scop
     },
     isFull: () => held.size >= most,
     all: () => [...held.values()].map(({ cells }) => cells),
-    /** Adds the rows of a reading, and returns how many are new. */
+    /** Adds the rows of a reading. Returns how many of them are new. */
     take(read: GridRead): number {
       const columns = (read.column_indices ?? read.headers.map((_, at) => at + 1)).filter(
         (column) => Number.isInteger(column) && column >= 1 && column <= 256,
@@ -139,7 +143,9 @@ export function holdRows(deep: DeepRecord, headers: string[], most: number, scop
       }
       return added;
     },
-    /** Notes which columns were never seen, and how many rows lack some. */
+    /**
+     * Call this after the last reading. It notes which columns were never read, and how many rows lack some columns.
+     */
     close() {
       deep.rows_captured = held.size;
       if (deep.mode === 'none' && held.size) deep.mode = 'dom-only';
@@ -158,7 +164,7 @@ interface Column {
   [field: string]: unknown;
 }
 
-/** A table in the record of its screen. */
+/** A table as it appears in its screen's record. */
 export interface TableRecord {
   columns: Column[];
   rows: string[][];
@@ -173,7 +179,10 @@ export interface GridResult {
   headers: string[];
 }
 
-/** Adds what was read to the table. It keeps its number of sample rows; facts about all rows go to the columns. */
+/**
+ * Adds the result of reading a list to its table. The table keeps as many sample rows as it had; facts about all rows
+ * are added to its columns.
+ */
 export function fillTable(table: TableRecord, { deep, rows, headers }: GridResult) {
   table.deep = deep;
   if (!rows.length) return;
@@ -189,7 +198,10 @@ export function fillTable(table: TableRecord, { deep, rows, headers }: GridResul
 
 const WIDE_SAMPLE = 40;
 
-/** Takes samples evenly from all rows, so that they show how frequent a value is. */
+/**
+ * Adds facts about all rows to the columns. The samples are taken evenly from all rows, so that they show how frequent
+ * a value is.
+ */
 export function gridColumns(columns: Column[], rows: string[][]): Column[] {
   return columns.map((column, at) => {
     const values = rows.map((row) => row[at] ?? '').filter((value) => value.trim());

@@ -4,7 +4,7 @@ import { beginGridWalk, pagerRefusal, type FoundGrid, type GridEntry } from './g
 const settings = { rowsPerGrid: 100, scrollStepsPerGrid: 4, pagesPerGrid: 3, probe: true };
 const next = { dir: 'next', label: 'Next', href: '' };
 
-/** Starts reading a list with three rows. */
+/** Starts reading a list that shows three rows. */
 function walking(pager?: object, given: { scroll?: object; horizontal?: object; probe?: boolean } = {}) {
   const grid = { meta_index: 0, headers: ['No'], rows_in_dom: 3, pager, stopped_because: '', ...given };
   const around = { hasTime: true, isRunning: true, wasSealLost: false };
@@ -102,11 +102,11 @@ test('without a "next" control each page number is clicked once, and a list with
   expect(windows.map((numbers) => walk.nextIn(showing(numbers))?.page)).toEqual([2, 3, 4, 5, 6, undefined]);
   const { walk: other } = walking({ candidates: [next] });
   expect(other.nextIn({ candidates: [next] } as GridEntry['pager'])).toBe(next);
-  expect(other.nextIn(showing('1 2 3'))).toBeUndefined(); // the last page
+  expect(other.nextIn(showing('1 2 3'))).toBeUndefined(); // no further page, since page 3 is the last one
   walk.rows.take(read(['1', '2']));
   expect(walk.close()).toEqual(['grid_rows_missing (2/60)']);
   expect(walk.deep.stopped_because).toBe('total-not-reached');
-  // rows that can't be told apart are no gap if the total is right
+  // rows without ids cause no warning if the list's total is right
   for (const [total_reported, warnings] of [
     [2, []],
     [0, ['grid_identity_or_row_limit']],

@@ -1,4 +1,5 @@
-// Decides how far a list is scrolled and paged, and records why it ends. Has no access to the page itself.
+// Decides how far a list is scrolled and paged, and records why that ends. This module has no access to the page
+// itself.
 import { holdRows, newDeepRecord, type DeepRecord } from './grid-rows.ts';
 import type { PagerCandidate } from './page/grid-probe.ts';
 import type { page } from './page-calls.ts';
@@ -10,7 +11,7 @@ export type FoundGrid = Extract<ReturnType<typeof page.swGridRead>, { found: tru
 
 export type NextPage = PagerCandidate & { page?: number };
 
-/** Limits that end the reading of any list. */
+/** The limits that end the reading of a list. */
 export interface WalkLimits {
   settings: Pick<CrawlSettings, 'rowsPerGrid' | 'scrollStepsPerGrid' | 'pagesPerGrid' | 'probe'>;
   hasTime(): boolean;
@@ -18,10 +19,10 @@ export interface WalkLimits {
   wasSealLost(): boolean;
 }
 
-/** After so many steps without new rows, the list is at its end. */
+/** After this many steps without new rows, the list counts as read to its end. */
 const MOST_DRY_STEPS = 2;
 
-/** Reasons that don't replace an earlier one. */
+/** Reasons for the end of a list that don't replace an earlier reason. */
 const plainEnds = ['', 'no-next-control', 'page-budget'];
 
 const scopeOf = (place: number | string) => (typeof place === 'number' ? `page:${place}` : `url:${place}`);
@@ -36,17 +37,17 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
   const rows = holdRows(deep, headers, settings.rowsPerGrid, scopeOf(current || address));
   let drySteps = 0;
   let isNumbered = true;
-  /** The page numbers that were shown, for pagers without a "next" control. */
+  /** The page numbers that were opened. Used for pagers that have no "next" control. */
   const pagesShown = new Set<number>();
 
   return {
     grid,
     rows,
-    /** The record for the platform; read only. */
+    /** The record that the platform gets. Only this module changes it. */
     deep: deep as Readonly<DeepRecord>,
     hasPager: candidates.length > 0,
 
-    /** Whether the page may draw further rows as it is scrolled. */
+    /** Whether the list may show further rows when it is scrolled. */
     isScrolled: Boolean(grid.scroll) || (total_reported > rows_in_dom && !candidates.length),
     beginScroll: () => void (deep.mode = 'scroll'),
     mayScroll: () =>
@@ -62,13 +63,18 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
     },
     noteBelow: (added: number) => void (drySteps = added ? 0 : drySteps + 1),
 
-    /** Whether both readings certainly show the same rows and number their columns alike. */
+    /**
+     * Whether two readings certainly show the same rows and number their columns in the same way, so that their columns
+     * can be joined.
+     */
     fitsBeside(next: FoundGrid | null, first: FoundGrid): next is FoundGrid {
       const refusal = joinRefusal(next, first);
       if (refusal) deep.horizontal_stopped_because = refusal;
       return !refusal;
     },
-    /** The limit holds for all sideways scrolling of a list together. */
+    /**
+     * Whether the list may be scrolled sideways by another step. The limit counts all such steps of a list together.
+     */
     mayStepAcross(): boolean {
       const ends: [isReached: boolean, reason: string][] = [
         [!hasTime(), 'time'],
@@ -86,7 +92,8 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
     },
 
     /**
-     * Returns why the grid's pages aren't turned, or empty. `isKnown`: all its rows were read before, in another order.
+     * Begins to turn the list's pages. Returns why they aren't turned, or "". `isKnown` means that all its rows were
+     * read before, in another order.
      */
     beginPages(isSealed: boolean, isKnown: boolean) {
       const refusal = isKnown
@@ -102,7 +109,7 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
     },
     mayTurnNext: () =>
       deep.pages_visited < settings.pagesPerGrid && hasTime() && !rows.isFull() && isRunning(),
-    /** The next control to click: one named "next", or else the first page number that wasn't shown yet. */
+    /** The next control to click: one named "next", or else the lowest page number that wasn't opened yet. */
     nextIn(now: GridEntry['pager'] | undefined): NextPage | undefined {
       const forward = now?.candidates.find(({ dir }) => dir === 'next');
       isNumbered &&= !forward;
@@ -117,13 +124,16 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
       return next;
     },
     noteRefused: (requests: number) => void (deep.blocked_paging_requests += requests),
-    /** `place`: the number of the present page, or else its address. It identifies rows without an id. */
+    /**
+     * Notes which page of the list is open. `place` is its number, or else its address. Rows without an id are
+     * identified by it and their content.
+     */
     noteScope(place: number | string) {
       const scope = scopeOf(place);
       if (scope === rows.scope) deep.page_identity_unconfirmed = true;
       rows.scope = scope;
     },
-    /** Returns why there is no further page, or empty. */
+    /** Notes that a page was read. Returns why there is no further page, or "". */
     notePage(added: number, refused: number): string {
       deep.pages_visited++;
       return added ? '' : refused ? 'paging-post-blocked' : 'no-new-rows';
@@ -132,11 +142,11 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
       if (plainEnds.includes(reason)) deep.stopped_because ||= reason;
       else deep.stopped_because = reason;
     },
-    /** Ends the paging. Call when the next page fails to load. */
+    /** Call this when the next page fails to load, so that the list ends here. */
     breakOff: () =>
       void (deep.stopped_because = /pages/.test(deep.mode) ? 'pager-click-failed' : 'no-new-rows'),
 
-    /** Completes the record and returns the warnings. */
+    /** Completes the record of the list. Returns the warnings for the owner. */
     close(): string[] {
       if (!hasTime()) deep.stopped_because ||= 'time';
       rows.close();
@@ -156,7 +166,10 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
   };
 }
 
-/** Checks the control itself, whatever the page says about it: "Save and next" isn't a pager. */
+/**
+ * Why a control may not be clicked to turn the page, or "". Checks the control's own label, even if the page says that
+ * it is a pager: "Save and next" isn't one.
+ */
 export function pagerRefusal(
   { label, href }: { label: string; href: string },
   isOffLimits: (address: string) => boolean,

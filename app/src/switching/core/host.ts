@@ -1,4 +1,4 @@
-// What the crawler needs from our app, which shows the captured application in a window.
+// The functions that the crawler needs from our app, which shows the captured application in a window.
 import type { RefusedRequest } from '../refused-request.ts';
 
 export type Fields = Record<string, unknown>;
@@ -58,7 +58,7 @@ export interface CaptureHost {
   };
   tabs: {
     get(id: string): Promise<Tab>;
-    /** `from`: the page with the link. */
+    /** Opens another address in the tab. `from` is the address of the page that links to it. */
     update(id: string, change: { url: string; from?: string; active?: boolean }): Promise<Tab>;
     captureVisibleTab(windowId: string, options?: object): Promise<string>;
   };
@@ -75,29 +75,39 @@ export interface CaptureHost {
     onEvent: Listeners<EventListener>;
     onDetach: Listeners<DetachListener>;
   };
-  /** Loads a file of the captured application, with the owner's cookies. */
+  /** Loads a file of the captured application with the owner's cookies. */
   sourceFetch(url: string): Promise<Response>;
   /**
-   * Loads a file from any other site, without cookies. Redirects aren't followed, so that the crawler can check them.
+   * Loads a file from any other site without cookies. It doesn't follow redirects, so that the crawler can check them
+   * first.
    */
   outsideFetch(url: string): Promise<Response>;
-  /** With true, all requests of the page are refused, because a form holds test values. */
+  /**
+   * With true, all requests of the page are refused until the next call with false. Used while a form contains test
+   * values.
+   */
   holdAll(holds: boolean): Promise<void>;
-  /** Joins pictures below each other. Returns a JPEG as a data URL. */
+  /** Joins pictures below each other. Returns a JPEG as a data address. */
   joinPictures(parts: { picture: string; y: number }[], height: number): Promise<string>;
-  /** Resolves when the window isn't minimised. Until then its page isn't drawn, and its timers stop. */
+  /** Resolves when the window isn't minimised. While it is, the browser doesn't draw its page and stops its timers. */
   untilNotMinimised(): Promise<void>;
-  /** With true, the crawl no longer waits for pages or a minimised window, so that it can end. False undoes that. */
+  /**
+   * With true, the crawl no longer waits for pages or a minimised window, so that it can end. With false, it waits
+   * again.
+   */
   stopWaiting(isWanted: boolean): void;
-  /** The other site to which the page tried to go since the last navigation or `forget`. */
+  /**
+   * The address on another site that the page tried to open since the last navigation or the last call with `forget`.
+   * Empty if there was none.
+   */
   strayedTo(options?: { forget?: boolean }): string;
-  /** Called for requests that the barrier refused. No other layer sees them. */
+  /** Adds a listener for requests that the first layer of the barrier refused. The crawler learns of them only here. */
   onRefused(listener: (request: RefusedRequest) => void): void;
   diagnostics(): string[];
   notify(title: string, body: string): void | Promise<void>;
   keepAlive(): void;
   release(): void;
-  /** The capture has paused by itself. */
+  /** Called when the capture has paused without the owner's doing. */
   onPaused(reason: string, failure: string): void;
   onFinished(summary: Fields): Promise<void>;
 }

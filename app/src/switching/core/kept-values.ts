@@ -1,11 +1,11 @@
-// Restores cookies and storage after each click. The next request would send a changed cookie to the server, which
-// might store its value.
+// Restores the page's cookies and storage after each click. Otherwise the next request would send a changed cookie to
+// the server, and the server might store its value.
 import type { Crawl } from './crawl-record.ts';
 import type { NetworkEvidence } from './network-evidence.ts';
 import { page, type PageCalls } from './page-calls.ts';
 import type { Seal } from './seal.ts';
 
-/** A cookie as the browser describes it. */
+/** A cookie as the browser's DevTools protocol describes it. */
 interface Cookie {
   name: string;
   value: string;
@@ -37,7 +37,10 @@ export function makeKeptValues(crawl: Crawl, { exec }: PageCalls, network: Netwo
     });
   }
 
-  /** Restores only cookies written by scripts. Those from the server may be the session. */
+  /**
+   * Restores the cookies that scripts have changed. Cookies from the server stay as they are, since one of them may be
+   * the session.
+   */
   async function putCookiesBack(before: Map<string, Cookie>) {
     const after = (await cookiesNow()) ?? new Map<string, Cookie>();
     for (const key of new Set([...before.keys(), ...after.keys()])) {
@@ -50,7 +53,7 @@ export function makeKeptValues(crawl: Crawl, { exec }: PageCalls, network: Netwo
   }
 
   return {
-    /** Remembers cookies and storage, and returns a function that restores them. */
+    /** Stores the present cookies and storage, and returns a function that restores them. */
     async remember() {
       network.cookiesAnswered.clear();
       const cookies = await cookiesNow().catch(() => undefined);

@@ -1,28 +1,28 @@
-// Recognises controls that do the same on many pages, such as an application's menu, so that each is clicked and
-// captured once.
+// Recognises controls that do the same on many pages, such as those of an application's menu, so that each is clicked
+// and captured only once.
 import type { Crawl } from './crawl-record.ts';
 import type { InventoryEntry } from './page/record/collect-page.ts';
 import { isCommitLabel, isDestructiveLabel } from './safety.ts';
 import { hashString, kindOfPage, withoutMadeUp, withoutNumbers } from './url-identity.ts';
 
-/** The name of a record in a label, as in "Quick edit “Rye bread”". */
+/** The name of a record within a label, as in "Quick edit “Rye bread”". */
 const QUOTED = /“[^”]+”|„[^“”]+[“”]|«[^»]+»|"[^"]+"/g;
 
-/** When so many rows of a list have opened something, the others aren't clicked. */
+/** If the same control has done the same in this many rows of a list, it isn't clicked in the other rows. */
 const ENOUGH_ROWS = 3;
 const IN_ROW = /(?:^| )t[rd]\b/;
 const ROW_PLACE = /((?:^| )tr[^ ]*?):nth-of-type\(\d+\)|\d+(?=[^ ]* > td)/g;
 
 type Named = Pick<InventoryEntry, 'label' | 'icon' | 'kind' | 'selector'>;
 
-/** Whether the control may submit a form or change something. What such a control does depends on the form. */
+/** Whether the control may submit a form or change something. The effect of such a control depends on its form. */
 const maySend = ({ label, kind }: Named) =>
   kind === 'submit' || isCommitLabel(label) || isDestructiveLabel(label);
 
-/** The page or frame that contains the control. */
+/** The page or frame that contains a control. */
 interface Place {
   url: string;
-  /** Equal for all views of a page, which have the same controls. */
+  /** What the page consists of. It is equal for all views of a page, which have the same controls. */
   make: string;
 }
 
@@ -30,8 +30,8 @@ export type KnownControls = ReturnType<typeof makeKnownControls>;
 
 export function makeKnownControls({ pressed }: Crawl) {
   /**
-   * Identifies a control without its position, because each row of a list has the same menu, and each text field the
-   * same buttons.
+   * Identifies a control by its name and kind, without its position, because the rows of a list all have the same menu
+   * and text fields all have the same buttons.
    */
   function nameOf(control: Named): string {
     const { label, icon, kind, selector } = control;
@@ -46,13 +46,16 @@ export function makeKnownControls({ pressed }: Crawl) {
       (page) => `${nameOf(control)} ${hashString(withoutMadeUp(control.selector))} ${page}`,
     );
 
-  /** Identifies a control in a list by its name, and by its column alone, because a cell's label is its content. */
+  /**
+   * Two ways to identify a control in the rows of a list: by its name, and by its column alone. The column is needed
+   * because the label of a cell is its content.
+   */
   const rowsOf = (control: Named, { make }: Place) => [
     `${nameOf(control)} rows ${make}`,
     `${hashString(control.selector.replace(ROW_PLACE, '$1'))} column ${make}`,
   ];
 
-  /** The keys added for the page's last control. */
+  /** The keys that were stored for the control that was clicked last on the page itself. */
   let added: string[] = [];
   function keep(key: string, effect: string) {
     if (!pressed.has(key)) added.push(key);
@@ -86,21 +89,22 @@ export function makeKnownControls({ pressed }: Crawl) {
   }
 
   return {
-    /** What a control does, if clicking it again would show nothing new. */
+    /** The effect of a control, if it is known from an earlier click. Undefined if the control must be clicked. */
     effectOf: (control: Named, place: Place): string | undefined =>
       [...placesOf(control, place), ...rowsOf(control, place), `${nameOf(control)} everywhere`]
         .map((one) => pressed.get(one))
         .find((effect) => effect !== undefined),
-    /** Stores what a control did. Returns whether it did exactly this before. */
+    /** Stores what a click on a control did. Returns whether the same control did exactly the same before. */
     note(...noted: Parameters<typeof note>): boolean {
       added = [];
       return note(...noted);
     },
     /**
-     * Like `note`, for controls inside a menu or dialog. They are forgotten together with the control that opened it.
+     * Like `note`, for controls inside a menu or dialog. `forgetLast` forgets them together with the control that
+     * opened the menu or dialog.
      */
     noteInside: note,
-    /** Forgets the last control and all inside what it opened, because its capture was interrupted. */
+    /** Forgets the last control, and all controls inside what it opened, because their capture was interrupted. */
     forgetLast() {
       for (const key of added.splice(0)) pressed.delete(key);
     },

@@ -1,4 +1,5 @@
-// The crawl's main loop: takes one address after the other, and each kind of page before a second one of its kind.
+// The crawler's main loop. It captures one address after the other, and one page of each kind before a second page of
+// the same kind.
 import { messageOf } from '../../shared/error-mark.ts';
 import type { Advisor } from './advisor.ts';
 import { pause, type Crawl, type CrawlItem, type CrawlRecord, type Ending } from './crawl-record.ts';
@@ -32,7 +33,7 @@ export function makeLoop(
   failedPages: FailedPages,
   ends: { finish(status: Ending): Promise<unknown>; publishPause(): Promise<void> },
 ) {
-  /** Puts an item back into the queue as if it had never been taken. */
+  /** Puts an address back into the queue as if it had never been opened. */
   function giveBack(item: CrawlItem, record: CrawlRecord) {
     const [{ normalized }, template] = [normalizeUrl(item.url), kindOfPage(item.url)];
     const reached = record.redirects?.[normalized];
@@ -55,7 +56,7 @@ export function makeLoop(
     await crawl.save();
   }
 
-  /** Pauses with a reason, unless the owner has already paused or stopped the capture. */
+  /** Pauses the capture with a reason, unless the owner has already paused or stopped it. */
   function stop(record: CrawlRecord, reason: string) {
     if (record.status !== 'running') return;
     crawl.fail(reason);
@@ -69,7 +70,7 @@ export function makeLoop(
       await walkScreen(item, normalized);
       failedPages.notePage(item);
     } catch (failure) {
-      // if the owner has stopped it, the failure says nothing
+      // if the owner has stopped the capture, the failure says nothing about the page
       if (record.status === 'running') {
         const reason = messageOf(failure);
         crawl.count('errors');
@@ -84,7 +85,7 @@ export function makeLoop(
     }
   }
 
-  /** Captures the next page. False at the end of the crawl. */
+  /** Captures the next page in the queue. Returns false when the crawl has ended. */
   async function next(record: CrawlRecord): Promise<boolean> {
     const { settings, stats } = record;
     const isFull = settings.maxScreens > 0 && (stats.screens ?? 0) >= settings.maxScreens;
@@ -125,7 +126,7 @@ export function makeLoop(
     await walk(item, normalized);
     record.inFlight = null;
     await crawl.save();
-    // late advice is still used, but neither the crawl nor a pause waits for it
+    // waits for the advisor only a short time; advice that comes later is still used
     if (crawl.isRunning()) await Promise.race([consultAdvisor().catch(() => {}), pause(MOST_ADVICE_MS)]);
     await pause(settings.delayMs);
     return true;
@@ -145,7 +146,8 @@ export function makeLoop(
       await crawl.keep();
     } finally {
       await ends.publishPause().catch(async (failure: unknown) => {
-        if (!crawl.lastError) crawl.fail(failure); // the reason for the pause matters more
+        // keeps the reason for the pause, which is more important than this failure
+        if (!crawl.lastError) crawl.fail(failure);
         await crawl.keep();
       });
       crawl.isWalking = false;

@@ -1,15 +1,18 @@
-// Recognises records that are named by a word in an address, such as the project in /projects/bakery/orders. The pages
-// below them differ only in that name.
+// Recognises addresses that contain the name of a record, such as the project in /projects/bakery/orders. The pages of
+// different projects are alike, except for the name.
 import type { Crawl } from './crawl-record.ts';
 import { hashString, normalizeUrl } from './url-identity.ts';
 
-/** The words at one place of a path count as names if this many more pages below them were equal than different. */
+/**
+ * The words at one place of a path count as names of records if the pages below them were equal this many times more
+ * often than different.
+ */
 const ENOUGH_SAME = 3;
 
 export function makeNamedRecords(crawl: Crawl) {
   const known = () => (crawl.now.named ??= { pages: {}, same: {} });
 
-  /** The words of a path that may be names, which are those with a further part after them. */
+  /** The words of a path that may be names of records: all words that have a further part after them. */
   function namesIn(address: string) {
     const { origin, pathTemplate } = normalizeUrl(address);
     const parts = pathTemplate.split('/').slice(1);
@@ -23,7 +26,7 @@ export function makeNamedRecords(crawl: Crawl) {
   const plain = (text: string) => text.toLowerCase().replace(/[^\p{L}]+/gu, ' ');
 
   return {
-    /** `look`: the page's titles, columns and fields. */
+    /** Notes what a page looks like. `look` consists of its titles, columns and fields. */
     note(address: string, look: string) {
       const { pages, same } = known();
       for (const { name, place, page } of namesIn(address)) {
@@ -34,7 +37,7 @@ export function makeNamedRecords(crawl: Crawl) {
         same[place] = (same[place] ?? 0) + (first.look === own ? 1 : -1);
       }
     },
-    /** Whether the same page was seen below at least `times` other records. */
+    /** Whether the same page was already seen for at least `times` other records. */
     isSeen: (address: string, times: number) =>
       namesIn(address).some(({ name, place, page }) => {
         const { pages, same } = known();

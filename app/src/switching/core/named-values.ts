@@ -1,27 +1,29 @@
-// Finds secrets that are named by another value beside them, as in { label: "SMTP password", current: "…" }. Only a small
-// structure is judged: one record, one row, one element, one group of lines. It may be data, or a text that writes such
-// data as JSON, code, markup, a form or lines.
+// Finds secrets whose name is another value beside them, as in { label: "SMTP password", current: "…" }. Looks only at
+// a small group of values at a time: one record, one row, one element or a few lines. The group may be data, or a text
+// that contains such data as JSON, code, markup, a form or lines.
 import { isDistinctive, isNameAlone, isValue, SECRET_NAME, splitJoined } from './secret-names.ts';
 
-/** A value with its key. Values of lists have none. */
+/** A value with its key. Values in lists have an empty key. */
 export interface Field {
   key: string;
   value: string;
 }
-/** A value in a text, with its place. */
+/** A value that was found in a text, with its place there. */
 interface Written extends Field {
   from: number;
   to: number;
 }
 
-/** A quote, also as markup, JSON and addresses write it. */
+/** A quote in any form in which a text may contain it: plain, or encoded for markup, JSON or an address. */
 export const QUOTE = String.raw`(?:\\*["'\x60]|\\+u002[27]|&(?:quot|apos|#34|#39);|%2[27])`;
 
 const NAMES =
   /(?:^|[_.-])(?:name|id|n|key|k|label|title|caption|field|code|slug|option|setting|property|param(?:eter)?|variable|header)$/i;
 const VALUES =
   /(?:^|[_.-])(?:value(?:_sample)?|val|v|current|default|initial|old|new|saved|stored|content|data|text|string)$/i;
-/** Keys of what looks like a secret and only says how something works, looks or is found. */
+/**
+ * Keys whose values aren't secrets, even beside the name of one. They only say how something works, looks or is found.
+ */
 const DESCRIBES =
   /(?:selector|signature|scope|ref|cls|class(?:es|name)?|ur[il]|href|for|link|src|icon|image|colou?r|type|kind|widget|component|id|target|controls|version|date|time|_at|e-?mail|phone|script|style|sku|ean|barcode|variant|number|order|booking|seats?|customer|price|due|status|pattern|format|owner|assignee|project|category|group)$/i;
 const isOneOf = (keys: RegExp, key: string) => keys.test(splitJoined(key));
@@ -29,21 +31,25 @@ const isOneOf = (keys: RegExp, key: string) => keys.test(splitJoined(key));
 const MOST_WORDS = 8;
 const isShort = (text: string) =>
   text.length < 200 && text.trim().split(/\s+/, MOST_WORDS + 1).length <= MOST_WORDS;
-/** A private key with several lines. */
+/** Whether the text is a private key, which has several lines. */
 const isKeyFile = (text: string) => /^\s*-----BEGIN/.test(text);
 const isName = (text: string) => text.length < 80 && isShort(text) && isNameAlone(text);
 
-/** As on orders and invoices: "A-1024", "INV-2026-17". */
+/** A number as on orders and invoices: "A-1024", "INV-2026-17". */
 const RECORD_NUMBER = /^\s*\p{Lu}{1,3}-(?:20\d\d-)?\d{1,6}\s*$/u;
 
-/** Whether people or programs may have made it up as a secret. A word with a digit, such as "address2", may be a name. */
+/**
+ * Whether a text looks like a password that people or programs have made up. A word with a digit isn't one, since
+ * "address2" may be the name of a field.
+ */
 export const isMadeUp = (text: string) =>
   isDistinctive(text) && /\d|[^\p{L}\d_.-]/u.test(text) && !RECORD_NUMBER.test(text);
 const isWord = (text: string) => /^[\p{L}_]+\d{0,2}$/u.test(text);
 
 /**
- * For each field of a small structure, whether another one names it as a secret. `isRow` is for lists among lists, such
- * as [["smtp_pass", "…"]]. `isForeign`: the captured application made it, so the secret may have any key.
+ * Tells for each field of a small group whether another field names it as a secret. `isRow` is set for lists among
+ * lists, such as [["smtp_pass", "…"]]. `isForeign` is set for data of the captured application, in which the secret may
+ * have any key.
  */
 export function areNamedSecret(
   fields: Field[],
@@ -64,28 +70,34 @@ export function areNamedSecret(
   });
 }
 
-/** Whether a record has a name of its own. Others belong to the name of the record around them. */
+/**
+ * Whether one of the fields contains the record's own name. A record without a name belongs to the named record around
+ * it.
+ */
 export const hasName = (fields: Field[]) =>
   fields.some(({ key, value }) => isOneOf(NAMES, key) && /\D/.test(value));
 export const namesSecret = (fields: Field[]) =>
   fields.some(({ key, value }) => isOneOf(NAMES, key) && isName(value));
 
-/** What an address or a form writes as "SMTP+password". */
+/** Decodes a text from an address or a form, which write blanks and signs in another way: "SMTP+password". */
 const sent = (text: string) => {
   try {
     return decodeURIComponent(text.replace(/\+/g, ' '));
   } catch {
-    return text; // cut in the middle of a letter
+    return text; // the text was cut in the middle of an encoded letter
   }
 };
 
-/** How far from the name its structure may begin and end. */
+/** How many characters before and after a secret's name are searched for its value. */
 const FARTHEST = 1000;
 const DEEPEST = 8;
-/** The same in forms, whose fields are short. */
+/** Like `FARTHEST`, but for forms, whose fields are short. */
 const NEAR = 400;
 
-/** The place behind the innermost bracket that is open there. Tags count as brackets; arrows don't. */
+/**
+ * The place after the innermost bracket that is still open at `index`. Tags count as brackets, but arrows such as "=>"
+ * don't.
+ */
 function beginningAround(text: string, index: number): number {
   for (let at = index - 1, depth = 0; at >= 0 && at > index - FARTHEST; at--) {
     const sign = text[at]!;
@@ -102,13 +114,16 @@ function beginningAround(text: string, index: number): number {
 }
 
 const BRACKETS = /([{[(<]|%[57]b)|[}\])]|%[57]d|(?<![=-])>/gi;
-/** A text may be cut before the closing quote. */
+/** A text in quotes. The closing quote may be missing, since the whole text may have been cut. */
 const QUOTED = new RegExp(String.raw`(${QUOTE})((?:(?!(?<!\\)\1)[^\n])*)(?:\1|$)`, 'gi');
 const IS = String.raw`\]?\s*(?:=>|=&gt;|[:=]|%3[ad])\s*`;
 const IS_KEY = new RegExp(`${IS}(\\d{4,}\\b)?`, 'iy');
 const KEY_BEFORE = new RegExp(String.raw`([\p{L}\d_.$-]+)${IS}(?:\w+\(\d+\)\s*)?$`, 'iu');
 
-/** What is in the same brackets, as in JSON and code, or in the same tag. Records in it with a name are left out. */
+/**
+ * The quoted values in the same brackets as the place `index`, as in JSON and code, or in the same tag. Leaves out
+ * inner records that have a name of their own.
+ */
 function inBrackets(text: string, index: number): Written[] {
   const start = beginningAround(text, index);
   if (start < 0) return [];
@@ -152,39 +167,49 @@ function inBrackets(text: string, index: number): Written[] {
 
 const ELEMENT = /<(\\?\/)?([\w:.-]+)([^<>]*)>([^<]*)/g;
 
-/** Side by side these are entries of a list, not a label and its value. */
+/** Elements that are entries of a list if they follow each other, not a label and its value. */
 const ENTRY = /^(?:li|th|dt|option)$/i;
 const DRAWING = /^(?:b|strong|font|span|i|em|u|small)$/i;
 const PAGE_ELEMENT = /^(?:td|dd|dt|th|div|p|span|li|b|strong|small|font|i|em|u|code|pre)$/i;
 
-/** The names of a page's elements say nothing of what is in them, but the cell behind a label is its value. */
+/**
+ * The key for an element's text. Elements of a page say nothing about their text, except that a cell after a label
+ * contains the value.
+ */
 function keyOf(tag: string, isFirst: boolean): string {
   if (!PAGE_ELEMENT.test(tag)) return tag;
   if (isFirst) return 'label';
   return /^(?:td|dd)$/i.test(tag) ? 'value' : 'other';
 }
 
-/** Whether a row has more cells than a label and its value, as in a list of tickets: "Lost password", "Dana", "Open". */
+/**
+ * Whether a table's row has more cells than a label and its value, as a list of tickets does: "Lost password", "Dana",
+ * "Open".
+ */
 const isInLongRow = (before: string, after: string) =>
   /<\/td>\s*(?:<td\b[^<>]*>\s*)?$/i.test(before) || /^(?:\s*<\/(?!tr)\w+>)+\s*<td\b/i.test(after);
-/** A word that may be a password, but no name of a person or product. */
+/**
+ * Whether the text is a single word in small letters. Such a word may be a password, but not the name of a person or
+ * product.
+ */
 const isSmallWord = (text: string) => /^\s*\p{Ll}+\s*$/u.test(text);
 
-/** The texts of this element and those behind it, up to the next of its kind. */
+/** The texts of the element at `index` and of those after it, up to the next element of the same kind. */
 function inElements(text: string, index: number): Written[] {
   const start = index - /[^<]*$/.exec(text.slice(Math.max(0, index - 100), index))![0].length - 1;
   const fields: Written[] = [];
   let first = '';
   let depth = 0;
-  const part = text.slice(start, start + FARTHEST).replace(/&nbsp;/g, ' '.repeat(6)); // keeps all places
+  // six blanks for "&nbsp;", so that all places in the text stay the same
+  const part = text.slice(start, start + FARTHEST).replace(/&nbsp;/g, ' '.repeat(6));
   for (const element of part.matchAll(ELEMENT)) {
     const { 0: whole, index: at, 1: isEnd, 2: tag = '', 3: attributes = '', 4: value = '' } = element;
     depth += isEnd ? -1 : /\/\s*$/.test(attributes) ? 0 : 1;
     const isNext = tag === first && (fields.length > 1 || ENTRY.test(tag));
-    const least = DRAWING.test(first) ? -1 : 0; // as in <td><b>Password</b></td><td>5ecre7</td>
+    const least = DRAWING.test(first) ? -1 : 0; // one level more for <td><b>Password</b></td><td>5ecre7</td>
     if (depth < least || (!isEnd && (/^(?:tr|li)$/i.test(tag) ? fields.length > 0 : isNext))) break;
     const to = start + at + whole.length;
-    // as in <b>Password:</b> 5ecre7
+    // whether the value follows its label's element, as in <b>Password:</b> 5ecre7
     const isBehind =
       isEnd && fields.length === 1 && /[:：]\s*$/.test(fields[0]!.value + /^\s*[:：]?/.exec(value)![0]);
     if ((isEnd && !isBehind) || !value.trim()) continue;
@@ -202,13 +227,15 @@ function inElements(text: string, index: number): Written[] {
   );
 }
 
-/** As in `form.append('label', 'SMTP password')`. */
+/** A call that adds a field to a form: `form.append('label', 'SMTP password')`. */
 const IN_CALLS = new RegExp(
   String.raw`([\w$.]+\.(?:append|set|put|add)\(\s*${QUOTE})([^\s"'\x60]{1,80})${QUOTE}\s*,\s*(${QUOTE})((?:(?!\3)[^\n]){1,200})\3`,
   'gi',
 );
 
-/** In calls that fill the same form, those around it. Sentences are no secrets of a program. */
+/**
+ * The values of such calls around `index` that add fields to the same form. Leaves out sentences, which aren't secrets.
+ */
 function inCalls(text: string, index: number): Written[] {
   const start = Math.max(0, index - NEAR);
   const calls = [...text.slice(start, index + NEAR).matchAll(IN_CALLS)].map(
@@ -226,7 +253,7 @@ function inCalls(text: string, index: number): Written[] {
 const IN_PARTS = /\bname="([^"\n]*)"\r?\n(?:[^\r\n]+\r?\n)*\r?\n([^\r\n]*)/g;
 const IN_QUERY = /([^&=]+)=([^&]*)/g;
 
-/** In forms, the fields whose names begin alike, such as "options[2][name]" and "options[2][value]". */
+/** The fields of a form whose names begin in the same way, such as "options[2][name]" and "options[2][value]". */
 function inForm(text: string, index: number): Written[] {
   const isInParts = text.startsWith('--');
   const before = text.slice(Math.max(0, index - NEAR), index);
@@ -247,9 +274,12 @@ function inForm(text: string, index: number): Written[] {
 
 const LINE = /^(\s*-\s)?\s*["']?([\p{L}\d_. -]{1,60})["']?\s*[:=]\s*["']?(.*?)["']?[,;]?\s*$/u;
 
-/** In lines of "key: value", those around it up to an empty line, another kind of line or the next "- ". */
+/**
+ * The values in lines of "key: value" around `index`. The group ends at an empty line, a line of another kind or the
+ * next "- ".
+ */
 function inLines(text: string, index: number): Written[] {
-  if (/^[^\n]*[;{(]/.test(text.slice(index, index + 100))) return []; // code
+  if (/^[^\n]*[;{(]/.test(text.slice(index, index + 100))) return []; // the line contains code
   const start = Math.max(0, index - FARTHEST);
   let fields: Written[] = [];
   let at = start;
@@ -266,16 +296,19 @@ function inLines(text: string, index: number): Written[] {
   return fields;
 }
 
-/** Before the first value of a list in a list. */
+/** A text that ends right before the first value of a list within a list. */
 const IN_LIST = /(?:\[|\]\s*,)\s*\[[^[\]']*$/;
 
-/** A secret's name that ends a value, with what follows it: a quote, an element, another field or a new line. */
+/**
+ * The name of a secret at the end of a value. What follows the name is a quote, an element, another field or a new
+ * line.
+ */
 const EACH_NAME = new RegExp(
   String.raw`(?:${SECRET_NAME}|authorization|cookie)[^"'\x60<>&%\\{}:=\n]{0,40}[:：]?(?=(${QUOTE})(?!\]?\s*[:=])|(?:\s|&nbsp;)*(<)|&|\s*[\r\n]|$)`,
   'giu',
 );
 
-/** The places of all such secrets in a text. */
+/** The places of all secrets in a text whose names are beside them. */
 export function namedValues(text: string): { from: number; to: number }[] {
   const found = new Map<number, Written>();
   for (const { 0: name, index, 1: isQuoted, 2: isElement } of text.matchAll(EACH_NAME)) {

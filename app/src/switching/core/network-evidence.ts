@@ -7,7 +7,7 @@ import { page, type PageCalls } from './page-calls.ts';
 import type { Report } from './report.ts';
 import { withoutWords } from './secrets.ts';
 
-/** The control that is being clicked. */
+/** The control that was clicked and so causes the requests. */
 export interface Trigger {
   label: string;
   kind: string;
@@ -26,7 +26,7 @@ export interface NetworkRecord {
   request: Fields;
   resource_type: string;
   started: number;
-  /** When the request began, by the browser's clock; 0 if unknown. */
+  /** When the request began, in milliseconds since 1970 by the browser's clock; 0 if unknown. */
   started_at: number;
   timing_ambiguous?: boolean;
   trigger?: Trigger;
@@ -69,7 +69,7 @@ const bare = (url: string) => url.replace(/#.*/s, '');
 export const isStream = ({ resource_type, content_type = '' }: NetworkRecord) =>
   resource_type === 'EventSource' || /text\/event-stream/i.test(content_type);
 
-/** A network event of the DevTools protocol. */
+/** An event about a request, as the browser's DevTools protocol sends it. */
 interface NetworkEvent {
   requestId: string;
   type?: string;
@@ -108,11 +108,11 @@ export function makeNetworkEvidence(
 
   const network = {
     inFlight,
-    /** Changes at every start and end of a request, so that none is missed between two checks. */
+    /** A number that changes whenever a request starts or ends, so that no request is missed between two checks. */
     version: 0,
-    /** The names of cookies that were set by answers of the server. */
+    /** The names of the cookies that the server's answers have set. */
     cookiesAnswered: new Set<string>(),
-    /** Stored with every request that begins while it is set. */
+    /** The control that was clicked last. It is stored with every request that begins now. */
     trigger: undefined as Trigger | undefined,
     statusOf: (url: string) => documentStatus.get(bare(url)) ?? 0,
     forgetDocuments: () => void (documentStatus = new Map()),
@@ -130,7 +130,7 @@ export function makeNetworkEvidence(
       report.warn('network_buffer_limit');
       crawl.count('networkUnconfirmed');
     },
-    /** Hides the page's secrets, since a submitted form contains them. */
+    /** Hides the secrets of the present page, since requests that submit a form contain them. */
     withoutPageWords: <Value>(value: Value) => withoutWords(value, calls.words),
     hear,
     drain,
@@ -223,7 +223,7 @@ export function makeNetworkEvidence(
       try {
         return { json: JSON.parse(text.slice(0, 200_000)) as unknown };
       } catch {
-        // not JSON, so it is text
+        // the text isn't JSON after all
       }
     }
     return { text: text.slice(0, 2000) };
@@ -284,7 +284,7 @@ export function makeNetworkEvidence(
       hearSocket(event, given);
   }
 
-  /** Requests that the page's own hook has recorded, used when there is no debugger. */
+  /** The requests that the hook in the page has recorded. Used if no debugger is attached. */
   async function fromPage(): Promise<NetworkRecord[]> {
     const frames = await calls.execAllFrames(page.swDrainNetHook, [], 'MAIN').catch((failure: unknown) => {
       if (endsScreen(failure)) throw failure;
@@ -304,17 +304,18 @@ export function makeNetworkEvidence(
   }
 
   async function drain(screenId: string, trigger?: Trigger): Promise<number> {
-    // waits for answers that are still arriving, because they belong to this screen
+    // waits a moment for answers that are still arriving, because they belong to this screen
     const isArriving = () =>
       !debug.isAttached() || bodiesAwaited > 0 || [...inFlight.values()].some((one) => !isStream(one));
     for (let waited = 0; isArriving() && waited < LONGEST_ARRIVAL_MS; waited += 50) await pause(50);
     for (const socket of sockets.values()) keepFrames(socket);
-    await calls.coverSecrets().catch(() => {}); // the page may be gone
+    await calls.coverSecrets().catch(() => {}); // the page may have been closed
     const records = debug.isAttached() ? buffer.splice(0) : await fromPage();
     const samples = records
       .filter(({ url }) => url && !DRAWN_WITH.test(url))
       .map((record) => {
-        // a request that the debugger has seen knows which control had been clicked when it began
+        // the debugger noted for each request which control had been clicked when the request began; the page's hook
+        // doesn't know that
         const from = record.kind === 'cdp' ? record.trigger : trigger;
         const source = record.response_metadata_source;
         return {
@@ -335,7 +336,10 @@ export function makeNetworkEvidence(
     return samples.length;
   }
 
-  /** Not repeated after a failure, because the platform would store the rows twice. */
+  /**
+   * Uploads records of requests. It doesn't try again after a failure, because the platform might store the same
+   * records twice.
+   */
   async function upload(batch: object[]) {
     let stored = 0;
     try {

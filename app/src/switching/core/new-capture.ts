@@ -1,5 +1,5 @@
-// Creates the platform's record of a capture. If the answer to an earlier attempt was lost, it takes up that record
-// instead of leaving it empty.
+// Creates the platform's record of a capture. If the answer to an earlier attempt was lost, uses the record that this
+// attempt may have created, so that it doesn't stay empty.
 import { messageOf } from '../../shared/error-mark.ts';
 import { NO_ANSWER, type CaptureClient } from './client.ts';
 import type { Fields } from './host.ts';
@@ -10,13 +10,16 @@ export function makeNewCapture(
   client: Pick<CaptureClient, 'createCapture' | 'listCaptures'>,
   { ask }: Pick<Telling, 'ask'>,
 ) {
-  /** The last attempt without an answer. `asked_at` is stored in the capture's settings, to find it again. */
+  /**
+   * The last attempt that got no answer. `asked_at` is also in the capture's settings on the platform, so that the
+   * capture can be found by it.
+   */
   let unheard: { origin: string; asked_at: number } | undefined;
 
   async function madeBefore(asked_at: number): Promise<string | undefined> {
     const { captures } = await ask(client.listCaptures).catch((failure: unknown): Fields => {
       if (messageOf(failure) === NO_ANSWER) throw failure;
-      return {}; // without a list, a new capture is created
+      return {}; // if the platform refuses to list the captures, a new one is created
     });
     const list = Array.isArray(captures) ? (captures as Fields[]) : [];
     const found = list.find(({ settings }) => (Object(settings) as Fields)['asked_at'] === asked_at);

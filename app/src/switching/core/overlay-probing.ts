@@ -1,5 +1,5 @@
-// Captures the menus and dialogs that a screen's controls open, also those opened from them up to a limit, and closes
-// them.
+// Captures the menus and dialogs that a screen's controls open, and closes them again. Also captures what is opened
+// from inside them, up to a limit.
 import { inTurn, type Control } from './control-rules.ts';
 import { endsScreen, pause, type Crawl, type CrawlItem, type Via } from './crawl-record.ts';
 import type { KnownControls } from './known-controls.ts';
@@ -17,24 +17,26 @@ import { normalizeUrl } from './url-identity.ts';
 
 interface OverlayControl extends Control {
   swid: string;
-  /** The control's name for the platform. */
+  /** The name under which the platform is told what the control did. */
   name: string;
-  /** Its position among those with the same name. */
+  /** The control's position among the controls with the same name. */
   place: number;
 }
 
-/** A state of a menu or dialog whose controls are tried. */
+/** A menu or dialog in one of its states, whose controls are clicked one after the other. */
 interface Level {
   parent: CapturedScreen;
-  /** The id of the page on which it was opened. */
+  /** The id of the page on which the menu or dialog was opened. */
   pageId: string;
   item: CrawlItem;
   frameId: number | undefined;
-  /** Hashes of the states that led here, this one last. The first was opened by a click on the page. */
+  /**
+   * Hashes of the states that led to this one, which is the last. The first state was opened by a click on the page.
+   */
   way: string[];
 }
 
-/** Whether all controls of a state were tried, or it closed before. */
+/** Whether all controls of a menu or dialog were clicked, or it closed before. */
 type Ending = 'looked through' | 'gone';
 
 export type OverlayProbing = ReturnType<typeof makeOverlayProbing>;
@@ -56,7 +58,10 @@ export function makeOverlayProbing(
     return collectAndUpload({ url, norm, state, parentId, via, depth, fingerprint: hash });
   }
 
-  /** Captures what a click on the page has opened. False if the screen couldn't be restored afterwards. */
+  /**
+   * Captures the menu or dialog that a click on the page has opened, and closes it. Returns false if the page couldn't
+   * be restored afterwards.
+   */
   async function explore(
     pass: Pass,
     { label, kind, selector }: Required<Pick<Via, 'label' | 'kind' | 'selector'>>,
@@ -95,8 +100,8 @@ export function makeOverlayProbing(
   }
 
   /**
-   * The controls of the open menu or dialog. Their numbers are new, because each captured state numbers the controls
-   * again.
+   * The controls of the open menu or dialog. They have to be listed again before each click, because capturing a state
+   * gives all controls new numbers.
    */
   async function controlsOf(frameId: number | undefined): Promise<OverlayControl[]> {
     const most = 3 * crawl.now.settings.probesPerOverlay;
@@ -134,7 +139,8 @@ export function makeOverlayProbing(
         effects[control.name] = effect;
         continue;
       }
-      // dialogs that open more dialogs add up, so all together may use as many clicks as the page itself
+      // all menus and dialogs of a page together may use as many clicks as the page itself, since dialogs may open more
+      // and more dialogs
       const budget = crawl.budget(pageId);
       if (budget.inside >= probesPerScreen) {
         report.warn('overlay_control_limit');
@@ -144,7 +150,7 @@ export function makeOverlayProbing(
       ending = await tryInside(level, control, effects);
       if (ending === 'gone') break;
     }
-    // the address to which a control led is reported in any case, because nothing else shows it
+    // the platform is always told of addresses to which a control led, because nothing else in the capture shows them
     const isTold =
       ending === 'looked through' || Object.values(effects).some((one) => /^navigate:/.test(one));
     if (!isTold || !Object.keys(effects).length) return;
@@ -154,7 +160,10 @@ export function makeOverlayProbing(
     await uploadScreenSafe(meta, {}, 'nested effects');
   }
 
-  /** Identifies a control by what opened its dialog, since the same dialog may open on many pages. */
+  /**
+   * Identifies a control in a menu or dialog by the control that opened the menu or dialog, since the same one may open
+   * on many pages.
+   */
   function whereIn({ parent, item: { url } }: Level, { label, kind, name, place }: OverlayControl) {
     const opener = (parent.meta.via as Via | null)?.label ?? '';
     const selector = `${opener} > ${name}:nth-of-type(${place + 1})`;
@@ -172,7 +181,7 @@ export function makeOverlayProbing(
     const { parent, item, frameId } = level;
     const { name, place, label, kind } = control;
     const before = await look(frameId);
-    if (!before?.overlay) return 'gone'; // otherwise the page behind it would be clicked
+    if (!before?.overlay) return 'gone'; // without an open menu or dialog, the click would reach the page behind it
     const found = (await controlsOf(frameId)).find((one) => one.name === name && one.place === place);
     const trigger = { label, kind, swid: Number(found?.swid), in_overlay: true };
     const outcome = found && (await press(trigger, frameId, parent.id, before));
@@ -202,7 +211,7 @@ export function makeOverlayProbing(
     return 'looked through';
   }
 
-  /** Captures a further step, tab or dialog. False if it isn't new. */
+  /** Captures a further step, tab or dialog that opened inside a dialog. Returns false if it isn't new. */
   async function captureInside(
     { parent, pageId, item, frameId, way }: Level,
     via: Via,
@@ -210,7 +219,7 @@ export function makeOverlayProbing(
     hash: string,
   ): Promise<boolean> {
     if (way.includes(hash)) {
-      // capturing it again would make it its own parent
+      // this state was captured before, and would now become its own parent
       report.say('nested', `חזר למצב שכבר נקלט: ${via.label}`);
       return false;
     }

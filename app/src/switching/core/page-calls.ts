@@ -1,24 +1,27 @@
-// Runs the crawler's functions inside the captured pages.
+// Runs the crawler's functions inside the captured application's pages.
 import type { Crawl } from './crawl-record.ts';
 import type { CaptureHost, FrameResult, PageFunction } from './host.ts';
 import type * as functions from './page/functions.ts';
 import { hideEverywhere } from './secrets.ts';
 
 /**
- * The crawler's functions. The build defines them in the crawler's context by their names, each as self-contained
- * source text.
+ * The functions that can run in a page. The build defines each under its name in the crawler's global object, as source
+ * text that needs nothing else.
  */
 export const page = globalThis as unknown as typeof functions;
 
 const INJECT_MS = 45_000;
 
-/** After these functions a page that had settled may change again. */
+/** The functions after which a page that had settled may change again. */
 const MAY_CHANGE_PAGE = ['swClick', 'swGridScroll', 'swDismissOverlay', 'swFillForm', 'swClearFill'];
 
 export type PageCalls = ReturnType<typeof makePageCalls>;
 
 export function makePageCalls(crawl: Crawl, host: CaptureHost) {
-  /** Limits the time, not counting while the window is minimised, because some pages do nothing then. */
+  /**
+   * Waits for a page's answer, up to a time limit. The time while the window is minimised doesn't count, because some
+   * pages do nothing then.
+   */
   async function bounded<Result>(execution: Promise<Result>, name: string): Promise<Result> {
     const late = Symbol('late');
     for (;;) {
@@ -53,9 +56,9 @@ export function makePageCalls(crawl: Crawl, host: CaptureHost) {
   ) => (await run(func, args, { allFrames: true }, world)) as FrameResult<Awaited<ReturnType<Function>>>[];
 
   const calls = {
-    /** Counts the calls after which a page may change. */
+    /** How many functions were run after which the page may have changed. */
     stirred: 0,
-    /** Runs a function in one frame; by default in the top document. */
+    /** Runs a function in one frame of the page. Without `frameId` it runs in the top document. */
     async exec<Function extends PageFunction>(
       func: Function,
       args: Parameters<Function> | [] = [],
@@ -66,9 +69,9 @@ export function makePageCalls(crawl: Crawl, host: CaptureHost) {
     },
     execAllFrames,
     /**
-     * Finds the secrets that the page shows, so that they are covered in pictures and hidden in all uploads. Call
-     * before taking a picture and before uploading data from the page. If it throws, the page mustn't be uploaded.
-     * Returns whether there are any secrets.
+     * Finds the secrets that the page shows, so that they are covered in pictures and hidden in all uploads. Returns
+     * whether there are any. Call this before taking a picture and before uploading data from the page. If it throws,
+     * the page mustn't be uploaded.
      */
     async coverSecrets(): Promise<boolean> {
       const frames = await execAllFrames(page.swShownSecrets);
@@ -76,7 +79,7 @@ export function makePageCalls(crawl: Crawl, host: CaptureHost) {
       calls.words = hideEverywhere(found);
       return found.length > 0;
     },
-    /** Secrets of the present page that are ordinary words. They are only hidden in data of this page. */
+    /** Secrets of the present page that are ordinary words. They are hidden only in data of this page. */
     words: [] as string[],
   };
   return calls;

@@ -1,5 +1,5 @@
 // Registers scripts that run in every document of the captured application before its own code: a hook that records
-// requests when there is no debugger, and the guard without which no form is filled.
+// requests if no debugger is attached, and the guard without which no form is filled.
 import { messageOf } from '../../shared/error-mark.ts';
 import type { Crawl } from './crawl-record.ts';
 import type { CaptureHost } from './host.ts';
@@ -19,7 +19,10 @@ export function makePageScripts(
 ) {
   let hasHook = false;
 
-  /** Returns whether the script is registered. It is lost when the window closes or the connection ends. */
+  /**
+   * Registers a script. Returns whether it is registered afterwards. The browser forgets scripts when the window closes
+   * or the connection to it ends.
+   */
   async function register(id: string, file: string): Promise<boolean> {
     const stands = (otherwise: boolean) =>
       host.scripting.getRegisteredContentScripts({ ids: [id] }).then(
@@ -37,7 +40,7 @@ export function makePageScripts(
   }
 
   return {
-    /** Registers the guard. Without it no form is filled. */
+    /** Registers the guard for filling forms. If that fails, no form is filled. */
     async registerFillGuard() {
       if (!crawl.now.settings.fillForms || filling.disabled) return;
       try {
@@ -58,7 +61,7 @@ export function makePageScripts(
         report.say('warn', `לא הצלחתי להתקין מאזין רשת מוקדם: ${messageOf(failure).slice(0, 60)}`);
       }
     },
-    /** Adds the hook to a page that has already loaded, so its first requests are missing. */
+    /** Adds the hook to a page that has already loaded. The requests that the page sent before are missing. */
     async injectHookLate() {
       if (hasHook || isAttached()) return;
       const target = { tabId: crawl.now.tabId ?? '', allFrames: true };
@@ -66,7 +69,7 @@ export function makePageScripts(
         await host.scripting.executeScript({ target, files: [HOOK_FILE], world: 'MAIN' });
         report.say('warn', 'מאזין הרשת הותקן מאוחר — בקשות שנשלחו בזמן טעינת הדף לא נקלטו');
       } catch {
-        // tried again on the next page
+        // the hook is added to the next page instead
       }
     },
     async unregisterScripts() {

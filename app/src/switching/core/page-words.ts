@@ -1,25 +1,28 @@
 /**
- * How applications in each language of this app name things that a capture has to recognize. English stands with the
- * patterns that use these words, as programs in any language use it too.
+ * How applications in each language of this app name things that a capture has to recognise. The English words are in
+ * the patterns that use these lists, since programs in any language use English words too.
  */
 import type { LanguageCode } from '../../shared/languages.ts';
 
-/** Each is a part of a regular expression, and empty if the language has no such word. */
+/**
+ * The words of one language. Each field is a part of a regular expression. It is empty if the language has no such
+ * word.
+ */
 interface PageWords {
-  /** Passwords, tokens and other secrets. */
+  /** The words for passwords, tokens and other secrets. */
   secret: string;
   key: string;
-  /** Makes a key one whose value is always hidden, such as "secret". */
+  /** A word such as "secret" before the word for "key". The value of such a key is always hidden. */
   secretBeforeKey?: string;
   secretBehindKey?: string;
-  /** Labels that lead to the next and to the previous page of a list. */
+  /** The labels of controls that lead to the next and to the previous page of a list. */
   next: string;
   previous: string;
-  /** As in "Loading…". */
+  /** The word for "loading", as in "Loading…". */
   loading: string;
-  /** As in "The password is …". */
+  /** The word for "is", as in "The password is …". */
   is: string;
-  /** As in "1 to 20 of 60 records". */
+  /** The words for "to", "of" and "records", as in "1 to 20 of 60 records". */
   to: string;
   of: string;
   records: string;
@@ -65,7 +68,7 @@ const SPACED = {
     ...{ to: 'al?', of: 'di', records: 'risultati|elementi' },
   },
   tr: {
-    // "parola chiave" is Italian for a keyword
+    // without "parola chiave", which is Italian for a keyword and not a password
     secret: 'parola(?! chiave)(?:s[ıi]|n[ıi]z)?|[sş][iİ]fre(?:m|s[iİ]|n[iİ]z)?|belirte(?:[cç]|ci)',
     ...{ key: 'anahtar[ıi]?', secretBeforeKey: 'gizli' },
     ...{ next: 'sonraki', previous: 'önceki', loading: 'yükleniyor', is: '' },
@@ -112,7 +115,7 @@ const SPACED = {
   },
 } satisfies Rows;
 
-/** Languages written without spaces, where other words may begin right before and after these. */
+/** Languages that are written without spaces, so that other words may begin right before and after these words. */
 const JOINED = {
   ja: {
     secret: 'パスワード(?!ポリシー)|パスフレーズ|パスコード|暗証番号|秘密鍵|シークレット|トークン',
@@ -131,10 +134,10 @@ const JOINED = {
   },
 } satisfies Rows;
 
-/** Fails to compile while a language of the app has no row. */
+/** The rows of all languages. Doesn't compile if a language of the app has no row. */
 const ALL: Record<Exclude<LanguageCode, 'en'>, PageWords> = { ...SPACED, ...JOINED };
 
-/** The words of all these languages for one thing, joined by "|". */
+/** Joins the words of several languages for one thing by "|". */
 const wordsIn = (rows: Rows) => (thing: keyof PageWords) =>
   Object.values(rows)
     .flatMap((row) => row[thing] || [])

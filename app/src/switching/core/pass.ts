@@ -1,4 +1,4 @@
-// The exploration of one document of a captured screen, with the way to restore it.
+// The exploration of one document of a captured screen, and how the screen is restored afterwards.
 import type { CrawlItem } from './crawl-record.ts';
 import type { CapturedScreen } from './screen-capture.ts';
 import type { ContentFrame } from './content-frame.ts';
@@ -7,9 +7,9 @@ import type { Settling } from './settling.ts';
 export interface Pass {
   screen: CapturedScreen;
   item: CrawlItem;
-  /** The content frame, or null for the page itself. */
+  /** The content frame if it is the explored document, or null for the page itself. */
   frame: ContentFrame | null;
-  /** The frame's present number, which changes when the document around it reloads. */
+  /** The present number of the frame. It changes when the document around the frame is loaded again. */
   frameId: number | undefined;
 }
 
@@ -18,10 +18,13 @@ export const beginPass = (screen: CapturedScreen, item: CrawlItem, frame: Conten
   frameId: frame?.frameId,
 });
 
-/** The record of the document that is explored. */
+/** The record of the explored document. */
 export const recordOf = ({ screen, frame }: Pass) => (frame ? frame.meta : screen.meta);
 
-/** Restores the screen. False if its controls have changed, so that their numbers are wrong. */
+/**
+ * Restores the screen. Returns false if its controls have changed, so that they can't be found by their numbers any
+ * more.
+ */
 export async function bringBack(pass: Pass, { restoreScreen }: Settling): Promise<boolean> {
   const { screen, item, frame } = pass;
   const inFrame = frame?.meta?.interactive.length ?? 0;

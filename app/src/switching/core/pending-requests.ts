@@ -1,4 +1,5 @@
-// Finds the requests for which a page is still waiting. The browser doesn't report the end of every request.
+// Finds the requests for which a page is still waiting. This can't rely on the browser alone, which doesn't report the
+// end of every request.
 import type { Crawl } from './crawl-record.ts';
 import { isStream, type NetworkEvidence, type NetworkRecord } from './network-evidence.ts';
 import { page, type PageCalls } from './page-calls.ts';
@@ -6,14 +7,14 @@ import type { CompletedRequest } from './page/network.ts';
 import { parseUrl } from './parse-url.ts';
 import type { Seal } from './seal.ts';
 
-/** If no more data has come for so long, the page doesn't read the answer. */
+/** If no more data of an answer has arrived for this long, the page doesn't read the answer. */
 const UNREAD_MS = 2500;
-/** After an address never answered once, later requests to it are only waited for this long. */
+/** If a request to an address has never ended, later requests to the same address are waited for only this long. */
 const ENDLESS_MS = 4000;
 
 const HOLDING = ['XHR', 'Fetch', 'Document', 'Image', 'Font', 'Stylesheet'];
 
-/** The address without values, secrets and ids. */
+/** The address of a request for reports, without values, secrets and ids. */
 function diagnosticEndpoint(address: string): string {
   const url = parseUrl(address);
   if (!url) return 'unavailable';
@@ -21,7 +22,7 @@ function diagnosticEndpoint(address: string): string {
   return (url.origin + url.pathname.split('/').map(plain).join('/')).slice(0, 240);
 }
 
-/** Facts about a pending request, to explain later why a page didn't settle. */
+/** Facts about a request that hasn't ended. They explain later why a page didn't settle. */
 export const requestFacts = (one: NetworkRecord, now: number) => ({
   endpoint: diagnosticEndpoint(one.url),
   method: one.method,
@@ -39,19 +40,19 @@ export function makePendingRequests(
   seal: Seal,
   isLoaded: () => Promise<boolean>,
 ) {
-  /** Addresses whose requests may never end, because applications wait for news there. */
+  /** Addresses whose requests may never end, because the application waits there for news from its server. */
   const endless = new Set<string>();
 
   function holds(one: NetworkRecord): boolean {
     const now = Date.now();
-    // a page that doesn't read an answer never ends the request
+    // if the page doesn't read an answer, the browser never reports the end of the request
     const isUnread = one.resource_type === 'Fetch' && now - (one.heard ?? now) > UNREAD_MS;
     const isEndless = endless.has(diagnosticEndpoint(one.url)) && now - one.started > ENDLESS_MS;
     return HOLDING.includes(one.resource_type) && !isStream(one) && !isUnread && !isEndless;
   }
   const holding = () => [...network.inFlight.values()].filter(holds);
 
-  /** Ends requests of documents that have loaded although the browser never reported it. */
+  /** Ends the requests for documents that have loaded, if the browser hasn't reported their end. */
   async function retireDocuments() {
     const ended = [...network.inFlight].filter(
       ([, one]) => one.resource_type === 'Document' && (one.status ?? 0) >= 200,
@@ -68,7 +69,10 @@ export function makePendingRequests(
     }
   }
 
-  /** Ends requests that have completed according to the browser's own timing. Their age alone proves nothing. */
+  /**
+   * Ends requests that have completed according to the browser's own timing. The age of a request doesn't show that it
+   * has ended.
+   */
   async function retireCompleted() {
     const isOpen = ({ resource_type, status = 200, started_at, timing_ambiguous }: NetworkRecord) =>
       /^(?:XHR|Fetch)$/.test(resource_type) &&
@@ -96,7 +100,7 @@ export function makePendingRequests(
     }
   }
 
-  /** Requests that keep the page from settling, and a text that changes with each start and end of one. */
+  /** The requests that keep the page from settling, and a text that changes whenever a request starts or ends. */
   async function underWay() {
     if (seal.isAttached())
       return { pending: holding(), count: holding().length, version: String(network.version) };
@@ -111,7 +115,10 @@ export function makePendingRequests(
 
   return {
     holding,
-    /** Call when the page never settled: from now on these addresses are waited for only briefly. */
+    /**
+     * Call this if the page never settled. From then on, requests to the addresses for which it was waiting are waited
+     * for only briefly.
+     */
     forgetHolding() {
       for (const { url } of holding()) endless.add(diagnosticEndpoint(url));
     },

@@ -1,4 +1,4 @@
-// Takes pictures of a screen, and checks that it didn't change meanwhile.
+// Takes pictures of a screen, and checks that the screen didn't change meanwhile.
 import { messageOf } from '../../shared/error-mark.ts';
 import { endsScreen, type Crawl } from './crawl-record.ts';
 import type { CaptureHost } from './host.ts';
@@ -21,7 +21,7 @@ export function makePictures(
   { settle, isMoving }: Settling,
   { withHudHidden }: Readout,
 ) {
-  /** The visible part of the page. */
+  /** Takes a picture of the visible part of the page. */
   async function viewport(): Promise<string> {
     if (seal.isAttached()) {
       try {
@@ -44,7 +44,10 @@ export function makePictures(
     }
   }
 
-  /** The whole page, one window height at a time: for a taller picture the browser would repeat the first part. */
+  /**
+   * Takes a picture of the whole page in parts, each as high as the window. In a single taller picture, the browser
+   * would repeat the first part.
+   */
   async function fullPage(): Promise<string> {
     try {
       const size = await exec(page.swScrollInfo);
@@ -54,7 +57,7 @@ export function makePictures(
       for (let y = 0; ; y += size.h) {
         await exec(page.swScrollTo, [y]);
         await settle();
-        if (y) await coverSecrets(); // some lists draw only the visible rows
+        if (y) await coverSecrets(); // scrolling may show new secrets, since some lists draw only the visible rows
         const picture = await host.tabs.captureVisibleTab(crawl.now.windowId ?? '', {
           format: 'jpeg',
           quality: 75,
@@ -82,7 +85,10 @@ export function makePictures(
     return { sample, version: network.version, hooks: JSON.stringify(hooks) };
   }
 
-  /** Ends the covering of secrets. Returns whether it lasted until now, which means that no new document has loaded. */
+  /**
+   * Stops covering new secrets. Returns whether they were covered until now. If not, a new document has loaded
+   * meanwhile, whose secrets may be in the picture.
+   */
   async function endCover(): Promise<boolean> {
     const frames = await execAllFrames(page.swKeepCovered, [false]).catch(() => []);
     return frames.length > 0 && frames.every(({ result }) => result === true);
@@ -103,9 +109,10 @@ export function makePictures(
       const hasSameContent = first !== null && first.signature === second?.signature;
       const hasSameLayout = first?.layout_signature === second?.layout_signature;
       const isQuiet = before.version === after.version && before.hooks === after.hooks;
-      // a full picture scrolls the page, which may load more of it
+      // a picture of the whole page scrolls it, and the page may then load more content
       const stood = hasSameContent && (fullpage || (hasSameLayout && isQuiet));
-      // a page that never settles is taken as it is, unless a new document may show uncovered secrets
+      // if a page never settles, its picture is used all the same, unless a new document may have shown uncovered
+      // secrets
       const mayMove = isMoving() && (wasKept || (!hasSecrets && !(await coverSecrets())));
       if (second && !second.blank && (mayMove || (stood && !second.loading))) {
         return {

@@ -1,5 +1,5 @@
-// Clicks every control of a captured screen once, under the seal, and captures what opens. Plain links aren't clicked,
-// because their addresses are already in the queue.
+// Clicks every control of a captured screen once, while the seal refuses requests that write, and captures what opens.
+// Plain links aren't clicked, because their addresses are already in the queue.
 import { messageOf } from '../../shared/error-mark.ts';
 import { inTurn, mayClick } from './control-rules.ts';
 import { endsScreen, pause, type Crawl, type CrawlItem } from './crawl-record.ts';
@@ -19,18 +19,23 @@ import type { Settling } from './settling.ts';
 import type { Look, Trying } from './trying.ts';
 import { normalizeUrl, sameOrigin } from './url-identity.ts';
 
-/** What each control did, by its number. */
+/** What each control did when it was clicked, by the control's number. */
 type Effects = Record<number, string>;
 
 interface ProbePass extends Pass {
   effects: Effects;
-  /** How many menus, dialogs, frames and changes were captured. */
+  /** How many menus, dialogs, frames and changed states were captured. */
   captures: number;
-  /** The page must be restored: a click has led to another page, or it waits for a refused request. */
+  /**
+   * Whether the page must be restored before the next click: the last click has opened another page, or the page waits
+   * for a request that was refused.
+   */
   isAway: boolean;
 }
 
-/** False ends the exploration of this document, because its controls' numbers can't be trusted any more. */
+/**
+ * False if the exploration of the document has to end, because its controls can't be found by their numbers any more.
+ */
 type GoesOn = boolean;
 
 export type Probing = ReturnType<typeof makeProbing>;
@@ -56,7 +61,7 @@ export function makeProbing(
     const inventory = recordOf(pass)?.interactive ?? [];
     try {
       const candidates = candidatesOf(pass, inventory, await seal.raise());
-      // exploring the page first may have changed the document
+      // reading the lists, or exploring the page before its frame, may have changed the document
       if ((frame || (await settling.leftFor(item))) && !(await bringBack(pass, settling))) {
         report.warn('בדיקת המסך נעצרה: לא ניתן לאמת את הפקדים אחרי שחזור');
         return;
@@ -74,7 +79,8 @@ export function makeProbing(
     }
     for (const control of inventory) control.effect = pass.effects[control.swid] ?? control.effect;
     await tellEffects(pass);
-    // the next page replaces this document anyway; only typed test values must go at once
+    // if forms were filled, loads the page again at once to remove the test values; otherwise the next page replaces
+    // this document anyway
     if (crawl.now.settings.fillForms) await settling.navigate(item).catch(() => {});
   }
 
@@ -83,7 +89,7 @@ export function makeProbing(
     return { url, make: queue.makeOf(url, recordOf(pass) ?? pass.screen.meta) };
   }
 
-  /** Whether other pages have already shown what it does. */
+  /** Whether the effect of the control is already known from a click on this or another page. */
   function isKnown(pass: ProbePass, control: InventoryEntry): boolean {
     const effect = known.effectOf(control, placeOf(pass));
     if (effect) pass.effects[control.swid] = effect;
@@ -111,10 +117,13 @@ export function makeProbing(
     return tried.slice(0, crawl.now.settings.probesPerScreen);
   }
 
-  /** False if the document can't be read any more. Its results are dropped then. */
+  /**
+   * Clicks the controls one after the other. Returns false if the document can't be read any more. Then the results of
+   * the clicks are dropped.
+   */
   async function tryAll(pass: ProbePass, candidates: InventoryEntry[]): Promise<boolean> {
     for (const control of candidates) {
-      // the whole screen is captured again later, so that no control is missed
+      // stops here without a result, so that the whole screen is captured again later and no control is missed
       if (!crawl.isRunning()) throw new Error('capture_interrupted');
       if (seal.wasLost()) {
         report.warn('הפסקתי לבדוק פקדים במסך הזה: האטם ירד באמצע');
@@ -140,7 +149,10 @@ export function makeProbing(
     return true;
   }
 
-  /** Restores the page if the last click has led elsewhere or reloaded it. */
+  /**
+   * Makes sure that the page is as it was before the last click. If the click has opened another page or reloaded this
+   * one, restores it.
+   */
   async function isBack(pass: ProbePass): Promise<boolean> {
     const isNumbered =
       !pass.isAway && (await exec(page.swIsNumbered, [STAMP], pass.frameId).catch(() => false));
@@ -148,7 +160,7 @@ export function makeProbing(
     if (isNumbered) return true;
     return bringBack(pass, settling).catch((failure: unknown) => {
       if (!crawl.isRunning()) throw failure;
-      return bringBack(pass, settling); // again, as the other page may have interfered
+      return bringBack(pass, settling); // tries a second time, as the other page may have interfered with the first try
     });
   }
 
@@ -174,7 +186,8 @@ export function makeProbing(
     }
     const address = await settling.leftFor(item);
     if (address) {
-      shown.length = 0; // the other page is captured by itself
+      // what the other page shows isn't part of this control's effect, since that page is captured separately
+      shown.length = 0;
       note(`navigate:${address}`);
       return followMove(pass, control, address);
     }
@@ -195,13 +208,14 @@ export function makeProbing(
       await pause(150);
       return true;
     }
-    if (note('variant') || isFull || !shown.length) return true; // a control that only hides something shows nothing new
+    // if nothing new is visible, the control has only hidden something
+    if (note('variant') || isFull || !shown.length) return true;
     pass.captures++;
     await capture(pass, control, 'variant', { state: 'variant', fingerprint: after.hash });
     return true;
   }
 
-  /** Queues the address to which a click has led. */
+  /** Adds the address that a click has opened to the queue. */
   function followMove(
     pass: ProbePass,
     { label, kind, selector, swid }: InventoryEntry,
@@ -228,7 +242,7 @@ export function makeProbing(
     return bringBack(pass, settling);
   }
 
-  /** Captures a state. If that fails, the exploration goes on. */
+  /** Captures what a click has changed. If that fails, the exploration continues. */
   async function capture(
     { screen, item }: ProbePass,
     { label, kind, selector }: InventoryEntry,
@@ -253,16 +267,15 @@ export function makeProbing(
   }
 
   /**
-   * Goes on after a click that led to something that can't be captured, such as a broken page, a request for a new
-   * password, or an endless spinner because its request was refused. Restoring the screen shows whether the application
-   * still works.
+   * Continues after a click whose result can't be captured: a broken page, a request for a new password, or a page that
+   * loads for ever because its request was refused. Restoring the screen shows whether the application still works.
    */
   async function recover(pass: ProbePass, control: InventoryEntry, failure: unknown): Promise<GoesOn> {
     if (!crawl.isRunning()) {
       known.forgetLast();
       throw failure;
     }
-    await pause(300); // a page that was loading has arrived by then
+    await pause(300); // gives another page time to arrive
     report.warn(`control_led_nowhere:${messageOf(failure)}`);
     await seal.flushRefusedWrites(pass.screen.id);
     const address = await settling.leftFor(pass.item);

@@ -1,5 +1,5 @@
-// The queue of pages to capture: which addresses are added, in which order they are taken, and which are skipped
-// because they would show nothing new.
+// The queue of pages to capture. It decides which addresses are added, in which order they are opened, and which are
+// skipped because they would show nothing new.
 import type { Crawl, CrawlItem, Via } from './crawl-record.ts';
 import { makeNamedRecords } from './named-records.ts';
 import { parseUrl } from './parse-url.ts';
@@ -22,32 +22,37 @@ import { carriesCredential } from '../source-address.ts';
 const MOST_ITEMS = 2000;
 
 /**
- * After so many views of one kind without a new look or link, no more are opened. Lists offer endless combinations of
- * orders and filters.
+ * If this many views of one kind have shown neither a new look nor a new link, no more of them are opened. A list may
+ * offer endless combinations of orders and filters.
  */
 const MOST_IDLE_VIEWS = 8;
 
-/** When so many pages of a kind were alike, such as records, the others come last and only while there is time. */
+/**
+ * If this many pages of a kind were alike, as records are, all others of the kind are opened last and only while there
+ * is time.
+ */
 const ENOUGH_ALIKE = 3;
 const ENOUGH_RECORDS = 2;
 const LATE_MS = 10 * 60_000;
-/** After this time only pages with new parts are opened, so that a large application takes less than an hour. */
+/**
+ * After this time only pages with new parts are opened, so that capturing a large application takes less than an hour.
+ */
 const VERY_LATE_MS = 30 * 60_000;
 
-/** A link found on so many pages with different names belongs to a menu. */
+/** If this many pages with different names link to a page, the link belongs to the application's menu. */
 const ENOUGH_LEADING = 3;
 
-/** Addresses of files, which a browser displays by itself or downloads. */
+/** Addresses of files, which the browser would download or display by itself. */
 const FILE =
   /\.(?:png|jpe?g|gif|webp|svg|ico|tsv|ics|rss|atom|xml|json|txt|log|gz|tar|mp[34])$|\/(?:rss|atom|ical|ics)(?:\/|$)/i;
-/** Only addresses that may change something contain a token against forged requests. */
+/** Addresses with a token against forged requests. They may change something, since no others need such a token. */
 const GUARDED = /[?&;][\w-]*(?:tok|csrf|nonce)=/i;
-/** If a folder has led to so many files, all its addresses count as files. */
+/** If this many addresses of a folder were files, all addresses of the folder count as files. */
 const ENOUGH_FILES = 2;
 
 const VIEWS = 2;
 
-/** Parameters that only choose how a list is drawn, as in "?mode=grid". */
+/** The names of parameters that only choose how a list is drawn, as in "?mode=grid". */
 const DRAWN_BY = /(?:mode|view|layout|display|style)$/i;
 const DRAWN_AS =
   /^(?:list|grid|table|tiles?|cards?|icons?|thumb(?:nail)?s?|gallery|compact)(?:[-_ ]?view)?$/i;
@@ -76,7 +81,10 @@ export type Queue = ReturnType<typeof makeQueue>;
 export function makeQueue(crawl: Crawl, report: Report) {
   const namedRecords = makeNamedRecords(crawl);
 
-  /** Includes addresses that the window itself would refuse, since opening them would stop the crawl. */
+  /**
+   * Whether opening the address may do harm. Also true for addresses that the window itself would refuse, since a
+   * refusal would stop the crawl.
+   */
   const isUnsafeNavigation = (address: string) => {
     const url = parseUrl(address);
     if (!url || carriesCredential(url) || isUnsafeUrl(address)) return true;
@@ -90,21 +98,21 @@ export function makeQueue(crawl: Crawl, report: Report) {
     return isReached;
   }
 
-  /** The address without its query, except for a record's id. */
+  /** The address without its query. Ids of records in the query are kept. */
   const pathOf = (address: string) => {
     const url = parseUrl(asRead(address));
     if (!url) return address;
     return [url.origin + url.pathname, normalizeUrl(address).hashRoute, ...recordIds(url)].join(' ');
   };
 
-  /** The parts of a page, without its content: table columns and form fields. */
+  /** What a page consists of, without its content: the columns of its tables and the fields of its forms. */
   function partsOf({ tables, forms = [] }: Pick<LinkedScreen['meta'], 'tables' | 'forms'>): string[] {
     const fields = (forms as { fields?: { name?: string }[] }[]).flatMap((form) => form.fields ?? []);
     const columns = tables.flatMap((table) => table.columns.map(({ header }) => header));
     return [...columns, '', ...fields.map(({ name = '' }) => name)];
   }
 
-  /** Identifies the parts of a page. Equal for all its views. */
+  /** A text that identifies what a page consists of. It is equal for all views of the page. */
   const makeOf = (address: string, meta: Pick<LinkedScreen['meta'], 'tables' | 'forms'>) =>
     hashString(withoutNumbers([kindOf(address), ...partsOf(meta)].join('\n')));
 
@@ -112,8 +120,8 @@ export function makeQueue(crawl: Crawl, report: Report) {
   const allOf = (meta: LinkedScreen['meta']) => [...namesOf(meta), ...partsOf(meta)].join('\n');
 
   /**
-   * Identifies a page's titles and parts. Numbers are left out, because they mostly count rows, unless the address
-   * contains them.
+   * A text that identifies the titles and parts of a page. Numbers are left out, because most of them count rows,
+   * unless the address contains them.
    */
   function lookOf(meta: LinkedScreen['meta'], address: string): string {
     const named = new Set(parseUrl(asRead(address))?.searchParams.values());
@@ -121,7 +129,8 @@ export function makeQueue(crawl: Crawl, report: Report) {
   }
 
   /**
-   * Identifies the kind of a page. Equal for all pages that differ only in their query or in the records in their path.
+   * A text that identifies the kind of a page. It is equal for all pages whose addresses differ only in the query or in
+   * the records that the path names.
    */
   const kindOf = (address: string) => {
     const { origin, pathTemplate, hashRoute } = normalizeUrl(address);
@@ -131,10 +140,11 @@ export function makeQueue(crawl: Crawl, report: Report) {
   const pairsOf = (address: string) => [...(parseUrl(asRead(address))?.searchParams ?? [])];
 
   /**
-   * Names the ways in which an address views a page. A query with one parameter is a way of its own, such as a list's
-   * pages. With several, those with new values count: `do=admin&page=users` is another page than
-   * `do=admin&page=rights`, while orders and filters soon only combine known values. Records aren't told apart, because
-   * each link to one may carry the order of its list.
+   * Names the ways in which an address views a page, so that the results of each way can be counted. If the query has
+   * one parameter, this parameter is a way, such as the pages of a list. If it has several, those with new values are
+   * ways: `do=admin&page=users` is another page than `do=admin&page=rights`, while the orders and filters of a list
+   * soon only combine known values. Ids of records don't count, because each link to a record may also contain the
+   * order of its list.
    */
   function waysOf(address: string): string[] {
     const [kind, pairs] = [kindOf(address), pairsOf(address)];
@@ -163,8 +173,9 @@ export function makeQueue(crawl: Crawl, report: Report) {
   }
 
   /**
-   * Whether the page belongs to a menu and none of its kind was captured yet. Menus may list many records, of which one
-   * is enough. They may also have a link to a chooser whose address contains the present page.
+   * Whether the page belongs to the application's menu and no page of its kind was captured yet. A menu may list many
+   * records, of which one is enough. A menu may also link to a chooser whose address contains the present page, so that
+   * the link is new on each page.
    */
   function isNewInMenu(url: string): boolean {
     const { ledFrom = {}, templates } = crawl.now;
@@ -178,7 +189,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
     namedRecords.isSeen(url, Math.min(enough, ENOUGH_RECORDS));
 
   /**
-   * Whether a link would change a record: "Approve" in an order's menu does, "Purchases" in the application's menu
+   * Whether a link would change a record: "Approve" in the menu of an order does, "Purchases" in the application's menu
    * doesn't.
    */
   function actsOnRecord({ label, href }: Link): boolean {
@@ -192,8 +203,8 @@ export function makeQueue(crawl: Crawl, report: Report) {
   };
 
   /**
-   * Whether a link only draws the same page in another way, such as tiles for a list. Applications often remember that
-   * choice, and the owner would find a changed page.
+   * Whether a link only draws the same page in another way, for example a list as tiles. Such links aren't followed:
+   * applications often remember the choice, and the owner would later find a changed page.
    */
   function onlyRedraws(address: string, from: string): boolean {
     const [to, here] = [address, from].map((one) => parseUrl(asRead(one))?.searchParams);
@@ -205,11 +216,14 @@ export function makeQueue(crawl: Crawl, report: Report) {
     return changed.length === 1 && DRAWN_BY.test(name) && DRAWN_AS.test(to.get(name) ?? '');
   }
 
-  /** How many views of this kind looked like an earlier one. */
+  /** How many views of the same kind as this address looked like an earlier view. */
   const timesAlike = (url: string) =>
     Math.min(...waysOf(url).map((way) => crawl.now.views?.alike?.[way] ?? 0));
 
-  /** The order of the queue: menus, plain addresses, views, repetitions, and last the pages that failed once. */
+  /**
+   * The place of an address in the order of the queue: first menus, then other addresses without a query, views,
+   * repetitions, and last the pages that have failed once.
+   */
   function groupOf(url: string): number {
     if (normalizeUrl(url).normalized in (crawl.now.failures ?? {})) return 4;
     if (kindOfPage(url) in (crawl.now.failedKinds ?? {})) return 3;
@@ -219,13 +233,17 @@ export function makeQueue(crawl: Crawl, report: Report) {
 
   function rankOf({ url, depth }: CrawlItem): number[] {
     const group = groupOf(url);
-    // so that the tabs of one page don't wait for all filters of another
+    // views of pages that have had few views come first, so that the tabs of one page don't wait for all filters of
+    // another
     const ofView =
       group === VIEWS ? [timesAlike(url), crawl.now.views?.looks[pathOf(url)]?.length ?? 0] : [0, 0];
     return [group, ...ofView, crawl.now.templates[kindOfPage(url)] ?? 0, depth];
   }
 
-  /** The position of the item that comes first in the queue's order. With the opposite test, that of the last one. */
+  /**
+   * The position in the queue of the item that should be opened first. With the opposite `isWanted`, the position of
+   * the one that should be opened last.
+   */
   function placeOf(isWanted: (difference: number) => boolean): number {
     let [found, best] = [0, [] as number[]];
     for (const [at, item] of crawl.now.queue.entries()) {
@@ -236,12 +254,12 @@ export function makeQueue(crawl: Crawl, report: Report) {
     return found;
   }
 
-  /** Pages that were already counted for their kind. */
+  /** The pages that were already counted for their kind. */
   const counted = new Set<string>();
 
   const isLate = (limit = LATE_MS) => (crawl.now.walkedMs ?? 0) > limit;
 
-  /** Whether further views of this page would show nothing new. */
+  /** Whether further views of the same page would show nothing new. */
   function wasViewedEnough(url: string): boolean {
     const { idle = {}, inRow = {}, madeAlike = {} } = crawl.now.views ?? {};
     const viewed = inRow[pathOf(url)] ?? 0;
@@ -251,7 +269,9 @@ export function makeQueue(crawl: Crawl, report: Report) {
     return isCombined || waysOf(url).every((way) => (idle[way] ?? 0) >= MOST_IDLE_VIEWS);
   }
 
-  /** Late in a capture, one page of each kind is enough. */
+  /**
+   * Whether the page is skipped because the capture has run very long and a page of the same kind was captured already.
+   */
   const wasSampled = (url: string) => isLate(VERY_LATE_MS) && (crawl.now.templates[kindOfPage(url)] ?? 0) > 0;
 
   function noteView(meta: LinkedScreen['meta'], { url }: CrawlItem, leadsOn: boolean) {
@@ -306,13 +326,13 @@ export function makeQueue(crawl: Crawl, report: Report) {
     pathOf,
     templateLimitReached,
     queueRoute,
-    /** Takes each kind of page before a second one of its kind. */
+    /** Takes the next page out of the queue. One page of each kind comes before a second page of the same kind. */
     takeNext: (): CrawlItem =>
       crawl.now.queue.splice(
         placeOf((difference) => difference < 0),
         1,
       )[0]!,
-    /** Whether the page is skipped, because it would show nothing new. */
+    /** Whether the page is skipped because it would show nothing new. */
     wasSeenEnough({ url }: CrawlItem): boolean {
       const { views, files = {} } = crawl.now;
       if ((files[folderOf(url)] ?? 0) >= ENOUGH_FILES) return true;
@@ -338,8 +358,8 @@ export function makeQueue(crawl: Crawl, report: Report) {
       const { visited, queue } = crawl.now;
       const known = new Set([...Object.keys(visited), ...queue.map(({ url }) => url)].map(pathOf));
       const added = [...found].filter((url) => queueRoute(url, item, key, { label: '', kind: 'link' }));
-      // menus and dialogs say nothing about the kind of page, and a page captured again after a pause was counted
-      // before
+      // menus and dialogs aren't counted, since they say nothing about the kind of page; neither is a page that is
+      // captured again after a pause
       if (meta.state !== 'page' || counted.has(key)) return added.length;
       counted.add(key);
       noteLinks(meta, found, item);

@@ -1,4 +1,4 @@
-// Draws the card with the capture's progress on the captured page, and hides it while pictures are taken.
+// Draws the card with the capture's progress on the captured page, and hides the card while pictures are taken.
 import type { Crawl } from './crawl-record.ts';
 import { page, type PageCalls } from './page-calls.ts';
 
@@ -13,7 +13,7 @@ export function makeReadout(
   const isOn = () => crawl.record?.settings.hud === true;
 
   return {
-    /** Draws the card. A failure doesn't matter, since it is drawn again soon. */
+    /** Draws the card. It doesn't matter if that fails, since the card is soon drawn again. */
     async paintHud() {
       const { record } = crawl;
       if (!record || !isOn() || !record.tabId || hidden) return;
@@ -37,7 +37,7 @@ export function makeReadout(
         },
       ]).catch(() => {});
     },
-    /** Hides the card during a step: a picture, or a click on something below the card. */
+    /** Hides the card while a step runs that it would disturb: a picture, or a click on something below the card. */
     async withHudHidden<Result>(step: () => Promise<Result>): Promise<Result> {
       if (!isOn()) return step();
       hidden++;

@@ -1,5 +1,5 @@
-// Collects the writes that the captured application tried to send, with the control that caused each, until they are
-// uploaded with their screen.
+// Collects the requests by which the captured application tried to write, each with the control that caused it, until
+// they are uploaded with their screen.
 import { messageOf } from '../../shared/error-mark.ts';
 import type { CaptureClient } from './client.ts';
 import type { Crawl } from './crawl-record.ts';
@@ -20,7 +20,7 @@ export interface WriteContract {
 
 const MOST_CONTRACTS = 300;
 
-/** The barrier and the debugger name types of requests differently. */
+/** Translates a type of request from the barrier's name to the debugger's. */
 const asDebugger = (type: string) => (type === 'xmlhttprequest' ? 'XHR' : type);
 
 export function makeRefusedWrites(
@@ -31,7 +31,7 @@ export function makeRefusedWrites(
   network: NetworkEvidence,
 ) {
   let contracts: WriteContract[] = [];
-  /** Forms whose submit was seen to send a request. */
+  /** The forms of which it is known that submitting them sends a request. */
   const observedForms = new Set<string>();
 
   function hold(
@@ -54,7 +54,7 @@ export function makeRefusedWrites(
   }
 
   host.onRefused((refused) => {
-    // a socket is refused before it sends data, but a control that opens one probably wants to write
+    // a connection by socket is refused before it sends any data, but a control that opens one probably wants to write
     const isSocket = refused.type === 'websocket' && network.trigger !== undefined;
     if (refused.contract || isSocket) hold({ ...refused, type: asDebugger(refused.type) });
   });

@@ -1,4 +1,4 @@
-// Collects the accessibility tree: what a screen reader would find.
+// Collects the page's accessibility tree, which is what a screen reader would find.
 import { READOUT } from './shared/deep.ts';
 import { childrenOf } from './shared/plain.ts';
 import { rendered, short } from './shared/text.ts';

@@ -7,12 +7,12 @@ function numbered(stampAttr: string, swid: number | string) {
   return document.querySelector<HTMLElement>(selector) ?? deepFind(selector);
 }
 
-/** Scrolls the element to the middle of the window at once, and returns its place. */
+/** Scrolls an element to the middle of the window without an animation, and returns its new place. */
 function broughtIntoView(element: HTMLElement): DOMRect {
   try {
     element.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
   } catch {
-    // it is clicked where it is
+    // the element can't be scrolled, so it is clicked where it is
   }
   return element.getBoundingClientRect();
 }
@@ -54,7 +54,7 @@ export function swPlaceAround(stampAttr: string, swid: number | string) {
   return { x: -1, y: -1 };
 }
 
-/** Where this frame's content is in the window; null if a document around it can't be read. */
+/** The position of this frame's content in the window. Null if a document around the frame can't be read. */
 export function swFramePlace() {
   const place = { x: 0, y: 0 };
   for (let at: Window = window; at !== at.parent; at = at.parent) {
@@ -68,7 +68,7 @@ export function swFramePlace() {
   return place;
 }
 
-/** Clicks with events created by script, for when no real click is possible. */
+/** Clicks a control by events that a script creates. Used if no real click is possible. */
 export function swClick(stampAttr: string, swid: number | string): { ok: boolean; detail?: string } {
   const element = numbered(stampAttr, swid);
   if (!element) return { ok: false, detail: 'stamped element not found' };
@@ -85,7 +85,7 @@ export function swClick(stampAttr: string, swid: number | string): { ok: boolean
     try {
       element.dispatchEvent(new PointerEvent(type, shape));
     } catch {
-      // the page may have removed such events
+      // the page may have removed pointer events
     }
   };
   point('pointerdown');
@@ -96,5 +96,5 @@ export function swClick(stampAttr: string, swid: number | string): { ok: boolean
   return { ok: true };
 }
 
-/** False if the document was loaded after the last numbering. */
+/** Whether the document has numbered controls. False if it was loaded after they were numbered. */
 export const swIsNumbered = (stampAttr: string) => deepFind(`[${stampAttr}]`) !== undefined;

@@ -1,10 +1,12 @@
-// Finds the application's libraries, scripts, stored state and event handlers.
+// Finds the captured application's libraries, scripts, stored state and event handlers.
 import { isSecretName } from '../secret-names.ts';
 import { deepQ } from './shared/deep.ts';
 
 type Owner = Record<string, unknown>;
 
-/** Reads a global value by its path; undefined if a part is missing or throws. */
+/**
+ * Reads a global value by its path, such as "jQuery.fn.jquery". Undefined if a part of the path is missing or throws.
+ */
 function read(path: string): unknown {
   try {
     return path.split('.').reduce<unknown>((owner, name) => (owner as Owner | undefined)?.[name], globalThis);
@@ -13,7 +15,10 @@ function read(path: string): unknown {
   }
 }
 
-/** For each library: where its version may be (the first with a value counts), and what else shows that it is there. */
+/**
+ * For each library, the paths at which its version may be, of which the first one with a value counts. `mark` is
+ * another global value that shows that the library is there, and `asMarked` the version to report then.
+ */
 const LIBRARIES: [name: string, versions: string[], mark?: string, asMarked?: string][] = [
   ['jquery', ['jQuery.fn.jquery']],
   ['jquery_ui', ['jQuery.ui.version']],
@@ -56,7 +61,7 @@ function versionOf(paths: string[]): string {
   return '';
 }
 
-/** React also leaves marks on elements if the library isn't a global. */
+/** Whether React has drawn the page. It leaves marks on elements, even if the library isn't a global value. */
 function drawnByReact(): boolean {
   try {
     const drawn = document.querySelector('#root *, #app *, [data-reactroot] *');
@@ -131,7 +136,7 @@ function parsed(text: string): unknown {
   }
 }
 
-/** Reads the usual places where applications keep their state, without secrets. */
+/** Reads the state that applications usually keep in global values and in scripts with JSON. Leaves out secrets. */
 export function swStateProbe({ maxBytes = 200_000 }: { maxBytes?: number } = {}) {
   const most = maxBytes || 200_000;
   const state: Record<string, unknown> = {};
@@ -170,7 +175,7 @@ export function swStateProbe({ maxBytes = 200_000 }: { maxBytes?: number } = {})
         const own = clean(value[key], depth + 1);
         if (own !== DROPPED) kept[key] = own;
       } catch {
-        // unreadable values are left out
+        // a value that can't be read is left out
       }
     }
     return kept;
@@ -200,7 +205,9 @@ interface JqueryEvents {
   [type: string]: { selector?: string; handler?: unknown }[];
 }
 
-/** Finds handlers bound with jQuery, which the browser doesn't list one by one. */
+/**
+ * Finds event handlers that were added with jQuery. The browser itself lists only one common handler for all of them.
+ */
 export function swJqueryHandlers(stampAttr = 'data-qve2-swid', maxElements = 60) {
   const jQuery = read('jQuery') as { _data?(element: Element, name: string): JqueryEvents | undefined };
   if (typeof jQuery?._data !== 'function') return { available: false, handlers: [] };
@@ -212,7 +219,7 @@ export function swJqueryHandlers(stampAttr = 'data-qve2-swid', maxElements = 60)
     try {
       bound = jQuery._data(element, 'events') ?? {};
     } catch {
-      // other elements may still be readable
+      // this element can't be read, but others may be
     }
     const events = Object.entries(bound).flatMap(([type, list]) =>
       [...list].flatMap(({ selector = '', handler }) =>

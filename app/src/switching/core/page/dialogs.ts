@@ -1,4 +1,6 @@
-/** Answers all questions of the page with "no", and removes those that hold up leaving it. */
+/**
+ * Answers all questions of the page with "no", and removes handlers that would keep the crawler from leaving the page.
+ */
 export function swHardenDialogs(): true {
   try {
     window.confirm = () => false;
@@ -7,7 +9,7 @@ export function swHardenDialogs(): true {
     window.onbeforeunload = null;
     window.addEventListener('beforeunload', (event) => event.stopImmediatePropagation(), true);
   } catch {
-    // the page has frozen them; the shell answers dialogs too
+    // the page has made these functions unchangeable, but the shell answers dialogs too
   }
   return true;
 }

@@ -1,4 +1,4 @@
-// Collects what is uploaded beside a screen's record: markup, text, files and facts about the document.
+// Collects what is uploaded besides a screen's record: markup, text, files and facts about the document.
 import { READOUT } from './shared/deep.ts';
 import { short } from './shared/text.ts';
 
@@ -62,7 +62,7 @@ export async function swFetchAssets(urls: string[], maxBytesEach = 400_000) {
       const content_type = body.type || answer.headers.get('content-type') || '';
       assets.push({ url, base64: data.slice(data.indexOf(',') + 1), content_type, bytes: body.size });
     } catch {
-      // the other files may still load
+      // this file can't be loaded, but the others may be
     }
   }
   return assets;

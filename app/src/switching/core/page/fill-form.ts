@@ -1,4 +1,5 @@
-// Fills a form with test values, marked where there is room, and removes them again.
+// Fills a form with test values, and removes them again. The values contain a marker if the field is long enough for
+// it.
 import { isSecretName } from '../secret-names.ts';
 import { deepQ, rootOf } from './shared/deep.ts';
 import { controlsOf } from './shared/plain.ts';
@@ -30,7 +31,8 @@ interface Passed {
 }
 
 /**
- * The original values. Kept in the document, so that they can be restored even if the answer of `swFillForm` was lost.
+ * The original values of the fields. They are kept in the document, so that they can be restored even if the answer of
+ * `swFillForm` was lost.
  */
 const world = globalThis as unknown as { __qve2SwOriginals?: Original[] };
 
@@ -117,7 +119,7 @@ export function swFillForm(options: FillOptions = {}) {
     filled.push({ name: field.getAttribute('name') || field.id, type, value: shown.slice(0, 60) });
   }
 
-  /** Returns why the field was skipped; empty if it was filled. */
+  /** Fills one field. Returns why the field was skipped, or "". */
   function fill(element: HTMLElement, type: string, isRequired: boolean): string {
     const field = element as Field;
     const says = ['name', 'id', 'autocomplete', 'placeholder'].map((name) => field.getAttribute(name) ?? '');
@@ -190,7 +192,7 @@ function validityOf(form: HTMLFormElement) {
   try {
     valid = form.checkValidity();
   } catch {
-    // the page may have replaced this function
+    // the page may have replaced `checkValidity`
   }
   const failing = valid
     ? undefined
@@ -198,7 +200,7 @@ function validityOf(form: HTMLFormElement) {
   return { valid, validation_message: (failing?.validationMessage ?? '').slice(0, 160) };
 }
 
-/** Prepares the submit control for a click: closes an open list and gives the control a number. */
+/** Prepares the form's submit control for a click: closes an open list that may cover it and gives it a number. */
 function submitOf(form: HTMLElement, stampAttr: string) {
   const SUBMITS = 'button[type=submit], input[type=submit], button:not([type]), [role=button]';
   const [submit] = deepQ(SUBMITS, form).filter(visible);
@@ -213,7 +215,7 @@ function submitOf(form: HTMLElement, stampAttr: string) {
     const hit = rootOf(submit).elementFromPoint(Math.round(left + width / 2), Math.round(top + height / 2));
     submit_occluded = hit !== null && !submit.contains(hit);
   } catch {
-    // assume that nothing covers it
+    // if that can't be checked, assumes that nothing covers the control
   }
   if (!submit.getAttribute(stampAttr)) submit.setAttribute(stampAttr, 'fill');
   const label = rendered(submit) || (submit as Field).value || submit.getAttribute('aria-label');
@@ -258,7 +260,7 @@ function restoreStore(store: Storage | undefined, before: StoredPairs): number {
         changed++;
       }
   } catch {
-    // the other store may still be restorable
+    // this store can't be restored, but the other one may be
   }
   return changed;
 }
@@ -279,7 +281,7 @@ export function swClearFill({ storage }: { storage?: StorageSnapshot | null } = 
       announce(element);
       restored++;
     } catch {
-      // the element is gone
+      // the element no longer exists
     }
   }
   const stored = storage ? swRestoreStorage(storage) : 0;

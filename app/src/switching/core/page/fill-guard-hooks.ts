@@ -1,5 +1,6 @@
-// Runs in every document before its own code, if the capture may fill forms. Holds back requests that the interception
-// can't see. While no form is filled, it only holds back those with the marker of a test value.
+// Runs in every document before the page's own code, if the capture may fill forms. It holds back requests that the
+// crawler couldn't refuse from outside. While no form is being filled, it holds back only requests that contain the
+// marker of a test value.
 
 interface HeldRecord {
   what: string;
@@ -11,7 +12,7 @@ export interface FillGuard {
   active: boolean;
   blocked: HeldRecord[];
   armed_at: number;
-  /** A service worker may send requests that the seal can't see. */
+  /** Whether the page has a service worker, which may send requests that the seal can't see. */
   sw: boolean;
   ws_seen?: string;
 }
@@ -56,7 +57,7 @@ export function installFillGuard() {
   };
   const bodyOf = (value: unknown) => written(value).slice(0, 300);
 
-  /** Replaces a function of the browser, unless the page has frozen it. */
+  /** Replaces a function of the browser, unless the page has made it unchangeable. */
   function replace<Owner extends object, Name extends keyof Owner>(
     owner: Owner,
     name: Name,
@@ -66,7 +67,7 @@ export function installFillGuard() {
       const own = owner[name];
       if (own) owner[name] = make(own);
     } catch {
-      // the seal still judges its requests
+      // the function stays as it is, but the seal still checks the requests that it sends
     }
   }
 
@@ -131,6 +132,6 @@ export function installFillGuard() {
   try {
     guard.sw = Boolean(navigator.serviceWorker?.controller);
   } catch {
-    // without access there is no service worker
+    // if service workers can't be accessed, the page has none
   }
 }

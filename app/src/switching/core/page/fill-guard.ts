@@ -1,4 +1,4 @@
-// Controls the guard while a form is filled, and returns what it has held back.
+// Controls the guard while a form is being filled, and returns the requests that it has held back.
 import { installedGuard, type FillGuard } from './fill-guard-hooks.ts';
 
 export function swFillGuardState(setActive?: boolean) {
@@ -16,7 +16,10 @@ interface SuppressedSubmit {
   at: number;
 }
 
-/** The guard is kept in the context of the crawler's functions, which the page can't reach. */
+/**
+ * The state of the guard for submitted forms. It is in the JavaScript context of the crawler's functions, which the
+ * page can't reach.
+ */
 const world = globalThis as unknown as {
   __qve2SwSubmitGuard?: { suppressed: SuppressedSubmit[]; listening: boolean; armed: boolean };
 };
@@ -31,7 +34,10 @@ function pairsOf(form: HTMLFormElement): SuppressedSubmit['pairs'] {
   }
 }
 
-/** Stops only the browser's own sending of forms. The page's handlers still run, and the seal judges their requests. */
+/**
+ * Stops the browser from sending submitted forms itself. The page's own handlers still run, and the seal checks the
+ * requests that they send.
+ */
 export function swArmSubmitGuard(): true {
   const guard = (world.__qve2SwSubmitGuard ??= { suppressed: [], listening: false, armed: false });
   guard.armed = true;
@@ -65,7 +71,9 @@ export function swDrainSubmitGuard() {
   return { suppressed: suppressed.splice(0), armed, listening };
 }
 
-/** Sends a request that the seal must refuse, in the same way as the page does. */
+/**
+ * Tries to send a request that the seal must refuse, in the same way as the page would. Returns whether it was refused.
+ */
 export async function swFillCanary(path: string) {
   try {
     await fetch(path, { method: 'GET', cache: 'no-store' });

@@ -1,4 +1,4 @@
-// Tells whether a screen has changed, and numbers its controls again after a reload.
+// Tells whether a screen has changed, and numbers its controls again after the page was loaded anew.
 import { hashString } from '../url-identity.ts';
 import { interactiveCandidates, stampCandidates } from './shared/candidates.ts';
 import { plannedTimes, withoutClock } from './shared/clock.ts';
@@ -6,11 +6,11 @@ import { deepClosest, deepQ, deepWalk, READOUT } from './shared/deep.ts';
 import { textsOf } from './shared/plain.ts';
 import { isPlainOverlay, OVERLAYS, topmost } from './shared/stacking.ts';
 
-/** Elements that don't count, such as timers and tooltips. */
+/** Elements that are ignored when screens are compared, such as timers and tooltips. */
 const UNSEEN = `script, style, noscript, template, [hidden], [aria-hidden="true"], [role=timer], [role=tooltip], ${READOUT}`;
 const STATES = ['aria-expanded', 'aria-selected', 'aria-checked', 'aria-current', 'aria-busy'];
 
-/** An element's text and its state. */
+/** An element as two texts: its kind with its own text, and its state. */
 function entryOf(element: HTMLElement, shown: string): [mark: string, state: string] {
   const text = withoutClock(shown).replace(/\s+/g, ' ').trim().slice(0, 240);
   const { className, checked, selected } = element as HTMLElement & { checked?: boolean; selected?: boolean };
@@ -54,18 +54,21 @@ export function swFingerprint() {
     hash: hashString(`${entries.map((entry) => entry.join(':')).join('|')}#${document.title}`),
     visible: entries.length,
     /**
-     * Hashes of the elements' texts, to find what is new between two checks. State isn't included, nor are record ids
-     * in class names.
+     * Hashes of the elements' texts, to find what is new since an earlier check. They contain neither the state of
+     * elements nor the record ids in class names.
      */
     marks: entries.map(([mark]) => hashString(mark.replace(/^[^:]+/, (kind) => kind.replace(/\d+/g, '')))),
-    /** Times aren't part of the hashes, because clocks change. Comparing them shows whether they did more than that. */
+    /**
+     * The times that the page shows. They aren't part of the hashes, because clocks change. By comparing them the
+     * crawler sees whether more than a clock has changed.
+     */
     times,
     overlay: Boolean(top || plain),
     overlay_role: top ? (/menu|listbox/i.test(kind) ? 'menu' : 'dialog') : plain ? 'dialog' : '',
   };
 }
 
-/** Numbers the controls again. In an unchanged document each gets the same number as before. */
+/** Numbers the controls again. If the document hasn't changed, each control gets the same number as before. */
 export function swRestamp(stampAttr: string, maxInteractive = 250) {
   const { stamped, truncated } = stampCandidates(
     interactiveCandidates().candidates,

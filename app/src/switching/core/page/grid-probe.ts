@@ -1,4 +1,4 @@
-// Finds out how to reach the other rows of each grid: by scrolling or with its pager.
+// Finds out for each list (grid) of a page how its other rows can be reached: by scrolling or with a pager.
 import { wordsOnPages } from '../page-words.ts';
 import { inactive, isScript, resolved } from './record/common.ts';
 import { deepClosest, deepContains, deepQ, deepWalk, upOf } from './shared/deep.ts';
@@ -21,7 +21,7 @@ export interface GridProbeOptions {
 }
 
 export interface PagerCandidate {
-  /** The element's number in the document. */
+  /** The number that the element has got in the document. */
   sub: string;
   label: string;
   dir: 'next' | 'prev' | 'page' | 'edge' | 'other';
@@ -36,14 +36,17 @@ const LINKS = 'a, button, [role=button], [role=link]';
 const PRESSED = `${LINKS}, li`;
 const SIZE_BOXES = 'select, [role=listbox], [role=combobox]';
 const BARE_NUMBER = /^\d{1,4}$/;
-/** A page's name in a pager, also in labels for screen readers. */
+/** The label of a page number in a pager, including labels for screen readers. */
 const PAGE_NUMBER = /^(?:page |עמוד )?(\d{1,4})$/i;
 const CURRENT =
   '[aria-current]:not([aria-current=false]), [aria-selected=true], [aria-pressed=true], [aria-disabled=true], :disabled';
 const CURRENT_CLASS = /(?:^|[\s_-])(?:active|current|selected)(?:$|[\s_-])/i;
 const PAGE_IN_ADDRESS = /[?&](?:page|p|offset|skip|start|pageindex|pagenumber)=/i;
 
-/** Without headings, a table may be a form, or may lay out the page around a longer list. */
+/**
+ * Whether a table is a list of records. A table without headings may be a form, or may only arrange the page around a
+ * longer list.
+ */
 function isList({ element, headers, rows }: Grid, grids: Grid[]): boolean {
   if (headers.some(Boolean)) return true;
   const fields = 'select, textarea, input:not([type=checkbox], [type=radio], [type=hidden])';
@@ -60,7 +63,7 @@ function nameOfPicture(element: Element): string {
   return ['alt', 'title', 'aria-label'].map((name) => picture?.getAttribute(name)).find(Boolean) ?? '';
 }
 
-/** An arrow without a text may have a `rel`, such as "next". */
+/** The label of a control. If an arrow has no text, its `rel` is used, such as "next". */
 const labelOf = (element: Element) =>
   short(
     element.getAttribute('aria-label') ||
@@ -77,7 +80,7 @@ function addressOf(element: Element): string {
   return isScript(written) ? '' : resolved(written);
 }
 
-/** Whether its address differs from the page's only after the path, such as "?from=10". */
+/** Whether a link's address has the same path as the page, as "?from=10" does. */
 const staysHere = (element: Element) =>
   element.getAttribute('href')?.startsWith('?') ||
   URL.parse(addressOf(element))?.pathname === location.pathname;
@@ -90,13 +93,16 @@ const PLACE_IN_ALL = new RegExp(
   `(?:(\\d[\\d,]*)\\s*(?:${TO})\\s*)?(\\d[\\d,]*)\\s*(?:${OF})\\s*(\\d[\\d,]*)`,
   'i',
 );
-/** A number of rows, as in "60 records". Doesn't match "20条/页", which is a page size. */
+/** A number of rows, as in "60 records". Doesn't match "20条/页", which is the number of rows on each page. */
 const COUNTED = new RegExp(
   `(\\d[\\d,]*)\\s*(?:records|results|items|rows|entries|${wordsOnPages('records')})`,
   'i',
 );
 
-/** "Page 3 of 24" counts pages. After a range, as in "1–20 of 480", the last number counts rows. */
+/**
+ * The numbers in a pager's text. In "Page 3 of 24" the last number counts pages; after a range, as in "1–20 of 480", it
+ * counts rows.
+ */
 function figuresOf(text: string) {
   const [, from, current, total] = PLACE_IN_ALL.exec(text) ?? [];
   const [, rows] = COUNTED.exec(text) ?? [];
@@ -107,7 +113,10 @@ function figuresOf(text: string) {
   };
 }
 
-/** The total number of rows in a text such as "60 orders", if the page's address or headings name the same thing. */
+/**
+ * The total number of rows in a text such as "60 orders". The word counts only if the page's address or headings
+ * contain it too. 0 if there is no such number.
+ */
 function totalIn(text: string): number {
   const { rows } = figuresOf(text);
   if (rows) return rows;
@@ -146,8 +155,8 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
   const numberRows = new Map<Element, Element[]>();
 
   /**
-   * The row of page numbers, such as "1 2 3 … 6", that contains the element. Empty for other numbers: page sizes such
-   * as "10 25 50", the days of a calendar, and the controls of a list's row.
+   * The row of page numbers, such as "1 2 3 … 6", that contains the element. Empty if the element is another kind of
+   * number: a page size as in "10 25 50", a day of a calendar, or a control in a row of the list.
    */
   function pagesBeside(element: Element): Element[] {
     const place = upwards(element, 5)
@@ -164,7 +173,7 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
     const pages = pagesOf(place);
     const numbers = pages.map(pageOf);
     const [first] = pages;
-    // the open page may have no number, so a row may begin with 2
+    // the open page may be missing in the row, so the row may begin with 2
     if (!first || numbers[0]! > 2 || numbers.length < 2) return false;
     const { top, bottom } = first.getBoundingClientRect();
     const isInLine = pages.every((one) => {
@@ -178,7 +187,7 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
     return isInLine && isOnlyPages && !isOfRecord && steps.every((step) => step > 0) && steps.includes(1);
   }
 
-  /** The present page in such a row; 0 if it isn't marked. */
+  /** The number of the open page in a row of page numbers; 0 if it isn't marked. */
   function markedPage(pages: Element[]): number {
     const isMarked = (one: Element) =>
       one.matches(CURRENT) || CURRENT_CLASS.test(one.getAttribute('class') ?? '');
@@ -189,7 +198,10 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
     return pages[0] && pageOf(pages[0]) === 2 ? 1 : 0;
   }
 
-  /** The controls that turn this grid's pages. Other elements with such a class may only count rows, or be a column. */
+  /**
+   * The element with the controls that turn this list's pages. An element that is only named like a pager may just
+   * count rows, or be a column.
+   */
   function pagerOf({ element }: Grid): Element | undefined {
     const levels = upwards(element, 7);
     for (const level of levels) {
@@ -200,7 +212,7 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
     }
     for (const level of levels) {
       const hits = turnersIn(level).filter((one) => !BARE_NUMBER.test(labelOf(one)) || saysPage(one));
-      // the first page of some lists only has a link to the next one
+      // on the first page of some lists the pager is a single link to the next page
       const isWayOn = hits.length === 1 && isForward(labelOf(hits[0]!)) && staysHere(hits[0]!);
       if (hits.length < 2 && !isWayOn) continue;
       const around = upwards(hits[0]!, 7);
@@ -213,7 +225,7 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
   const isInSizeControl = (element: Element) =>
     deepClosest(element, SIZE_BOXES) !== null || upwards(element, 6).some((one) => isSize(labelOf(one)));
 
-  /** A number alone is as often a page size as a page. */
+  /** Whether a control that is labelled with a number leads to a page. The number may also be a page size. */
   function saysPage(element: Element): boolean {
     const parent = upOf(element);
     const beside = parent ? childrenOf(parent).filter((one) => one !== element) : [];
@@ -235,7 +247,7 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
         (!BARE_NUMBER.test(labelOf(element)) || saysPage(element)) &&
         !isUnsafe(addressOf(element)),
     );
-    // a click in the middle of an entry that is wider than its link would miss it
+    // only the innermost elements are clicked: the middle of an entry that is wider than its link would miss the link
     const innermost = turning.filter(
       (one) => !turning.some((other) => other !== one && deepContains(one, other)),
     );
@@ -255,7 +267,7 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
     });
   }
 
-  /** The page size that the pager shows. It is only recorded, never changed. */
+  /** The number of rows on each page, as the pager shows it. The crawler records it but never changes it. */
   function pageSizeOf(pager: Element) {
     const label = deepQ('*', pager).find((one) => isSize(labelOf(one)));
     const box = deepQ(SIZE_BOXES, pager)[0] ?? label;
@@ -282,7 +294,7 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
     const numbered = turnersIn(pager)
       .map(pagesBeside)
       .find(({ length }) => length);
-    // beside page numbers, a range such as "1–10 of 60" doesn't contain the page
+    // if the pager has page numbers, a range such as "1–10 of 60" doesn't tell the open page
     const shown = numbered && !total_pages ? 0 : current;
     return {
       ...{ found: true, text, candidates, total_reported: declared || rows || saysMore(), total_pages },
@@ -291,7 +303,8 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
   }
 
   /**
-   * The total number of rows that the page shows outside the pager, as in "1–10 of 60", "60 records" or "60 orders".
+   * The total number of rows, if the page shows it outside the pager, as in "1–10 of 60", "60 records" or "60 orders".
+   * 0 if it doesn't.
    */
   function totalBeside({ element, rows }: Grid, pager: Element | undefined): number {
     for (const level of upwards(element, 5).slice(1)) {
@@ -311,18 +324,25 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
     return 0;
   }
 
-  /** The distance between a grid and a pager: the levels up to their common parent, then the gap between them. */
+  /**
+   * The distance between a list and a pager: first the number of levels up to the element that contains both, then the
+   * gap between them in pixels.
+   */
   function distanceTo(pager: Element, { element }: Grid): [levels: number, gap: number] {
     const levels = upwards(element, 9).findIndex((one) => deepContains(one, pager));
     const [own, other] = [element.getBoundingClientRect(), pager.getBoundingClientRect()];
     return [levels < 0 ? 9 : levels, Math.round(Math.max(other.top - own.bottom, own.top - other.bottom, 0))];
   }
 
-  /** A pager belongs to the nearest list. If two are equally near, it is marked as shared. */
+  /**
+   * Finds the pager of each list. A pager belongs to the nearest list. If two lists are equally near, the pager is
+   * marked as shared.
+   */
   function withOwnPagers(grids: Grid[]) {
     const found = grids.map((grid) => {
       const pager = isList(grid, grids) ? pagerOf(grid) : undefined;
-      // a table may also contain only the pager, or only the headings of the next one
+      // a pager inside the table doesn't count if all rows contain it: such a table holds only the pager, or only the
+      // headings of the next table
       return pager && grid.rows.some((row) => !deepContains(row, pager)) ? pager : undefined;
     });
     return found.map((pager, at) => {
@@ -354,7 +374,7 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
       ...{ meta_index, kind, headers },
       rows_in_dom: grid.rows.length,
       rect: [left, top, width, height].map(Math.round),
-      // the scroller gets its number before the pager's controls
+      // the scroller is numbered before the pager's controls
       scroll: down
         ? { sub: stamp(down), top: down.scrollTop, height: down.scrollHeight, client: down.clientHeight }
         : null,

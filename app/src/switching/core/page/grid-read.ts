@@ -1,4 +1,4 @@
-// Reads the rows of a grid, and scrolls it by one step.
+// Reads the rows of a list (grid), and scrolls the list by one step.
 import { hashString } from '../url-identity.ts';
 import { deepQ } from './shared/deep.ts';
 import {
@@ -12,7 +12,7 @@ import {
 
 const gridAt = (metaIndex: number): Grid | undefined => discoverGrids().grids[metaIndex];
 
-/** Scrolls the element into the window, but not sideways. */
+/** Scrolls the window until the element is visible, but not sideways. */
 function reveal(element: Element) {
   const around: Element[] = [];
   for (let at: Element | null = element; at; at = at.parentElement) around.push(at);
@@ -50,7 +50,7 @@ export function swGridRead(options: { metaIndex?: number; reveal?: boolean; maxR
   };
 }
 
-/** Waits until the page has drawn the new position. */
+/** Waits until the page has been drawn at its new scroll position. */
 async function drawn(waitMs = 250) {
   await new Promise(requestAnimationFrame);
   await new Promise((resolve) => setTimeout(resolve, Math.min(waitMs || 250, 1000)));

@@ -1,4 +1,4 @@
-// The card with the capture's progress on the captured page. It is never part of a capture.
+// Draws the card that shows the capture's progress on the captured page. The card is never part of a capture.
 import { READOUT } from './shared/deep.ts';
 
 export interface HudData {
@@ -15,7 +15,7 @@ export interface HudData {
   hidden?: boolean;
 }
 
-/** Only the JavaScript context that drew the card can access its content. */
+/** The element that contains the card. Its content is accessible only in the JavaScript context that drew the card. */
 type Readout = HTMLElement & { __root?: ShadowRoot };
 
 const PLACE =
@@ -37,7 +37,10 @@ function part(root: ParentNode, name: string, text = '', tag = 'div'): HTMLEleme
   return node;
 }
 
-/** Only has an effect if the crawl runs as a browser extension. */
+/**
+ * Tells the crawler that the owner has pressed a button of the card. This works only if the crawler runs as a browser
+ * extension.
+ */
 function ask(type: 'pause' | 'stop') {
   const { chrome } = globalThis as unknown as {
     chrome?: { runtime?: { sendMessage?(message: { type: string }): unknown } };

@@ -1,5 +1,5 @@
-// Runs in every document before its own code if the crawler can't see the requests from outside. Only records them;
-// requests and answers stay unchanged.
+// Runs in every document before the page's own code, if the crawler can't see the page's requests from outside. The
+// hook only records requests and answers; it never changes them.
 
 export interface HookRecord {
   kind: string;
@@ -52,7 +52,7 @@ export function installNetHook() {
     try {
       note();
     } catch {
-      // a failed record mustn't disturb the page's request
+      // if a request can't be recorded, the page must still be able to send it
     }
   };
 
@@ -74,7 +74,7 @@ export function installNetHook() {
       try {
         return { json: JSON.parse(text.slice(0, 200_000)) as unknown, text: '' };
       } catch {
-        // treat it as text
+        // the text isn't JSON after all
       }
     }
     return { json: null, text: text.slice(0, 2000) };
@@ -181,7 +181,8 @@ export function installNetHook() {
         });
       });
     };
-    this.addEventListener('loadend', ended, { once: true }); // it may be sent again
+    // once, since the page may send the same request object again
+    this.addEventListener('loadend', ended, { once: true });
     try {
       return send.call(this, body);
     } catch (failure) {

@@ -1,4 +1,4 @@
-// Reads what the page's hook and the browser's own timing recorded about requests.
+// Reads the records about requests that the page's hook and the browser's own timing have made.
 import type { HookedPage, HookRecord } from './nethook.ts';
 
 const page = globalThis as unknown as HookedPage;
@@ -20,7 +20,7 @@ export function swNetworkReadiness() {
 export interface CompletionCandidate {
   requestId: string;
   url: string;
-  /** Milliseconds since 1970. */
+  /** When the request began, in milliseconds since 1970. */
   startedAt: number;
   status: number;
 }
@@ -34,8 +34,8 @@ export interface CompletedRequest {
 type Timing = PerformanceResourceTiming & { contentType?: string };
 
 /**
- * Finds requests that have certainly ended, by the exact time of their start. An older request to the same address
- * doesn't count.
+ * Finds out which of the given requests have certainly ended. They are recognised by the exact time of their start, so
+ * that older requests to the same address aren't taken for them.
  */
 export function swCompletedNetworkRequests(
   candidates: CompletionCandidate[],

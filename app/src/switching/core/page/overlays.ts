@@ -1,4 +1,4 @@
-// Closes the topmost layer, such as a dialog or menu, and finds the controls in it.
+// Closes the topmost layer of a page, such as a dialog or menu, and finds the controls in it.
 import { controlText, PRESSABLE } from './shared/candidates.ts';
 import { deepQ, forgetWalk } from './shared/deep.ts';
 import { isPlainLayer, OVERLAYS, stackZ, topmost } from './shared/stacking.ts';
@@ -9,7 +9,7 @@ interface Vocabulary {
   DESTRUCTIVE_LABELS?: string[];
 }
 
-/** Layers that can be closed. */
+/** The layers that the crawler can close. */
 const CLOSABLE =
   'dialog[open], [popover]:popover-open, [role=dialog], [aria-modal="true"], .modal.show, .modal.in, ' +
   '[role=menu], [role=listbox], .dropdown-menu.show';
@@ -37,7 +37,9 @@ function pressEscape() {
   document.body?.dispatchEvent(new KeyboardEvent('keyup', shape));
 }
 
-/** The label must consist of a closing word: "Close deal" changes something. */
+/**
+ * Whether a control closes its layer. Its whole label must be a word for closing, since "Close deal" changes something.
+ */
 function isCloser(element: HTMLElement, closers: RegExp[], destructive: RegExp[]): boolean {
   const { width, height } = element.getBoundingClientRect();
   if (width <= 2 || height <= 2 || width > 160) return false;
@@ -74,7 +76,7 @@ export function swDismissOverlay({ safety = {} }: { safety?: Vocabulary } = {}) 
         element.click();
         clicked++;
       } catch {
-        // the other control may close it
+        // this control can't be clicked, but the other one may close the layer
       }
     }
   }
@@ -90,7 +92,7 @@ function isShown(element: Element): boolean {
   return width >= 2 && height >= 2 && isDrawn;
 }
 
-/** The topmost layer without a known role or class. */
+/** The topmost layer that can't be recognised by its role or class. */
 function plainLayer(): HTMLElement | undefined {
   const layers = deepQ('div, section, aside')
     .slice(0, 1501)
@@ -101,7 +103,10 @@ function plainLayer(): HTMLElement | undefined {
   return layers.find(({ height }) => height === highest)?.layer;
 }
 
-/** Only controls with a number, because later ones were never captured. */
+/**
+ * The controls in the topmost layer. Leaves out controls without a number: there were too many controls to capture them
+ * all.
+ */
 export function swOverlayControls(stampAttr = 'data-qve2-swid', maxItems = 40) {
   const attribute = stampAttr || 'data-qve2-swid';
   const named = deepQ(`${OVERLAYS}, .ant-drawer-content, .popover.show, .offcanvas.show`).filter(isShown);

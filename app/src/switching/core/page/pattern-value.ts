@@ -1,13 +1,16 @@
-// Finds a short text that a field's pattern accepts, letter by letter.
+// Finds a short text that a field's `pattern` accepts, by adding one letter after the other.
 const LETTERS = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_ .@';
-/** Separators first, because a run of letters might never end. */
+/**
+ * The letters that are tried next, separators first: with letters first, the text might never get to the separator that
+ * the pattern needs.
+ */
 const ONWARDS = [...'@.-_ 0123456789', ...LETTERS];
 const MOST_STEPS = 200;
 
 const PIECE = /\\(?:u\{[^}]*\}|p\{[^}]*\}|.)|\[(?:\\.|[^\]\\])*\]|[^]/y;
 const QUANTIFIER = /(?:[*+?]|\{\d+(?:,\d*)?\})?\??/y;
 
-/** How often a piece may occur before the incomplete one. */
+/** The quantifier for the complete pieces before one that has only begun. */
 function timesBefore(quantifier: string): string {
   if (/^(?:[*+]|\{\d+,\})/.test(quantifier)) return '*';
   const [, least, most = least] = /^\{(\d+)(?:,(\d+))?/.exec(quantifier) ?? [];
@@ -15,8 +18,8 @@ function timesBefore(quantifier: string): string {
 }
 
 /**
- * Builds a pattern that matches all beginnings of accepted texts. It supports nested groups, and leaves out lookaheads
- * and lookbehinds.
+ * Builds a pattern that matches every text from which an accepted text can still be made by adding letters. Nested
+ * groups work; lookaheads and lookbehinds are ignored.
  */
 function beginningsOf(source: string): string {
   let at = 0;
@@ -78,7 +81,7 @@ export function patternValue(pattern: string, marker: string, mostLetters = 64):
       value += next;
     }
   } catch {
-    // an invalid pattern, which the browser doesn't understand either
+    // the pattern is invalid, so the browser ignores it too
   }
   return undefined;
 }

@@ -1,4 +1,4 @@
-// Finds out whether a document is ready for capture: it is drawn, and doesn't ask for a sign-in.
+// Finds out whether a document is ready for capture: whether it is drawn completely and doesn't ask for a sign-in.
 import { wordsOnPages } from '../page-words.ts';
 import { withoutClock } from './shared/clock.ts';
 import { READOUT } from './shared/deep.ts';
@@ -8,7 +8,7 @@ const SILENT = /^(?:SCRIPT|STYLE|LINK|META|TEMPLATE|NOSCRIPT)$/i;
 const MOST_ELEMENTS = 6000;
 const SHOWS = /^(?:IMG|CANVAS|SVG|VIDEO|IFRAME|INPUT|SELECT|TEXTAREA|BUTTON)$/i;
 
-/** Elements that count as content, beside texts. Others are decoration, which may move forever. */
+/** Elements that count as content, besides texts. All others are decoration, which may never stop moving. */
 const BRINGS = /^(?:IMG|VIDEO|IFRAME|INPUT|SELECT|TEXTAREA|BUTTON|SUMMARY)$/i;
 
 export interface ReadinessSample {
@@ -18,7 +18,7 @@ export interface ReadinessSample {
   loading: boolean;
   busy_reasons: Record<string, number>;
   blank: boolean;
-  /** The page only shows signs of loading. */
+  /** Whether the page shows nothing but signs that it is loading. */
   only_loading: boolean;
   document_complete: boolean;
 }
@@ -35,7 +35,7 @@ const wordsOf = (element: Element) => textsOf(element).map(({ data }) => data.tr
 
 const allBelow = (element: Element) => [...(element.shadowRoot?.children ?? []), ...childrenOf(element)];
 
-/** Whether the page is empty. One with too many elements to check isn't. */
+/** Whether the page is empty. A page with too many elements to check doesn't count as empty. */
 function showsNothing(): boolean {
   let budget = MOST_ELEMENTS;
   function hasContent(element: Element): boolean {
@@ -68,8 +68,8 @@ const SAYS_LOADING = new RegExp(`…$|\\.\\.\\.$|\\bloading\\b|${wordsOnPages('l
 const MOST_SAID = 60;
 
 /**
- * Whether an element is a placeholder for content: it is empty or only says "loading". A whole editor may have the
- * class "skeleton" too.
+ * Whether an element is a placeholder for content that is still loading. Such an element is empty or only says
+ * "loading". The class alone isn't enough, since a whole editor may have the class "skeleton".
  */
 function standsForContent(element: Element): boolean {
   if (!LOADING_CLASS.test(element.getAttribute('class') ?? '')) return false;
@@ -86,7 +86,10 @@ function showsLoading(): boolean {
   });
 }
 
-/** Elements with endless animations. Their position and visibility at one moment mean nothing. */
+/**
+ * Elements with endless animations. Their position and visibility always change, so they are ignored when the page is
+ * compared.
+ */
 const endlesslyMoved = () =>
   new Set(
     (document.getAnimations?.() ?? []).flatMap(({ effect }) =>
@@ -119,7 +122,8 @@ export function swPageReadiness(): ReadinessSample {
       if (brings && !isSign && !isInSign) isBare = false;
       const still = texts.map(withoutClock);
       const place = [left + own.scrollX, top + own.scrollY, width, height].map(Math.round);
-      const isTicking = still.join() !== texts.join(); // another digit may be wider
+      // the size of a clock is ignored, since its next digit may be wider
+      const isTicking = still.join() !== texts.join();
       if (brings && !moves && !isTicking) layout.mix(place.join(','));
       still.forEach(content.mix);
       for (const name of ['aria-expanded', 'aria-selected']) content.mix(element.getAttribute(name) ?? '');

@@ -1,4 +1,5 @@
-// Scrolls the window and its panes, so that the page loads what it only loads when scrolled to.
+// Scrolls the window and the scrollable parts inside it (panes), so that the page also loads the content that it only
+// loads when somebody scrolls to it.
 import { deepQ } from './shared/deep.ts';
 
 export const swScrollInfo = () => ({
@@ -10,7 +11,10 @@ export const swScrollInfo = () => ({
   dpr: devicePixelRatio,
 });
 
-/** Scrolls at once, even if the page scrolls smoothly, and waits until its scripts have noticed. */
+/**
+ * Scrolls without an animation, even if the page asks for one. Then waits until the page's scripts have noticed the new
+ * position.
+ */
 export async function swScrollTo(y: number) {
   const before = scrollY;
   scrollTo({ left: 0, top: y, behavior: 'instant' });
@@ -18,7 +22,7 @@ export async function swScrollTo(y: number) {
   return { y: scrollY, max: Math.max(0, document.documentElement.scrollHeight - innerHeight) };
 }
 
-/** Each pane's original position, kept as long as the document exists. */
+/** The original scroll position of each pane. It is kept in the document, since later calls need it. */
 const kept = window as unknown as { __qve2SwitchingScrollPanes?: Map<Element, number> };
 
 function isPane(element: HTMLElement): boolean {

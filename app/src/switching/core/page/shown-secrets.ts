@@ -1,4 +1,4 @@
-// Finds keys that a page shows openly: long random values that it calls a key, token or secret.
+// Finds the secrets that a page shows: passwords, and long random values that the page calls a key, token or secret.
 import { isKeyName, isSecretName, isDistinctive, isValue } from '../secret-names.ts';
 import { isRandom, namedIn } from '../secrets.ts';
 import { columnOf, forgetLabels, isBehindSecretLabel, isSecretField, isSecretText } from './shared/called.ts';
@@ -8,18 +8,21 @@ import { visible } from './shared/sight.ts';
 import { rendered } from './shared/text.ts';
 
 const VALUE = /[\w+/=.~-]{16,}/g;
-/** Checking the texts around a value is slow. Above this number, all random values are hidden without a check. */
+/**
+ * It is slow to check the texts around a value. After this many checks, all further random values are hidden without
+ * one.
+ */
 const MOST_JUDGED = 3000;
 const MOST_LABEL = 200;
 
-/** Attributes with what a button copies, while the page shows dots. */
+/** Attributes that may contain the text that a button copies, while the page shows only dots. */
 const COPIED = /clip|copy|value|text/i;
 const isCopied = (name: string, value: string) =>
   /clip|copy/i.test(name) && isValue(value) && isDistinctive(value);
 
 /**
- * The random values in a text. Of an address, only the part from the random one on, because the beginning is also in
- * other addresses.
+ * The random values in a text. For an address, only the part from the random piece on, because other addresses may
+ * begin in the same way.
  */
 const randomIn = (text: string) =>
   [...text.matchAll(VALUE)].flatMap(({ 0: whole, index }) => {
@@ -29,7 +32,7 @@ const randomIn = (text: string) =>
     return first < 0 || value.length < 12 ? [] : { value, index: index + whole.length - value.length };
   });
 
-/** Whether the texts near the value, or the heading of its column, call it a secret. */
+/** Whether the texts near a value, or the heading of its column, call it a secret. */
 function isCalledSecret(element: Element, value: string, headings: Element[]): boolean {
   const column = columnOf(element);
   if (column && !column.contains(element) && isKeyName(rendered(column))) return true;
@@ -51,7 +54,10 @@ function isCalledSecret(element: Element, value: string, headings: Element[]): b
 
 const COVER = 'qve2-switching-secret';
 
-/** Fields and drawings can't be covered by a highlight. A shadow or an outline of their letters could still be read. */
+/**
+ * Makes the letters of fields and drawings invisible, since a highlight can't cover these. Without the letters' shadow
+ * and outline too, since the secret could be read from them.
+ */
 const WITHOUT_LETTERS = {
   '-webkit-text-fill-color': 'transparent',
   '-webkit-text-stroke-width': '0',
@@ -60,7 +66,7 @@ const WITHOUT_LETTERS = {
   stroke: 'none',
 };
 
-/** Covers the secrets in the picture. */
+/** Covers the secrets, so that they can't be read in pictures of the page. */
 function cover(texts: Range[], fields: HTMLElement[]) {
   const drawn = texts.map(({ startContainer }) => startContainer.parentElement as Element | null);
   for (const { style } of [...fields, ...drawn.filter((one) => one instanceof SVGElement)])
@@ -82,7 +88,10 @@ function rangeOf(node: Node, from: number, { length }: string): Range {
   return range;
 }
 
-/** Searches all texts as one, because a list may have thousands of secrets and of other cells. */
+/**
+ * The places of all `values` in the texts. Searches the texts joined together, which is fast even if a list has
+ * thousands of secrets and thousands of other cells.
+ */
 function placesOf(values: string[], texts: Text[]) {
   const all = texts.map(({ data }) => data).join('\0');
   const matches: { value: string; index: number }[] = [];
@@ -111,10 +120,10 @@ const HOLDS_TEXT =
 export function swShownSecrets(): string[] {
   const headings = deepQ('h1, h2, h3, h4, h5, h6, legend, [role=heading]').filter(visible);
   const found = new Set<string>();
-  /** Found because of their name, not because they look random. */
+  /** The secrets that were found by their name, not because they look random. */
   const called = new Set<string>();
   const typed = new Set<string>();
-  /** How often each value is in a place for secrets. */
+  /** How often each value was found in a place where secrets are. */
   const counts = new Map<string, number>();
   const random: { node: Node; value: string; index: number }[] = [];
   const add = (value: string) => found.add(value) && called.add(value);
@@ -132,7 +141,7 @@ export function swShownSecrets(): string[] {
     const isSecret = field.matches(HOLDS_TEXT) && (field.type === 'password' || isSecretField(field));
     const named = namedIn(value).filter(isDistinctive);
     const keys = randomIn(value).filter((one) => judge(field, one.value));
-    // each line of a key with several lines is a secret
+    // if a key has several lines, each line is hidden by itself
     const parts = isSecret ? (/\n/.test(value) ? value.split(/\s+/).filter(isDistinctive) : [value]) : named;
     for (const part of parts.filter(isValue)) {
       add(part);
@@ -168,10 +177,10 @@ export function swShownSecrets(): string[] {
       add(value);
     }
   }
-  // a value in many rows is a state, such as "Required"
+  // an ordinary word in many rows isn't a secret but a state, such as "Required"
   for (const [value, count] of counts)
     if (count > 3 && !isDistinctive(value) && !typed.has(value)) found.delete(value);
-  // a secret is named in one place, but may be in others too
+  // a secret that is named in one place may also appear in others, where it has to be covered too
   const places = random.filter(({ value }) => found.has(value));
   const known = new Set(random.map(({ value }) => value));
   places.push(
@@ -190,8 +199,8 @@ export function swShownSecrets(): string[] {
 const world = globalThis as unknown as { __qve2SwCover?: MutationObserver };
 
 /**
- * While a picture of a changing page is taken, covers new secrets before they are shown. Returns whether this document
- * was covered until now.
+ * Switches covering on or off while a picture of a changing page is taken. While it is on, new secrets are covered
+ * before they are shown. Returns whether it was on in this document until now.
  */
 export function swKeepCovered(isOn: boolean): boolean {
   const wasKept = world.__qve2SwCover !== undefined;

@@ -1,4 +1,4 @@
-// Recognizes pages for signing in and for entering a code, which are never captured.
+// Recognises pages for signing in or for entering a code. Such pages are never captured.
 
 function isSeen(element: Element): boolean {
   if (element.checkVisibility?.({ opacityProperty: true, visibilityProperty: true }) === false) return false;
@@ -49,7 +49,8 @@ export function swIsAuthenticationPage(): boolean {
 }
 
 /**
- * Whether the links contain the session, as in applications without cookies. Anybody with such an address is signed in.
+ * Whether the page's links contain the session, as in applications that work without cookies. Anybody who knows such an
+ * address is signed in.
  */
 export const swLinksCarrySession = (): boolean =>
   [...document.links].some(

@@ -1,4 +1,4 @@
-// Collects a document's visible elements with the styles that make its look.
+// Collects a document's visible elements with the styles that determine their look.
 import { isSecretField } from './shared/called.ts';
 import { READOUT } from './shared/deep.ts';
 import { childrenOf, idOf, textsOf } from './shared/plain.ts';
@@ -13,7 +13,7 @@ const STYLES = (
   'maskPosition maskRepeat maskMode maskComposite'
 ).split(' ') as (keyof CSSStyleDeclaration)[];
 
-/** Usual values, which are left out. */
+/** The usual values of styles, which aren't recorded. */
 const USUAL: Record<string, string> = {
   display: 'block',
   position: 'static',

@@ -1,4 +1,4 @@
-// Collects the text of all readable style sheets, also those of components.
+// Collects the text of all style sheets that can be read, including those of web components.
 import { READOUT } from './shared/deep.ts';
 
 export async function swStylesheetsText({ maxBytes = 1_500_000 }: { maxBytes?: number } = {}) {

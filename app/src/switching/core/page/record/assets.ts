@@ -1,4 +1,4 @@
-// Lists the files that the page shows or uses. Nothing is loaded or played.
+// Lists the files that the page shows or uses. Doesn't load or play any.
 import { deepClosest, deepQ, rootOf } from '../shared/deep.ts';
 import { visible } from '../shared/sight.ts';
 import { short } from '../shared/text.ts';

@@ -1,5 +1,5 @@
-// Collects the record of one document of a screen, without a break, so that the page can't change meanwhile. It changes
-// nothing but the controls' numbers.
+// Collects the record of one document of a screen. This happens without a pause, so that the page can't change
+// meanwhile. It changes nothing in the page except the numbers of controls.
 import { deepQ, deepWalk } from '../shared/deep.ts';
 import { childrenOf } from '../shared/plain.ts';
 import { visible } from '../shared/sight.ts';
@@ -134,7 +134,7 @@ const isUnlabelled = (canvas: Element) =>
   visible(canvas) &&
   !canvas.getAttribute('aria-label')?.trim() &&
   !referencedText(canvas, 'aria-labelledby') &&
-  !canvas.textContent?.trim(); // a canvas's text content is never drawn
+  !canvas.textContent?.trim(); // browsers never draw the text inside a canvas
 
 function depthOf(element: Element | null, depth = 0): number {
   if (!element || depth >= 61) return depth;

@@ -1,4 +1,4 @@
-// How the page's record names and measures elements.
+// Functions that name and measure elements for the page's record.
 import { deepClosest, hostOf, rootOf } from '../shared/deep.ts';
 import { childrenOf, idOf } from '../shared/plain.ts';
 import { visible } from '../shared/sight.ts';
@@ -25,7 +25,7 @@ const shallowPath = (element: Element) =>
     ? `#${CSS.escape(idOf(element))}`
     : [element.tagName.toLowerCase(), ...stableClasses(element).slice(0, 2).map(CSS.escape)].join('.');
 
-/** The hosts of the shadow roots around the element, outermost first. */
+/** The hosts of the shadow roots around the element, the outermost first, as the beginning of a selector. */
 export function hostPrefix(element: Element): string {
   const hosts: string[] = [];
   for (let host = hostOf(element); host && hosts.length < 4; host = hostOf(host))
@@ -33,7 +33,10 @@ export function hostPrefix(element: Element): string {
   return hosts.map((host) => `${host} >>> `).join('');
 }
 
-/** A selector for people and for comparisons. Across a shadow root it isn't a valid selector. */
+/**
+ * A selector by which people and later captures recognise an element. If the element is in a shadow root, browsers
+ * can't use the selector.
+ */
 export function cssPath(element: Element | null | undefined): string {
   if (!(element instanceof Element)) return '';
   const byId = `#${CSS.escape(idOf(element))}`;
@@ -102,7 +105,10 @@ export function inactive(element: Element): boolean {
   return deepClosest(element, '[inert], [aria-disabled="true"]') !== null;
 }
 
-/** The hidden select that belongs to a drawn one. Libraries put it next to that, or next to a wrapper around it. */
+/**
+ * The hidden `select` element for which a page draws a control of its own. Libraries put the `select` next to that
+ * control, or next to an element around it.
+ */
 export function selectBehind(control: Element): HTMLSelectElement | undefined {
   if (!control.matches('[role=combobox], [aria-haspopup], [aria-expanded]')) return undefined;
   let at: Element | null = control;
@@ -112,14 +118,17 @@ export function selectBehind(control: Element): HTMLSelectElement | undefined {
   return undefined;
 }
 
-/** Empty without a valid address. */
+/** The full address, or "" if the given one isn't valid. */
 export const resolved = (address: string | null | undefined, base = document.baseURI) =>
   address ? (URL.parse(address, base)?.href ?? '') : '';
 
 /** Whether the address runs a script instead of leading to a page. */
 export const isScript = (address: string | null) => /^\s*javascript:/i.test(address ?? '');
 
-/** Whether a script sends a request for this link instead of opening its page, and whether that changes something. */
+/**
+ * Whether a script sends a request when the link is clicked, instead of opening a page. "write" if that request changes
+ * something.
+ */
 export function scriptedLink(element: Element): 'read' | 'write' | undefined {
   const given = (...names: string[]) => names.map((name) => element.getAttribute(name)).find(Boolean) ?? '';
   const method = given('data-method', 'data-turbo-method', 'data-http-method');
@@ -131,10 +140,10 @@ export function scriptedLink(element: Element): 'read' | 'write' | undefined {
 
 export const isWeb = (address: string) => /^https?:/i.test(address);
 
-/** Whether anything was left out of the record because of a limit. */
+/** Whether anything was left out of the page's record because there was too much of it. */
 export const cuts = { any: false };
 
-/** The first items. If there are more, the record is marked as cut. */
+/** The first items of a list. If there are more, notes in `cuts` that something was left out. */
 export function capped<Item>(items: Item[], most: number): Item[] {
   if (items.length > most) cuts.any = true;
   return items.slice(0, most);

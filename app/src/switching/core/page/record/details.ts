@@ -1,4 +1,4 @@
-// Collects disclosures, trees, progress bars, labels with values, and lists of similar elements.
+// Collects parts that unfold, trees, progress bars, values with labels, and lists of similar elements.
 import { deepClosest, deepContains, deepQ, upOf } from '../shared/deep.ts';
 import { childrenOf } from '../shared/plain.ts';
 import { visible } from '../shared/sight.ts';
@@ -65,7 +65,7 @@ function treeOf(tree: HTMLElement) {
   };
 }
 
-/** An item's label, without the text of the items below it. */
+/** The label of a tree's item, without the texts of the items below it. */
 function ownLabel(item: HTMLElement): string {
   const named =
     item.getAttribute('aria-label') || referenced(item, 'aria-labelledby').map(rendered).join(' ');

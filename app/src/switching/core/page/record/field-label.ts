@@ -1,4 +1,4 @@
-// Finds the label of a form's field.
+// Finds the label of a field in a form.
 import { deepQ, rootOf } from '../shared/deep.ts';
 import { norm, rendered, short } from '../shared/text.ts';
 import { referenced } from './common.ts';
@@ -13,7 +13,7 @@ export const holdsField = (element: Element) => deepQ('input, select, textarea',
 
 type Reading = () => string | null | undefined;
 
-/** The text after a checkbox or radio button without a label, up to the next field. */
+/** The text after a checkbox or radio button that has no label element. The text ends at the next field. */
 function textAfter(control: Element): string {
   const texts: string[] = [];
   for (let at = control.nextSibling; at && texts.join('').length < 80; at = at.nextSibling) {
@@ -32,7 +32,8 @@ export function fieldLabel(control: HTMLElement): string {
     () => referenced(control, 'aria-labelledby').map(rendered).join(' '),
   ];
   const last: Reading[] = [() => control.title, () => field.name];
-  // the text before these belongs to others, such as the field before a button or the choice before a checkbox
+  // for buttons and ticks, the text before them belongs to something else: the field before a button, or the choice
+  // before a checkbox
   if (control.matches(BUTTONS)) return firstText([...given, () => field.value, () => field.alt, ...last]);
   if (control.matches(TICKS)) {
     const isOfRow = field.type === 'checkbox';
@@ -50,7 +51,7 @@ export function fieldLabel(control: HTMLElement): string {
   }
   return firstText([
     ...given,
-    // without the field's value, which may be a secret
+    // leaves out the field's value, which may be a secret
     () => around && (field.value ? rendered(around).replace(field.value, '') : rendered(around)),
     () => {
       const before = control.previousElementSibling;
@@ -76,7 +77,10 @@ const isPlain = (text: string) => norm(text) !== '' && norm(text).length < 80;
 
 const SAYS_YES = /^(?:\d|on|true|yes|y)$/i;
 
-/** The text before a control without a label, or before the elements around it that hold no other control. */
+/**
+ * The text before a control that has no label element. If there is none, the text before the elements around the
+ * control, as long as these contain no other control.
+ */
 function labelOfPlace(control: Element): string {
   let at = control.parentElement;
   for (let steps = 0; at && steps < 4 && deepQ(FIELDS, at).length === 1; steps++, at = at.parentElement) {

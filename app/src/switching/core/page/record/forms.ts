@@ -1,4 +1,4 @@
-// Collects forms, groups of fields without a form, and the details of each field.
+// Collects forms, groups of fields outside forms, and the details of each field.
 import { isSecretField } from '../shared/called.ts';
 import { deepQ, rootOf, upOf } from '../shared/deep.ts';
 import { controlsOf, idOf } from '../shared/plain.ts';

@@ -1,4 +1,5 @@
-// Collects the page's controls. Each gets a number, also in the document, so that it can be found again.
+// Collects the page's controls. Each control gets a number in the record and in the document, so that it can be found
+// again.
 import { interactiveCandidates, stampCandidates } from '../shared/candidates.ts';
 import { deepClosest, deepQ } from '../shared/deep.ts';
 import { visible } from '../shared/sight.ts';
@@ -34,10 +35,13 @@ export interface InventoryEntry {
   inferred: boolean;
   form_selector: string;
   high_stakes: boolean;
-  /** What a click did, once one was tried. */
+  /** What a click on the control did. Empty if it wasn't clicked. */
   effect: string;
   icon_class?: string;
-  /** A click does the same as one on its field, whose choices are in the form's record. */
+  /**
+   * Set if a click on the control would do the same as one on its field. The choices of that field are in the form's
+   * record.
+   */
   of_field?: true;
 }
 
@@ -83,7 +87,10 @@ export function collectInventory(stampAttr: string, most: number, safety: Safety
   return { interactive, elements, truncated };
 }
 
-/** Whether it is a drawn select, or a label that only moves the cursor into its field. */
+/**
+ * Whether the element is a control that the page draws for a hidden `select`, or a label that only moves the cursor
+ * into its field.
+ */
 function isOfField(element: HTMLElement): boolean {
   const field = element instanceof HTMLLabelElement ? element.control : undefined;
   return field
@@ -122,7 +129,7 @@ function iconOf(element: Element): string {
   return image ? `img:${(image.getAttribute('src') ?? '').slice(0, 200)}` : '';
 }
 
-/** Call when the rest of the page has been read. */
+/** Adds the classes of the controls' icons. Call this when the rest of the page has been read. */
 export function addIconClasses({ interactive, elements }: ReturnType<typeof collectInventory>) {
   for (const [at, entry] of interactive.entries()) {
     const [icon] = deepQ(

@@ -1,4 +1,4 @@
-// Counts the colours, fonts, corners, shadows and distances that a page uses.
+// Counts how often a page uses each colour, font, corner, shadow and distance.
 import { visible } from '../shared/sight.ts';
 import { short } from '../shared/text.ts';
 import { cuts, rectOf, resolved, type Rect } from './common.ts';
@@ -6,7 +6,7 @@ import { cuts, rectOf, resolved, type Rect } from './common.ts';
 const MOST_ELEMENTS = 3500;
 const MOST_IMAGES = 40;
 
-/** The position of the first element that shows each address. */
+/** The addresses of images, each with the position of the first element that shows it. */
 export type SeenImages = Map<string, Rect>;
 
 const addressesIn = (value: string) =>
@@ -77,7 +77,7 @@ export function collectLook(all: HTMLElement[]) {
   return { design_tokens, masks, backgrounds, visible_scanned };
 }
 
-/** Empty for sheets of other sites, which can't be read. */
+/** The rules of a style sheet. Empty if the sheet comes from another site, since scripts can't read those. */
 export function readableRules(sheet: CSSStyleSheet): CSSRule[] {
   try {
     return [...sheet.cssRules];

@@ -1,4 +1,4 @@
-// Collects the page's frameworks, regions, navigation, headings and text.
+// Collects the names of the page's frameworks, its regions, navigation, headings and text.
 import { deepClosest, deepFind, deepQ, isForeign, READOUT, upOf } from '../shared/deep.ts';
 import { visible } from '../shared/sight.ts';
 import { norm, rendered, short } from '../shared/text.ts';
@@ -19,7 +19,7 @@ export function metaValues() {
   };
 }
 
-/** The sign is a selector that must match an element, or a function. */
+/** How frameworks are recognised: by a selector that must match an element of the page, or by a function. */
 const HINTS: [name: string, sign: string | (() => boolean)][] = [
   [
     'react',
@@ -92,7 +92,7 @@ export function layoutRegions() {
   }
   for (const [role, selector] of REGIONS) deepQ(selector).forEach((element) => add(role, element));
 
-  // in pages without landmarks, recognize the regions by their position
+  // if a page has no elements for these regions, recognises them by their position
   const outer = [...document.querySelectorAll('body > *, body > * > *')].slice(0, 60).filter(visible);
   const boxed = outer.map((element) => ({ element, box: element.getBoundingClientRect() }));
   if (!regions.some(({ role }) => role === 'aside')) {
@@ -120,14 +120,14 @@ export interface NavEntry {
   active: boolean;
 }
 
-/** Submenus that open when the pointer is on their entry. */
+/** The submenus that open only when the pointer is on the entry above them. */
 const closedMenus = () =>
   deepQ('li ul, li ol').filter(
     (list) =>
       deepQ('a[href]', list).length > 0 && visible(list.parentElement?.closest('li')) && !visible(list),
   );
 
-/** The outermost list of a menu. */
+/** The outermost list of the menu that contains this list. */
 function menuAround(list: Element): Element {
   const outer = upOf(list)?.closest('ul, ol');
   return outer ? menuAround(outer) : list;
@@ -179,7 +179,10 @@ export const headings = () =>
       selector: cssPath(one),
     }));
 
-/** The text of an element ends at a shadow root, so the texts of components are added at the end. */
+/**
+ * The text of the page's main part. The texts of web components are added at the end, because the text of an element
+ * doesn't include those in shadow roots.
+ */
 export function mainText(most: number): string {
   const main = deepFind('main, [role=main], #main, #content') ?? document.body;
   if (!main) return '';

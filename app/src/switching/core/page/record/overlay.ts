@@ -1,4 +1,4 @@
-// Describes the open layer above the page, such as a dialog or menu.
+// Describes the topmost layer that is open above the page, such as a dialog or menu.
 import { deepQ } from '../shared/deep.ts';
 import { visible } from '../shared/sight.ts';
 import { isPlainOverlay, OVERLAYS, topmost } from '../shared/stacking.ts';

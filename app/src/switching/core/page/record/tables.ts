@@ -1,4 +1,4 @@
-// Collects tables: HTML tables, elements with such a role, and those of five well-known libraries.
+// Collects tables: HTML tables, elements with the role of a table, and the tables of five well-known libraries.
 import { deepQ } from '../shared/deep.ts';
 import { gridOwner } from '../shared/grid-shapes.ts';
 import { discoverGrids } from '../shared/grids.ts';
@@ -9,7 +9,10 @@ import { cssPath, cuts, labelOf, rectOf } from './common.ts';
 
 const CONTROLS = 'a, button, [role=button]';
 
-/** Includes elements that turned out not to be tables, so that no other part of the record lists them again. */
+/**
+ * The elements that `discoverGrids` has checked, even if they turned out not to be tables. No other part of the record
+ * lists them again.
+ */
 export const seenTables = new Set<Element>();
 
 export function collectTables(mostRows: number) {

@@ -1,4 +1,4 @@
-// Decides whether a field's value or an element's text is a secret, by its names, label, column and row.
+// Decides whether the value of a field or the text of an element is a secret, by its names, label, column and row.
 import { isMadeUp } from '../../named-values.ts';
 import { isSecretMark, isSecretName } from '../../secret-names.ts';
 import { fieldLabel } from '../record/field-label.ts';
@@ -7,16 +7,19 @@ import { idOf, textsOf } from './plain.ts';
 import { norm, rendered } from './text.ts';
 
 const MOST_LABEL = 80;
-/** Also attributes with the column's name, which lists show in narrow windows. */
+/**
+ * Attributes that say what an element contains. Some lists also put the name of the column there, to show it in narrow
+ * windows.
+ */
 const SAYS_WHAT =
   /^(?:name|placeholder|aria-label|headers|data-(?:[a-z]+-)?(?:col(?:umn)?(?:-?name)?|field|name|label|title|th))$/;
 
-/** The name of a setting, such as "smtp_pass". */
+/** A text that is the name of a setting, such as "smtp_pass". */
 const SETTING = /^\s*\w+(?:[_.[\]-]+\w+)+\]?\s*$/;
 
 const MOST_HEAD_ROWS = 4;
 
-/** Old applications draw the headings of a list as bold or coloured cells. */
+/** Whether a cell looks like a heading. In old applications headings are ordinary cells, only bold or coloured. */
 const isDrawnHeading = (cell: HTMLTableCellElement) =>
   /head|title/i.test(`${cell.className} ${cell.parentElement!.className}`) ||
   (cell.getAttribute('bgcolor') ?? cell.parentElement!.getAttribute('bgcolor')) !== null ||
@@ -24,12 +27,12 @@ const isDrawnHeading = (cell: HTMLTableCellElement) =>
 
 const headings = new Map<HTMLTableElement, HTMLTableCellElement[]>();
 
-/** The lowest heading of each column, since a list may have several rows of them. */
+/** The lowest heading of each column. A list may have several rows of headings. */
 function headingsOf(table: HTMLTableElement): HTMLTableCellElement[] {
   const known = headings.get(table);
   if (known) return known;
   const found: HTMLTableCellElement[] = [];
-  /** How many rows below are taken by a heading that spans several. */
+  /** For each column, how many of the next rows are covered by a heading that spans several rows. */
   const taken: number[] = [];
   for (const [at, row] of [...table.rows].slice(0, MOST_HEAD_ROWS).entries()) {
     const cells = [...row.cells];
@@ -50,7 +53,7 @@ function headingsOf(table: HTMLTableElement): HTMLTableCellElement[] {
     }
     skipTaken();
   }
-  // the first of two columns may have the labels of the second
+  // if a table has only two columns, the first one may contain the labels of the second one's values
   if (found.length === 2 && found[0]!.tagName === 'TD' && !found[0]!.closest('thead')) delete found[0];
   headings.set(table, found);
   return found;
@@ -69,7 +72,7 @@ function headingsOfGrid(grid: Element): NodeListOf<Element> {
   return found;
 }
 
-/** The heading of the column that contains the element, if it is in a list. */
+/** The heading of the column that contains the element. Undefined if the element isn't in a list. */
 export function columnOf(element: Element): Element | undefined {
   const cell = element.closest('td, [role=gridcell], [role=cell]');
   if (cell instanceof HTMLTableCellElement) {
@@ -91,19 +94,22 @@ const isLabel = (cell: Element) => /^[^\d@]{2,40}$/.test(norm(rendered(cell)));
 
 const pairs = new Map<Element, boolean>();
 
-/** Whether a row has labels and values in turn, as old forms do. */
+/** Whether the cells of a row are labels and values in turn, as in forms of old applications. */
 function isOfPairs(row: Element): boolean {
   const known = pairs.get(row);
   if (known !== undefined) return known;
   const cells = [...row.children];
-  // the browser remembers this list, so that a long table isn't searched for each of its rows
+  // `getElementsByTagName` is fast even in a long table, since the browser remembers its result for all rows
   const isAlone = cells.length === 2 || !row.closest('table')?.getElementsByTagName('th').length;
   const isIt = cells.length % 2 === 0 && isAlone && cells.every((cell, at) => at % 2 === 1 || isLabel(cell));
   pairs.set(row, isIt);
   return isIt;
 }
 
-/** Only texts that are certainly a label, because entries of a menu are also side by side. */
+/**
+ * The label before an element. Returns only texts that are certainly labels, because the entries of a menu are also
+ * next to each other.
+ */
 function labelBefore(element: Element): string {
   const cell = element.closest('td, dd');
   const row = cell?.parentElement;
@@ -121,7 +127,10 @@ function labelBefore(element: Element): string {
   return /[:：]\s*$/.test(said) || before?.matches('label') || isValue ? said : '';
 }
 
-/** The text directly before a field, as in "Password <input>". */
+/**
+ * The text right before a field, as in "Password <input>". If there is none, the title of the group around the field,
+ * provided that the group has no other field.
+ */
 function textBefore(field: Element): string {
   for (let at = field.previousSibling; at; at = at.previousSibling) {
     const isText =
@@ -135,7 +144,7 @@ function textBefore(field: Element): string {
     : '';
 }
 
-/** Whether the text stands behind its label, as in "<b>Password:</b> 5ecre7". */
+/** Whether the text follows a label that names a secret, as in "<b>Password:</b> 5ecre7". */
 export function isBehindSecretLabel({ previousSibling: label, data }: Text): boolean {
   if (!(label instanceof Element) || !label.matches('b, strong, span, label, font, i, em, u')) return false;
   return /[:：]\s*$/.test(rendered(label) + /^\s*[:：]?/.exec(data)![0]) && saysSecret([rendered(label)]);
@@ -146,7 +155,7 @@ const saysSecret = (texts: string[]) =>
 
 const columns = new Map<Element, boolean>();
 
-/** Makes the next search read all headings and labels again. For pages that change meanwhile. */
+/** Makes the next search read all headings and labels again. Needed if the page has changed since the last one. */
 export const forgetLabels = () => {
   for (const known of [headings, gridHeadings, pairs, columns]) known.clear();
 };
@@ -174,7 +183,8 @@ export function isSecretField(field: HTMLElement): boolean {
 const NAMING = 'a, button, label, th, dt, h1, h2, h3, h4, h5, h6, legend, summary, option, [role=button]';
 
 /**
- * For an element with a text of its own. If it is the only content of the elements around it, their names count too.
+ * Whether the text of an element is a secret. If the element is the only content of the elements around it, the names
+ * of those elements count too.
  */
 export function isSecretText(element: Element): boolean {
   if (deepClosest(element, NAMING)) return false;

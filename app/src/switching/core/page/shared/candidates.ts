@@ -1,4 +1,4 @@
-// Finds elements that can be clicked, always in the same order in an unchanged document.
+// Finds the elements that can be clicked. In an unchanged document their order is always the same.
 import { deepClosest, deepQ, upOf } from './deep.ts';
 import { visible } from './sight.ts';
 import { norm, rendered } from './text.ts';
@@ -14,7 +14,10 @@ export const controlText = (element: Element) =>
 const hasPointer = (element: Element | null) =>
   element !== null && getComputedStyle(element).cursor === 'pointer';
 
-/** Whether only the mouse pointer shows that it can be clicked. Of nested ones, only the outermost counts. */
+/**
+ * Whether an element can be clicked although only the shape of the mouse pointer shows that. Of several such elements
+ * inside each other, only the outermost one counts.
+ */
 function isInferred(element: HTMLElement): boolean {
   if (deepClosest(element, PRESSABLE) || !visible(element) || !hasPointer(element)) return false;
   if (/^(?:HTML|BODY|INPUT|TEXTAREA|SELECT|OPTION)$/.test(element.tagName)) return false;
@@ -32,7 +35,7 @@ export function interactiveCandidates() {
   return { candidates: [...deepQ(PRESSABLE), ...inferred], inferred };
 }
 
-/** Numbers the visible elements from 0 without gaps, and passes each with its number to `use`. */
+/** Numbers the visible elements from 0 without gaps. Calls `use` with each element and its number. */
 export function stampCandidates(
   candidates: HTMLElement[],
   stampAttr: string,

@@ -1,9 +1,15 @@
 const CLOCK = /\d{1,3}(?::\d\d){1,2}/g;
 
-/** Clocks, and the remaining time of a session, may always change. That is neither loading nor a change. */
+/**
+ * Removes clocks and the remaining time of a session from a text. These always change, which doesn't mean that the page
+ * is still loading or has changed.
+ */
 export const withoutClock = (text: string) => text.replace(CLOCK, '');
 
-/** Times in minutes that may be appointments, such as a day's free hours. Those with seconds aren't. */
+/**
+ * The times in a text that may be appointments, such as a day's free hours, in minutes since midnight. Leaves out times
+ * with seconds, which are clocks.
+ */
 export const plannedTimes = (text: string) =>
   (text.match(CLOCK) ?? []).flatMap((time) => {
     const [hours = 0, minutes = 0, seconds] = time.split(':').map(Number);

@@ -1,5 +1,5 @@
-// Finds elements, also inside open shadow roots. Each call of a page function has its own copy of this module, so the
-// document is only searched once for each call.
+// Finds elements, including those inside open shadow roots. Each call of a page function has its own copy of this
+// module, so each call searches the document only once.
 import { childrenOf } from './plain.ts';
 
 const MOST_VISITS = 30_000;
@@ -9,7 +9,7 @@ export const READOUT = 'qve2-switching-hud';
 
 type Root = Document | ShadowRoot;
 
-/** Elements that browser extensions put into pages. */
+/** The names of elements that browser extensions put into pages. */
 const FOREIGN =
   /^(?:grammarly|lastpass|onepassword|op-|bitwarden|dashlane|honey|metamask|loom|1password|pixiebrix|requestly|adblock|ghostery|wappalyzer|qve2)-/i;
 
@@ -38,10 +38,13 @@ const newWalk = () => ({
 });
 let walk = newWalk();
 
-/** Makes the next search read the document again. For functions that have changed it. */
+/** Makes the next search read the document again. Needed after a function has changed the document. */
 export const forgetWalk = () => void (walk = newWalk());
 
-/** A closed shadow root can't be seen. An empty element with a hyphen in its name and a size certainly has one. */
+/**
+ * Notes elements whose content can't be read because it is in a closed shadow root. Such an element has a hyphen in its
+ * name and a size, but seems to be empty.
+ */
 function noteClosedRoot(element: Element) {
   if (element.tagName.indexOf('-') < 1 || element.childElementCount || walk.unreadable.length >= 40) return;
   const { width, height } = element.getBoundingClientRect();
@@ -74,13 +77,16 @@ export function deepWalk() {
   try {
     for (const child of document.documentElement.children) visit(child, 0, false);
   } catch {
-    // keep what was found if the document is being removed
+    // the document is being removed, so only what was found until now is returned
   }
   walk.idx.set(document.documentElement, 0);
   return walk;
 }
 
-/** The open shadow roots below an element, found by a separate search. */
+/**
+ * The open shadow roots below an element. They are searched for anew, since the search of the whole document doesn't
+ * tell which roots are below which element.
+ */
 function rootsBelow(node: Element): Root[] {
   const found: Root[] = [];
   let visits = 0;
@@ -110,7 +116,7 @@ function query(scope: ParentNode, selector: string): Element[] {
   }
 }
 
-/** All matches in the order of the document, or only those below `node`. */
+/** All elements that match the selector, in the order of the document. With `node`, only those below it. */
 export function deepQ(selector: string, node?: Element): HTMLElement[] {
   const { roots, truncated, scopes, idx } = deepWalk();
   if (!roots && !truncated) return query(node ?? document, selector) as HTMLElement[];
@@ -139,7 +145,7 @@ export function hostOf(element: Element): Element | null {
 
 export const upOf = (element: Element) => element.parentElement ?? hostOf(element);
 
-/** Like `closest`, but also across shadow roots. */
+/** Like `closest`, but also searches outside the element's shadow root. */
 export function deepClosest(element: Element | null, selector: string): Element | null {
   let at = element;
   for (let steps = 0; at && steps < MOST_STEPS_UP; steps++, at = upOf(at)) {

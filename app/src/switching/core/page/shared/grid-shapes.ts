@@ -1,4 +1,4 @@
-// Finds the text of each column, for HTML tables and for grids with ARIA roles.
+// Finds the text of each column in each row, for HTML tables and for elements with the role of a table.
 import { deepClosest, deepQ } from './deep.ts';
 import { visible } from './sight.ts';
 import { rendered, short } from './text.ts';
@@ -10,7 +10,7 @@ const GRIDS = 'table, [role=grid], [role=table], [role=treegrid]';
 
 export const gridOwner = (element: Element | null) => deepClosest(element, GRIDS);
 
-/** A cell's text, without those of nested tables. */
+/** The text of a cell, without the texts of tables inside the cell. */
 function ownedText(cell: Element): string {
   if (!cell.querySelector(GRIDS)) return short(rendered(cell), 80);
   const owner = gridOwner(cell);
@@ -44,7 +44,10 @@ export function tableShape(table: Element): GridShape {
   const bodyRows = rows.filter((row) => !heads.includes(row) && !isIn(row, 'TFOOT'));
   let truncated = heads.length > MOST_HEADER_ROWS || bodyRows.length > MOST_ROWS;
 
-  /** Cells may span several columns and rows; each place gets their text. */
+  /**
+   * Puts the texts of all cells into their columns. If a cell spans several columns or rows, each of them gets its
+   * text.
+   */
   function place(all: HTMLElement[], limit: number): string[][] {
     const placed: string[][] = all.slice(0, limit).map(() => []);
     const groupEnds = all.map((row, at) => {

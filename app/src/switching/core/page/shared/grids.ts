@@ -1,4 +1,5 @@
-// Finds the grids of a document, for its record and for reading all rows. Both need the same order, rows and cells.
+// Finds the lists (grids) of a document. Both the page's record and the reading of all rows use this module, since they
+// must agree on the order of the lists, their rows and cells.
 import { isSecretName, isValue } from '../../secret-names.ts';
 import { REDACTED } from '../../secrets.ts';
 import { deepQ, upOf } from './deep.ts';
@@ -18,15 +19,15 @@ export interface Grid {
   element: HTMLElement;
   kind: string;
   headers: string[];
-  /** Missing for grids of libraries. */
+  /** The list's columns and rows. Missing for lists of the libraries above. */
   shape?: GridShape;
   rows: HTMLElement[];
   cellsOf(row: HTMLElement): HTMLElement[];
-  /** The texts of a row by column. */
+  /** The texts of a row, one for each column. */
   valuesOf(row: HTMLElement): string[];
 }
 
-/** `seen` also contains tables that only hold labels with values. */
+/** Finds all lists. `seen` also contains tables that aren't lists but only contain labels with their values. */
 export function discoverGrids(): { grids: Grid[]; seen: Set<Element> } {
   const grids: Grid[] = [];
   const seen = new Set<Element>();
@@ -93,7 +94,7 @@ const KNOWN_SCROLLERS =
   '.ag-body-viewport, .MuiDataGrid-virtualScroller, .k-grid-content, .dx-scrollable-container, .rt-tbody, ' +
   '[class*="virtual"][class*="scroll"]';
 
-/** The element and those around it, nearest first. */
+/** The element itself and the elements around it, the nearest first. */
 export function upwards(element: Element, most: number): Element[] {
   const all: Element[] = [];
   for (let at: Element | null = element; at && all.length < most; at = upOf(at)) all.push(at);
@@ -117,7 +118,7 @@ export function horizontalScrollerOf({ element }: Grid): Element | undefined {
 const firstOf = (element: Element, names: string[]) =>
   names.map((name) => element.getAttribute(name)).find(Boolean) ?? '';
 
-/** A row's id that is the same on every page and at every scroll position. */
+/** The id of a row, if it stays the same on every page and at every scroll position. "" if there is none. */
 export const stableRowId = (row: Element) =>
   firstOf(row, ['data-row-id', 'data-record-id', 'row-id', 'data-id', 'data-key']);
 export const rowId = (row: Element) =>

@@ -1,7 +1,7 @@
-// Whether an element can be seen.
+// Tells whether an element can be seen.
 import { deepClosest, deepContains } from './deep.ts';
 
-/** Whether it is hidden in a closed `details` element. */
+/** Whether the element is hidden inside a closed `details` element. */
 function isFolded(element: Element): boolean {
   const closed = deepClosest(element, 'details:not([open])');
   if (!closed || closed === element) return false;

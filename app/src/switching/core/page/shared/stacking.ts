@@ -1,4 +1,4 @@
-// Finds the topmost of several open layers.
+// Finds the topmost of several open layers, such as dialogs and menus.
 import { deepContains, rootOf, upOf } from './deep.ts';
 
 const ABOVE_ALL = 2 ** 31;
@@ -34,7 +34,7 @@ export function topmost<Layer extends Element>(layers: Layer[]): Layer | undefin
         Math.round(box.top + box.height / 2),
       );
     } catch {
-      // if this test fails, assume that nothing covers the layer
+      // if this can't be checked, assumes that nothing covers the layer
     }
     if (hit && !deepContains(layer, hit)) continue;
     best = layer;
@@ -43,18 +43,24 @@ export function topmost<Layer extends Element>(layers: Layer[]): Layer | undefin
   return best ?? layers.at(-1);
 }
 
-/** What counts as an open layer, for the fingerprint and the page's record. */
+/** The elements that count as an open layer when screens are compared and when a page is recorded. */
 export const OVERLAYS =
   'dialog[open], [popover]:popover-open, [role=dialog], [aria-modal="true"], .modal.show, .modal.in, ' +
   '.MuiDialog-paper, .ant-modal, [role=menu], [role=listbox], .dropdown-menu.show, .MuiPopover-paper, .MuiMenu-paper';
 
-/** Whether it floats, covers at least this part of the window, and isn't the page's own frame. */
+/**
+ * Whether the element floats above the page and covers at least this part of the window. An element as high as the
+ * window isn't a layer but the page's own frame.
+ */
 export function isPlainLayer(element: Element, leastPart: number): boolean {
   if (!/^(?:fixed|absolute)$/.test(getComputedStyle(element).position)) return false;
   const { width, height } = element.getBoundingClientRect();
   return width * height >= innerWidth * innerHeight * leastPart && height < innerHeight * 0.98;
 }
 
-/** A layer without a known role or class that is far up and covers much. */
+/**
+ * Whether the element is a layer although it has none of the roles and classes in `OVERLAYS`: it is far above the page
+ * and covers much of it.
+ */
 export const isPlainOverlay = (element: Element) =>
   parseInt(getComputedStyle(element).zIndex, 10) >= 100 && isPlainLayer(element, 0.25);
