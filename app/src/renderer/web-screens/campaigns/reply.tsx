@@ -28,7 +28,7 @@ export type OpenFlow = NonNullable<ComponentProps<typeof Builder>['selectedWorkf
 interface Choices {
   agents: Named[];
   workflows: Named[];
-  /** The flow that was last opened or prepared here. */
+  /** The flow that the owner last opened or prepared in this composer. */
   flow: OpenFlow | undefined;
 }
 
@@ -165,7 +165,7 @@ function FlowChoice(props: Props) {
   const chosen = value.reply_workflow_id;
   const chosenName = (flow && flow.id === chosen ? flow.name : '') || asText(draft.name);
 
-  /** Opens the flow editor. It needs the whole flow, but the campaign may only know its id. */
+  /** Opens the flow editor. The editor needs the whole flow, but the campaign may only know the flow's id. */
   async function open() {
     const { journeyApi, readJourney } = await import('../workflows/requests.ts');
     if (draft.id) setFlow(readJourney(draft));
@@ -180,8 +180,8 @@ function FlowChoice(props: Props) {
   }
 
   /**
-   * Looking at the chosen flow changes nothing. Opening another flow chooses it if it's ready to be used; else it
-   * becomes the campaign's draft of a flow.
+   * Looking at the chosen flow changes nothing. Another flow that is opened becomes the campaign's flow if it's ready
+   * to be used, else the campaign's draft of a flow.
    */
   function take(next: OpenFlow | undefined) {
     setFlow(next);

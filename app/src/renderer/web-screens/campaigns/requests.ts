@@ -51,7 +51,10 @@ export function campaignApi(request: Request) {
         method: 'SET',
         body: { ...campaignSavePayload(form), draft_id: id, draft_revision: revision },
       }),
-    /** Refused if the send has changed since it was read. If no answer came, the stored send tells what happened. */
+    /**
+     * Changes a planned send. The platform refuses if the send has changed since it was read. If no answer came,
+     * reading the send again shows whether it was changed.
+     */
     reschedule(form: CampaignForm, id: string, expected_updated_at: string) {
       const path = route`/api/audience/campaigns/${id}/schedule`;
       const body = { ...campaignSavePayload(form), expected_updated_at };

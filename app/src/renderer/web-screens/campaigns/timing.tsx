@@ -55,7 +55,7 @@ export function CampaignTimingFields({
     const end = next === 'spread' ? '' : value.send_window_end_at;
     set({ send_strategy: next, sequence_steps: steps, send_window_end_at: end });
     setOpen(false);
-    toggle.current?.focus(); // the pressed button is about to disappear
+    toggle.current?.focus(); // the pressed button, which has the focus, is about to disappear
   }
   const time = (label: string, key: 'send_window_start_at' | 'send_window_end_at') => (
     <Field label={label}>

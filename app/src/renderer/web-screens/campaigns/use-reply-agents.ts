@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import type { Named } from './reply.tsx';
 import type { CampaignApi } from './requests.ts';
 
-/** The agents that can answer replies. Those created here come first. */
+/** The agents that can answer replies. Agents that were created in this composer come first. */
 export function useReplyAgents(api: CampaignApi) {
   const [made, setMade] = useState<Named[]>([]);
   const [found, setFound] = useState<Named[]>([]);

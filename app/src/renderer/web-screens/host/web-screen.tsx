@@ -24,7 +24,9 @@ import { loadSpeech, speakHebrewOf, speechOf, type ReadHebrew } from '../runtime
 import { openRouteHistory, type RouteHistory } from './route-history.ts';
 
 interface WebScreen {
-  /** Drawn at every path of the screen's row in the registry. It reads its place with the hooks of `react-router`. */
+  /**
+   * Drawn at every path of the screen's row in the registry. The page reads its place with the hooks of `react-router`.
+   */
   page: ComponentType;
   /** The Hebrew texts of the screen's folder: ``() => import('./words/he.json')``. */
   hebrew?: ReadHebrew;

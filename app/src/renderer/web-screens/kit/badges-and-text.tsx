@@ -14,7 +14,7 @@ export const ToneBadge = ({ tone = 'default', children }: { tone?: Tone; childre
 
 interface Text {
   text: string;
-  /** The text names its row, so that buttons of different rows can be told apart. */
+  /** Whether the text is the name of its row, by which the buttons of different rows can be told apart. */
   namesRow?: boolean;
 }
 

@@ -27,7 +27,7 @@ function watchWidth(box: HTMLElement, tell: () => void) {
   return () => watch.disconnect();
 }
 
-/** Whether the screen, or the dialog around this part, is at least that wide. The window may be wider. */
+/** Whether the screen, or the dialog around this part, is at least `least` pixels wide. The window may be wider. */
 export function useWideScreen(least = 760): boolean {
   const { box: screen } = useStage();
   const dialog = useContext(WideBox);

@@ -1,4 +1,4 @@
-// Which columns the owner wants to see in each table. The platform keeps it for the account.
+// Which columns the owner wants to see in each table. The platform stores this choice for the account.
 import { createContext, useContext, type ReactNode } from 'react';
 import { useI18n, useRead } from '../runtime/index.ts';
 import { useWideScreen } from './box-width.ts';
@@ -34,7 +34,8 @@ interface ProviderProps {
 }
 
 /**
- * Goes around all tables of a screen. Without it, and until the saved choice has loaded, they show the usual columns.
+ * Put this around all tables of a screen. Without this provider, and until the saved choice has loaded, tables show
+ * their usual columns.
  */
 export function ColumnPreferencesProvider({ load, save, children }: ProviderProps) {
   const read = useRead('columns', load);
@@ -86,7 +87,10 @@ interface PickerProps {
   columnsFrom?: number;
 }
 
-/** For the toolbar of a `Table` with this `tableId`. Hidden where the screen is too narrow for columns. */
+/**
+ * Lets the owner choose columns, in the toolbar of the `Table` with the same `tableId`. Hidden where the screen is too
+ * narrow for columns.
+ */
 export function ColumnsPicker({ tableId, columns, elsewhere = [], columnsFrom }: PickerProps) {
   const { say } = useI18n();
   const isWide = useWideScreen(columnsFrom);

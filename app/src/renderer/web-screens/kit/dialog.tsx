@@ -24,13 +24,13 @@ interface DialogProps {
   title: ReactNode;
   /** Called on Escape, the close button and a click outside. The parent then stops drawing the dialog. */
   onClose(): void;
-  /** `onClose` itself asks about unsaved work and pending answers. Otherwise the dialog asks. */
+  /** Whether `onClose` itself asks about unsaved work and pending answers. If not, the dialog asks. */
   asksItself?: boolean;
   /** The working copy edited here. Closing the dialog asks about it and ends it; leaving the screen keeps it. */
   copy?: CopyState;
-  /** An answer is awaited: the form is locked, and closing asks first. */
+  /** Whether an answer is awaited: the form is then locked, and closing asks first. */
   busy?: boolean;
-  /** Draws it as a sheet of full height at the end side of the window. */
+  /** Draws the dialog as a sheet of full height at the end side of the window. */
   side?: boolean;
   /** "wide" makes room for a table. */
   className?: string;
@@ -38,9 +38,12 @@ interface DialogProps {
   closeLabel?: string;
   /** One sentence above the content. */
   error?: string;
-  /** The buttons at its foot: "Cancel" first, the main one last. */
+  /** The buttons at the foot of the dialog: "Cancel" first, the main button last. */
   actions?: ReactNode;
-  /** Makes it a form. Called on Enter in a field and by a button of type "submit". The browser's own checks are off. */
+  /**
+   * Makes the dialog a form. `onSubmit` is called on Enter in a field and by a button of type "submit". The browser's
+   * own checks are off.
+   */
   onSubmit?(): unknown;
   children?: ReactNode;
 }
@@ -97,7 +100,7 @@ export function Dialog({
     }
     node.setAttribute('closedby', 'any');
     show(node);
-    /** The browser closes the dialog on a second Escape, whatever `cancel` prevents: open it again and ask. */
+    /** Opens the dialog again and asks: on a second Escape the browser closes it, whatever `cancel` prevents. */
     const reopen = () => {
       show(node);
       void ask();
@@ -121,7 +124,7 @@ export function Dialog({
     else onSubmit?.();
   }
   function cancel(event: SyntheticEvent) {
-    if (event.target !== event.currentTarget) return; // comes from a file field inside
+    if (event.target !== event.currentTarget) return; // the event comes from a file field inside the dialog
     event.preventDefault();
     void leave();
   }

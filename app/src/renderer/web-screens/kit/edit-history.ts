@@ -12,7 +12,10 @@ const MOST_STEPS = 80;
 
 export const startHistory = <Work>(present: Work): EditHistory<Work> => ({ past: [], present, future: [] });
 
-/** `continues` joins it with the previous edit into one undo step, such as letters typed in one field. */
+/**
+ * Adds an edit. `continues` joins the edit with the previous one into one undo step, such as letters typed in one
+ * field.
+ */
 export function addEdit<Work>(
   { past, present }: EditHistory<Work>,
   next: Work,

@@ -94,7 +94,9 @@ export const numberText = (value: number) =>
 
 export interface ParsedInputProps<Value> extends InputProps {
   value: Value;
-  /** Undefined for a text that can't be read: the text then stays in the field, and the value as it was. */
+  /**
+   * Returns undefined for a text that can't be read. The text then stays in the field, and the value doesn't change.
+   */
   parse(text: string): Value | undefined;
   format(value: Value): string;
   onChange(value: NoInfer<Value>): void;
@@ -102,7 +104,7 @@ export interface ParsedInputProps<Value> extends InputProps {
   onlyOnBlur?: boolean;
 }
 
-/** For a value that isn't text, such as a list. While the field has the focus it shows the text as typed. */
+/** A field for a value that isn't text, such as a list. While the field has the focus, it shows the text as typed. */
 export function ParsedInput<Value>({
   value,
   parse,

@@ -1,9 +1,9 @@
 import { useEffect, useLayoutEffect, useRef, type RefObject } from 'react';
 
 /**
- * A button that is disabled while its action runs loses the focus. This gives it back afterwards, unless the owner has
- * moved on. If the button has gone, the focus goes to `box` if that can take it (`tabIndex={-1}`), else to its first
- * control.
+ * A button that is disabled while its action runs loses the focus. This hook gives the focus back afterwards, unless
+ * the owner has moved on. If the button has gone, `box` gets the focus if it can take it (`tabIndex={-1}`), else the
+ * first control in `box`.
  */
 export function useFocusBack(isBusy: boolean, box?: RefObject<HTMLElement | null>) {
   const pressed = useRef<Element>(null);

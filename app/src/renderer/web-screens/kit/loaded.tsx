@@ -8,7 +8,7 @@ export interface LoadedProps<Answer> {
   errorText?(failure: unknown): string;
   retryLabel?: string;
   loadingLabel?: string;
-  /** How many placeholder rows stand there until the answer comes. */
+  /** How many placeholder rows are shown until the answer comes. */
   rows?: number;
   children(answer: Answer): ReactNode;
 }

@@ -51,11 +51,12 @@ export function oneAtATime({ setRunning, setNotice, setError, errorText }: Shown
 }
 
 /**
- * Runs one action at a time, also on a double click. Disable its controls while `busy`, or by the name that is
- * `running`; the pressed one gets the focus back (see `useFocusBack`). `notice` holds what the action answered, and
- * `error` why it failed, until the next one begins. `after`, the third argument of `run`, reads again what may have
- * changed: the result is already shown meanwhile, but no other action can begin. When an action fails after the owner
- * has left its view, the window tells them, with the name of the dialog, row or screen.
+ * Runs one action at a time, also on a double click. Disable the controls while `busy`, or only the one whose name is
+ * `running`; the pressed control gets the focus back (see `useFocusBack`). `notice` is the text that the last action
+ * returned, and `error` says why that action failed. The next action clears both. `after`, the third argument of `run`,
+ * reads again what the action may have changed: its result is already shown meanwhile, but no other action can begin.
+ * If an action fails after the owner has left its view, the window tells them, with the name of the dialog, row or
+ * screen.
  */
 export function useOneAction(
   errorText: (failure: unknown, name: string) => string = messageOf,

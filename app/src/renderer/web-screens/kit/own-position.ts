@@ -5,8 +5,8 @@ import { useStage } from '../runtime/screen.ts';
 const tops = new WeakMap<Element, number>();
 
 /**
- * For views that replace each other in a pane, named by `place`. A new one begins at its top; one that is opened again
- * gets back its scroll position and focus.
+ * For views that replace each other in a pane, named by `place`. A new view begins at its top; a view that is opened
+ * again gets back its scroll position and focus.
  */
 export function useOwnPosition(place: string) {
   const { box } = useStage();

@@ -12,17 +12,17 @@ interface PlacesProps {
   label: string;
   tabs: PlaceTab[];
   current: string;
-  /** Names what fills the current place, such as an open record. Each part has a scroll position of its own. */
+  /** Names the content of the open tab, such as an open record. Each such content has a scroll position of its own. */
   part?: string;
   /** Below this width the tabs become a select, so their labels must be plain text. */
   foldsUnder?: number;
-  /** Buttons at the end of the row, the same in every place. */
+  /** Buttons at the end of the row, the same on every tab. */
   tools?: ReactNode;
-  /** The content of the open place. */
+  /** The content of the open tab. */
   children: ReactNode;
 }
 
-/** The frame of a screen with tabs: the tabs, the main buttons of the open place, and its content. */
+/** The frame of a screen with tabs: the tabs, the main buttons of the open tab, and the tab's content. */
 export function Places({ label, tabs, current, part = '', foldsUnder = 0, tools, children }: PlacesProps) {
   const [slot, setSlot] = useState<HTMLElement | null>(null);
   const isWide = useWideScreen(foldsUnder);
@@ -49,7 +49,7 @@ export function Places({ label, tabs, current, part = '', foldsUnder = 0, tools,
   );
 }
 
-/** The main buttons of the open place, beside the tabs. */
+/** The main buttons of the open tab. They stand beside the tabs. */
 export function HeaderActions({ children }: { children: ReactNode }) {
   const slot = useContext(Slot);
   return slot && createPortal(children, slot);

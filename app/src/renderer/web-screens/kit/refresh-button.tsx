@@ -1,7 +1,7 @@
 import { useI18n } from '../runtime/index.ts';
 import { Icon } from './icon.tsx';
 
-/** Reads again what is shown. */
+/** A button that reads the shown data again. */
 export function RefreshButton({ onClick, disabled }: { onClick(): unknown; disabled?: boolean }) {
   const { say } = useI18n();
   return (

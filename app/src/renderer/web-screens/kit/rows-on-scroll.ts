@@ -2,8 +2,9 @@ import { startTransition, useRef, useState } from 'react';
 import { nearEnd, USUAL_STEP } from '../../shared/long-list.ts';
 
 /**
- * The first rows of a long collection, and more as the owner nears the end. Put `list` on the element that holds the
- * rows, or `end` on one after the last row. Another `search` starts again with the first rows.
+ * Shows the first rows of a long collection, and adds more as the owner scrolls towards the end. Put `list` on the
+ * element that holds the rows, or `end` on an element after the last row. Another `search` starts again with the first
+ * rows.
  */
 export function useRowsOnScroll<Row>(
   all: Row[],

@@ -21,11 +21,11 @@ const STATUS_ALIASES: Record<string, string> = {
 };
 
 /**
- * The color of each status, by the platform's own names and not the aliases above; gray if it isn't listed. Only the
- * colors in `outreach/inbox/` and `outreach/consent/` depend on more than a status, and stand there.
+ * The color of each status. The names are the platform's own, not the aliases above. A status that isn't listed is
+ * gray. Only the colors in `outreach/inbox/` and `outreach/consent/` depend on more than a status, and stand there.
  */
 const tones = {
-  /** Contacts, messages, campaigns, templates and workflows. */
+  /** For contacts, messages, campaigns, templates and workflows. */
   outreach: {
     green: ['sent', 'delivered', 'read', 'approved', 'active', 'completed'],
     red: ['failed', 'error', 'rejected', 'submission_failed', 'draft_validation_failed'],
@@ -46,7 +46,10 @@ export const statusTone = (status: string) => toneOf('outreach', status);
 /** Whether a workflow may run. */
 export const isApproved = ({ status }: { status: string }) => ['approved', 'active'].includes(status);
 
-/** `t` comes from `useI18n()`. `scheduled`: a queued message waits for its time. `emailQueued`: it is an email. */
+/**
+ * `t` comes from `useI18n()`. `scheduled` says that a queued message waits for its time, `emailQueued` that the message
+ * is an email.
+ */
 export function statusLabel(
   status: string,
   { t }: Pick<Speech, 't'>,

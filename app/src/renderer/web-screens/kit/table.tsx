@@ -22,9 +22,9 @@ export interface Column<Row> {
   sortValue?(row: Row): unknown;
   /** Makes the heading sort through `onSort`, without a `sortValue`. */
   sortable?: boolean;
-  /** Can't be hidden. The first column and buttons never can. */
+  /** The owner can't hide this column. The first column and columns with buttons can never be hidden. */
   required?: boolean;
-  /** Hidden until the owner chooses it. */
+  /** Hidden until the owner chooses this column. */
   defaultHidden?: boolean;
 }
 
@@ -32,7 +32,7 @@ export interface Column<Row> {
 export interface NarrowRow<Row> {
   title(row: Row): ReactNode;
   sub?(row: Row): ReactNode;
-  /** A short value or a button at the end. */
+  /** A short value or a button at the end of the row. */
   trail?(row: Row): ReactNode;
   /** A button beside a row that opens when pressed. */
   button?(row: Row): ReactNode;
@@ -45,13 +45,13 @@ interface TableProps<Row> {
   rows: Row[];
   /** The row's `id` by default. */
   rowKey?(row: Row): string;
-  /** Called on a click anywhere in the row. For the keyboard its first cell is a button. */
+  /** Called on a click anywhere in the row. For the keyboard, the row's first cell is a button. */
   onOpen?(row: Row): void;
   /** Which rows can be opened; all by default. */
   canOpen?(row: Row): boolean;
   /** The key of the row that is marked as selected. */
   selected?: string;
-  /** Without it the table scrolls sideways on a narrow screen. */
+  /** How a row looks on a narrow screen. If missing, the table scrolls sideways there. */
   narrowRow?: NarrowRow<Row>;
   /** The width from which columns are shown. */
   columnsFrom?: number;

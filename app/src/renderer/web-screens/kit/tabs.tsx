@@ -7,7 +7,7 @@ import { useWideScreen } from './box-width.ts';
 export interface PlaceTab {
   id: string;
   label: ReactNode;
-  /** The path of its place. */
+  /** The path that the tab opens. */
   to: string;
 }
 
@@ -35,7 +35,7 @@ interface ChooserProps<Id extends string> {
   onChange(id: Id): void;
 }
 
-/** Replaces tabs where there is no room for them. */
+/** A select that replaces tabs where there is no room for them. */
 export const Chooser = <Id extends string>({ label, items, current, onChange }: ChooserProps<Id>) => (
   <select
     className="web-places"
@@ -58,7 +58,7 @@ interface TabListProps<Id extends string> extends ChooserProps<Id> {
   panelId?(id: Id): string;
 }
 
-/** Tabs within a place. They have no paths: the parent keeps which one is open. */
+/** Tabs within a page. They have no paths: the parent keeps which tab is open. */
 export function TabList<Id extends string>({
   label,
   items,
@@ -71,7 +71,7 @@ export function TabList<Id extends string>({
   const isWide = useWideScreen(foldsUnder);
   if (foldsUnder && !isWide)
     return <Chooser label={label} items={items} current={current} onChange={onChange} />;
-  // if no tab is open, the keyboard reaches the first
+  // if no tab is open, the keyboard reaches the first tab
   const reached = items.some(({ id }) => id === current) ? current : items[0]?.id;
   function press(event: KeyboardEvent<HTMLElement>) {
     const at = items.findIndex(({ id }) => id === reached);

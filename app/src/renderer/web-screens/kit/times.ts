@@ -4,7 +4,7 @@ import { DAY_MS } from '../../../shared/durations.ts';
 import { instantOf } from '../../shared/platform-time.ts';
 import { ageFormatter, dateFormatter, numberFormatter } from '../runtime/formatters.ts';
 
-/** Day and time. */
+/** A time of the platform as day and time of day. */
 export function formatPlatformTime(value: string, lang: string, { seconds = false } = {}): string {
   const date = instantOf(value);
   const style = { dateStyle: 'medium', timeStyle: seconds ? 'medium' : 'short' } as const;
@@ -13,7 +13,7 @@ export function formatPlatformTime(value: string, lang: string, { seconds = fals
 
 export const formatTimeOrDash = (value: string, lang: string) => formatPlatformTime(value, lang) || '—';
 
-/** The time of day for today, else the date. */
+/** The time of a message: the time of day if it is from today, else the date. */
 export function formatMessageTime(value: string, lang: string, now = new Date()): string {
   const date = instantOf(value);
   if (!date) return value.slice(11, 16) || value.slice(0, 10);
@@ -31,7 +31,7 @@ export function formatDateOrDash(value: string, lang: string, { time = false } =
     : '—';
 }
 
-/** For a day without a time, such as "2026-12-04": the same day in every time zone. */
+/** A day without a time, such as "2026-12-04", in words. It is the same day in every time zone. */
 export function formatDay(day: string, lang: string): string {
   const date = new Date(`${day}T00:00Z`);
   return Number.isNaN(date.getTime())
@@ -39,7 +39,7 @@ export function formatDay(day: string, lang: string): string {
     : dateFormatter(lang, { dateStyle: 'medium', timeZone: 'UTC' }).format(date);
 }
 
-/** "yesterday", "2 months ago". */
+/** How long ago a time was, such as "yesterday" or "2 months ago". */
 export function relativeAge(value: string, lang: string, now = Date.now()): string {
   const date = instantOf(value);
   if (!date) return '—';

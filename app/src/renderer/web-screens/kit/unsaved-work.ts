@@ -14,10 +14,10 @@ import type { CopyState } from './working-copy.ts';
 
 /**
  * Tells the window that an editor holds unsaved work while `name` isn't empty, also while the screen sleeps. `save`
- * stores the work as a draft. The returned function asks whether something else may take the editor's place: a draft is
- * saved, otherwise the owner decides. While the work `isSent` and has no answer yet, the owner is asked about that
- * instead. A working `copy` survives closing the window, so the owner is asked only before another record replaces it;
- * what they then give up is deleted.
+ * stores the work as a draft. The returned function asks whether something else may take the editor's place: it saves a
+ * draft, and asks the owner about any other work. While the work `isSent` and has no answer yet, the question is about
+ * that. A working `copy` survives closing the window, so the owner is asked only before another record replaces it. If
+ * they then give up the copy, it is deleted.
  */
 export function useUnsavedWork(
   name: string,

@@ -31,9 +31,9 @@ export type CopyState = Pick<
 >;
 
 /**
- * The owner's unsaved changes to one record, which `copyOf('employee', id)` of the screen's context names. They last
- * when the owner leaves the screen or closes the window, until `end`. `now` gives the record as it stands, or the empty
- * form.
+ * The owner's unsaved changes to one record, which `copyOf('employee', id)` of the screen's context names. The changes
+ * stay when the owner leaves the screen or closes the window, until `end` is called. `now` gives the record as it
+ * stands, or the empty form.
  */
 export function useWorkingCopy<Value extends object>(place: CopyPlace, now: () => Value) {
   const [shown, setShown] = useState<{ value: Value; resetCount: number }>();
@@ -59,9 +59,9 @@ export function useWorkingCopy<Value extends object>(place: CopyPlace, now: () =
       change,
       /** Changes some of the fields. */
       set: (changes: Partial<Value>) => change((before) => ({ ...before, ...changes })),
-      /** Call it when the record was read again: fields that the owner hasn't changed are updated. */
+      /** Call this when the record was read again: fields that the owner hasn't changed are updated. */
       mergeRecord: (record: Value) => show(own.mergeRecord(record)),
-      /** Call it after saving, if the form stays open. */
+      /** Call this after saving, if the form stays open. */
       saved: (sent: Value, record?: Value) => show(own.saved(sent, record)),
       /** Drops the owner's changes and shows the record as it stands, or the empty form. */
       discard() {
@@ -75,7 +75,7 @@ export function useWorkingCopy<Value extends object>(place: CopyPlace, now: () =
   return {
     ...copy,
     value,
-    /** Changes when the whole value was replaced. Use it as `key` of fields that hold their typed text themselves. */
+    /** Changes when the whole value was replaced. Use this as `key` of fields that hold their typed text themselves. */
     resetCount,
   };
 }

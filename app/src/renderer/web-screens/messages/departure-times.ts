@@ -9,7 +9,7 @@ export interface SentSchedule extends Partial<SendTimes> {
 }
 
 export interface Departure {
-  /** When the first message goes out; `last` is the last one. Neither lies in the past. */
+  /** When the first message goes out. `last` is when the last one does. Neither time is in the past. */
   first: number;
   last: number;
   /** Planned times that have passed: the platform sends these messages at once. */
@@ -31,7 +31,7 @@ const stepTime = (record: SentSchedule, { timing, send_at, offset_minutes = 0 }:
 /** Times are planned in whole minutes, so the current minute hasn't passed yet. */
 const isMissed = (time: number | undefined, now: number) => time !== undefined && time + MINUTE_MS <= now;
 
-/** Undefined while a time is missing, or if the end lies before the start. */
+/** When a campaign's messages go out; undefined while a time is missing, or if the end lies before the start. */
 export function departureOf(record: SentSchedule, now = Date.now()): Departure | undefined {
   const { send_strategy = 'immediate', sequence_steps = [] } = record;
   const read = readerOf(record);
@@ -61,7 +61,7 @@ export function departureOf(record: SentSchedule, now = Date.now()): Departure |
   };
 }
 
-/** The same form, with the current minute for each time that has passed. That's what the owner means by "now". */
+/** The same form, with the current minute in place of each time that has passed, for an owner who wants to send now. */
 export function withPastTimesNow<Form extends SentSchedule>(form: Form, now = Date.now()): Form {
   const present = toLocalInput(now, zoneOrUtc(form.send_window_timezone ?? ''));
   if (form.send_strategy === 'sequence')

@@ -39,7 +39,7 @@ const Picture = Image.extend({
 
 const extensions = [
   StarterKit.configure({
-    trailingNode: false, // it would change a message that was only opened
+    trailingNode: false, // an empty paragraph at the end would change a message that was only opened
     link: { openOnClick: false, HTMLAttributes: { target: null, rel: null, class: null } },
   }),
   TextAlign.configure({ types: TEXT_BLOCKS }),
@@ -83,7 +83,7 @@ export default function DesignEditor({ html, onEdit }: Props) {
     };
   }, [box, label]);
 
-  // HTML that comes from outside is shown, but is no edit
+  // HTML that the parent passes in is shown, but isn't an edit of the owner's
   useEffect(() => {
     if (!editor || html === shown.current) return;
     shown.current = html;

@@ -26,7 +26,7 @@ const DesignEditor = deferredFeature(
 const LANGUAGES = 'he en ar fr es de ru pt it zh ja hi fa ur'.split(' ');
 
 interface Props<Form extends MessageForm> extends MessageProps<Form> {
-  /** Without it, there are no saved designs and no test send. */
+  /** If missing, there are no saved designs and no test send. */
   api?: MessageApi;
 }
 
@@ -37,7 +37,7 @@ export function EmailContentEditor<Form extends MessageForm>({ value, onChange, 
   const change = (changes: MessageForm) => onChange({ ...value, ...changes });
   const setOptions = (changes: EmailOptions) => change({ email_options: { ...options, ...changes } });
 
-  // the owner's choice; undefined until they choose, and again after a saved design was opened
+  // how the owner wants to edit the email; undefined until they choose, and after they have opened a saved design
   const [mode, setMode] = useState<'design' | 'html' | 'design whatever it holds'>();
   const written = useRef('');
   const fits = useMemo(() => body_html === written.current || fitsDesignEditor(body_html), [body_html]);

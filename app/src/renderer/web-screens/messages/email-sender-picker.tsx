@@ -51,7 +51,8 @@ export function EmailSenderPicker({ api, value, onChange, expanded = false }: Pr
       {(visible.length > 1 || (!!visible.length && !chosen)) && (
         <Field label={say('Email sender')}>
           <select
-            data-passing={expanded ? '' : undefined} // in the settings it only shows a sender's details
+            // in the settings, the choice only shows a sender's details, so it needn't be kept
+            data-passing={expanded ? '' : undefined}
             value={chosen ? value : ''}
             onChange={({ target }) => onChange(target.value, { isDefault: false })}
           >

@@ -14,13 +14,13 @@ import { blankWhatsAppDraft } from './whatsapp-draft.ts';
 
 interface Props<Form extends MessageForm> extends MessageProps<Form> {
   templates: MessageTemplate[];
-  /** Without it, no new WhatsApp message can be written, and nothing is asked of the platform. */
+  /** If missing, no new WhatsApp message can be written, and nothing is asked of the platform. */
   messageAuthoring?: MessageAuthoringOptions;
   showPreview?: boolean;
   inline?: boolean;
   /** False for a single send of a sequence, because its email comes from the campaign's sender. */
   hasSender?: boolean;
-  /** Called when a default email sender was filled in, which is no edit of the owner's. By default `onChange`. */
+  /** Called when the app, not the owner, has filled in a default email sender. By default the same as `onChange`. */
   onDefaultSender?(form: Form): void;
 }
 

@@ -25,7 +25,7 @@ import {
 } from './whatsapp-draft.ts';
 import { WhatsAppPreview } from './whatsapp-preview.tsx';
 
-/** What hosts provide if new WhatsApp messages may be written in them. */
+/** What a form provides if the owner may write new WhatsApp messages in it. */
 export interface MessageAuthoringOptions {
   api: MessageApi;
   senders: WhatsAppNumber[];
@@ -33,7 +33,7 @@ export interface MessageAuthoringOptions {
   senderIds: string[];
   /** Called with a new message once every chosen account has approved it. */
   onTemplateCreated?(template: MessageTemplate): void;
-  /** Called while the platform works on a new message, so that the host disables its own actions. */
+  /** Called while the platform works on a new message, so that the form around the editor disables its own actions. */
   onBusyChange?(isBusy: boolean): void;
   showPreview?: boolean;
 }
@@ -68,7 +68,7 @@ function Panel<Form extends MessageForm>(props: Props<Form> & { draft: WhatsAppM
   );
   const [errors, setErrors] = useState<string[]>([]);
 
-  // the newest props, because the host may have changed other fields while the platform was at work
+  // the newest props, because the parent may have changed other fields while the platform was at work
   const latest = useRef(props);
   useEffect(() => void (latest.current = props));
   const report = (next: WhatsAppMessageDraft, more: MessageForm = {}) =>

@@ -1,4 +1,4 @@
-// The message editors' calls to the platform. A host passes `messageApi(request)` to each editor.
+// The message editors' calls to the platform. The form around an editor passes `messageApi(request)` to it.
 import { route, type Route } from '../../../shared/platform-path.ts';
 import { asList, asNumber, asRecord, asText, texts } from '../../screens/host/index.ts';
 import { domainPurchases } from './domain/purchases.ts';

@@ -17,10 +17,10 @@ export interface SequenceStep {
 }
 
 /**
- * When a campaign's messages go out, with all times as typed, in the campaign's time zone. The compiler asks for a new
- * field's default and for sending it. `departure-times.ts` calculates with it, the owner sets it in
- * `campaigns/timing.tsx`, `leavingSummary` explains it before the owner confirms, and `outreach/sends/send-card.tsx` and
- * `campaign-details.tsx` show it afterwards.
+ * When a campaign's messages go out, with all times as typed, in the campaign's time zone. For a new field, the
+ * compiler asks for a default and for the code that sends it. `departure-times.ts` calculates with these times, the
+ * owner sets them in `campaigns/timing.tsx`, `leavingSummary` explains them before the owner confirms, and
+ * `outreach/sends/send-card.tsx` and `campaign-details.tsx` show them afterwards.
  */
 export interface SendTimes {
   /** "immediate", "scheduled", "sequence", "spread" or "window". */
@@ -86,7 +86,10 @@ function problemOf(
   return lack && missingPartText(lack, { say });
 }
 
-/** Every campaign's request has both fields, even if it's no sequence. */
+/**
+ * The fields that describe a sequence. Every campaign's request has both, which are empty if the campaign is no
+ * sequence.
+ */
 export function sequencePayload(form: ScheduleForm) {
   if (form.send_strategy !== 'sequence') return { reference_at: '', sequence_steps: [] };
   return {

@@ -122,7 +122,9 @@ export function valuesOf({ template_params }: MessageForm, template: Written | u
 const GENERATED = /^campaign_[0-9a-f]{32}$/;
 const NAME_LENGTH = 70;
 
-/** A generated name tells the owner nothing, so the beginning of the message is shown instead. */
+/**
+ * The template's name for the owner. A generated name says nothing, so the beginning of the message is shown instead.
+ */
 export function templateDisplayName(
   template: Partial<Pick<MessageTemplate, 'name' | 'template_name' | 'body' | 'body_text' | 'components'>>,
   { say }: Pick<Speech, 'say'>,

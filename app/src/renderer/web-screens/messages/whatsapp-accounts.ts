@@ -34,8 +34,8 @@ export function readWhatsAppNumber(value: unknown) {
 type Request = (path: Route, options?: { method?: 'PATCH' | 'SET'; body?: object }) => Promise<unknown>;
 
 /**
- * Each call returns all numbers as they are then, or undefined if the answer has none. If a later change was answered
- * first, this answer may lack it, so the numbers are read again.
+ * Each call returns all numbers as they are after it, or undefined if the answer has none. If a later call was answered
+ * first, this answer may lack its change, so the numbers are read again.
  */
 export function whatsAppAccounts(request: Request) {
   const read = (answer: unknown) => {
@@ -49,7 +49,7 @@ export function whatsAppAccounts(request: Request) {
   async function change(path: Route, options: Parameters<Request>[1]) {
     const turn = ++begun;
     const answer = read(await request(path, options));
-    if (turn < answered) return numbers().catch(() => undefined); // even if this fails, the change was made
+    if (turn < answered) return numbers().catch(() => undefined); // if this fails, the change was made all the same
     answered = turn;
     return answer;
   }

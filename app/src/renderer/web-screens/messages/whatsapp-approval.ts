@@ -29,7 +29,9 @@ export const maySubmit = (draft: WhatsAppMessageDraft, accounts: Accounts) =>
 export const isApprovedEverywhere = (draft: WhatsAppMessageDraft, accounts: Accounts) =>
   !!accounts.length && accounts.every(([id]) => statusIn(draft, id).status === 'APPROVED');
 
-/** Looks for the message in one account. All its numbers have the same templates, so the first one will do. */
+/**
+ * Looks for the message in one account. All numbers of an account have the same templates, so its first number is used.
+ */
 async function lookUp(
   api: Api,
   { name, language }: WhatsAppMessageDraft,
@@ -45,8 +47,8 @@ async function lookUp(
 }
 
 /**
- * Submits the message in each account that doesn't have it yet. That is looked up first, because an earlier answer may
- * have been lost. `components` are those that were checked.
+ * Submits the message in each account that doesn't have it yet. Each account is searched first, because the answer to
+ * an earlier submission may have been lost. `components` are those that were checked.
  */
 export async function submitEverywhere(
   api: Api,
@@ -86,7 +88,7 @@ export async function checkEverywhere(api: Api, draft: WhatsAppMessageDraft, acc
   return { checked: { ...draft, accounts: states }, first };
 }
 
-/** The fields with which a host sends the approved message. */
+/** The fields of a campaign that sends the approved message. */
 export const chosenMessage = ({ name, language, header_url = '' }: WhatsAppMessageDraft): MessageForm => ({
   ...{ message_source: 'existing', template_name: name, template_language: language },
   ...{ template_params: [], header_media_url: header_url },

@@ -13,7 +13,7 @@ import {
 /** The message's status in one business account. */
 export interface TemplateAccountStatus {
   status: string;
-  /** Why WhatsApp rejected it. */
+  /** Why WhatsApp rejected the message. */
   reason: string;
 }
 
@@ -32,9 +32,9 @@ export interface WhatsAppMessageDraft {
   attempted?: boolean;
   /** The components that were checked before the message was submitted. */
   expected_components?: TemplateComponent[];
-  /** The id of its copy in the message library. */
+  /** The id of the draft's copy in the message library. */
   local_id?: string;
-  /** The components of the approved template that it was copied from. */
+  /** The components of the approved template that the draft was copied from. */
   original_components?: TemplateComponent[];
 }
 
@@ -103,7 +103,9 @@ const EDITED = ['HEADER', 'BODY', 'FOOTER', 'BUTTONS'];
 type Written = Pick<WhatsAppMessageDraft, 'body_text' | 'header_text' | 'footer_text' | 'buttons'> &
   Partial<Pick<WhatsAppMessageDraft, 'header_format' | 'header_url' | 'original_components'>>;
 
-/** The message as components of a template. What isn't edited here comes from the template that it was copied from. */
+/**
+ * The message as components of a template. Components that the form can't edit come from the template that was copied.
+ */
 export function draftComponents(draft: Written): { components: TemplateComponent[] } {
   const { original_components: components = [], header_format = 'TEXT', header_url } = draft;
   const source = (type: string) => partOfTemplate({ components }, type);

@@ -7,7 +7,7 @@ export interface Run {
 
 const looks: Record<string, Run['look']> = { '*': 'strong', _: 'em', '~': 's' };
 
-/** `*bold*`, `_italic_` and `~struck~`. Marks don't nest, and none crosses a line. */
+/** Formats `*bold*`, `_italic_` and `~struck~` text. Marks don't nest, and none crosses a line. */
 export function renderWhatsAppFormatting(text: string): Run[] {
   const runs: Run[] = [];
   let done = 0;

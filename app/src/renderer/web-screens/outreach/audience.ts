@@ -13,7 +13,10 @@ export interface SectionProps {
   query: URLSearchParams;
 }
 
-/** An action returns a sentence for its toast, or nothing for the usual one. False means it was given up: no toast. */
+/**
+ * What an action returns: a sentence for its toast, nothing for the usual toast, or false for no toast, if the owner
+ * has given the action up.
+ */
 export type ActionResult = { message: string } | void | false;
 
 export interface AudienceContext extends ComposingContext {
@@ -22,7 +25,7 @@ export interface AudienceContext extends ComposingContext {
   lists: AudienceDashboard['lists'];
   /** Grows with each change; `useAudienceRead` then reads again. */
   revision: number;
-  /** Call it after a change that didn't go through `run`: all that is shown is read again. */
+  /** Call this after a change that didn't go through `run`, so that all data on the screen is read again. */
   readAllAgain(): Promise<void>;
   busy: boolean;
   goToSection: GoToSection;

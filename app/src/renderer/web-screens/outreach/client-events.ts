@@ -1,5 +1,6 @@
-// Reports to the platform that a request got no usable answer, which it can't know by itself. Each report waits in the
-// window's session storage until the platform has taken it, so that a lost save still shows in the activity log.
+// Reports to the platform that a request got no usable answer, which the platform can't know by itself. Each report
+// waits in the window's session storage until the platform has taken it, so that a lost save still shows in the
+// activity log.
 import { DAY_MS } from '../../../shared/durations.ts';
 
 export interface AudienceClientEvent {

@@ -67,7 +67,7 @@ export function AudiencePage() {
             label: tx(labelOf(id)),
           }))}
           current={section}
-          // an open conversation stands beside the list, so it needs no scroll position of its own
+          // the list stays beside an open conversation, so conversations need no scroll positions of their own
           part={section === 'conversations' ? '' : `${search} ${composer.composing?.key}`}
           foldsUnder={940}
           tools={

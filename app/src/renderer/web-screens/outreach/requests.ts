@@ -89,8 +89,8 @@ export function platformErrorText(answer: unknown, fallback: string): string {
 }
 
 /**
- * Takes whole "/api/" paths. Each request first sends the waiting reports of lost answers, unless the owner has left
- * the screen.
+ * Returns a function for requests to "/api/" paths. Each request first sends the waiting reports of lost answers,
+ * unless the owner has left the screen.
  */
 export function useRequester(): Requester {
   const { owner, business, signal: left } = useScreen();

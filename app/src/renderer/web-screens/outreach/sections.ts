@@ -3,7 +3,7 @@ import { deferredFeature } from '../kit/index.ts';
 import type { SectionProps } from './audience.ts';
 import type { TextKey } from './words.ts';
 
-/** In the order of the tabs. */
+/** The sections, in the order of their tabs. */
 export const AUDIENCE_SECTIONS = {
   lists: deferredFeature<SectionProps>(() => import('./contacts/list-directory.tsx')),
   contacts: deferredFeature<SectionProps>(() => import('./contacts/contact-directory.tsx')),

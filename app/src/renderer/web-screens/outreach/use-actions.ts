@@ -20,7 +20,7 @@ export function useActions(tx: Translate, readAllAgain: () => Promise<unknown>) 
       await readAllAgain();
       toast(result?.message ?? t('statusWords.done'), 'ok', TOLD_MS);
     } catch (failure) {
-      if (isUnanswered(failure)) await readAllAgain(); // the lists then show whether it was done
+      if (isUnanswered(failure)) await readAllAgain(); // the lists then show whether the change was made
       throw failure;
     }
   }

@@ -86,7 +86,7 @@ const texts = (say: Speech['say']) => ({
 export type TextKey = keyof ReturnType<typeof texts>;
 export type Translate = (key: TextKey, values?: object) => string;
 
-/** Cached for each language, because every message of a thread asks for its copy. */
+/** The translations for each language, kept because every message of a conversation asks for them. */
 const copies = new WeakMap<Speech['say'], Translate>();
 
 export function useWords(): Translate {

@@ -21,7 +21,8 @@ export function detailView(screen: Shell): View {
   const { state } = screen;
   const shown = () => state.detail!;
   const name = joined(shown().spec.title, ...knownNames(shown()));
-  // the view makes calls of its own: a reminder that is repeated after leaving during a slow answer isn't sent twice
+  // because the view has calls of its own, a reminder is sent only once, even if the owner leaves during a slow answer,
+  // comes back and presses again
   const { shell, leave } = shellForView(screen, () => name);
 
   const heading = livePart(

@@ -128,7 +128,7 @@ function Canvas<Data extends object>({
     if (now && (now.x !== before?.x || now.y !== before.y)) onMoved?.(id, { x: now.x, y: now.y });
   }
 
-  // a deleted step takes the focus with it; the canvas takes it over, so that the keys for "undo" still work
+  // a deleted step loses the focus, so the canvas takes the focus: otherwise the keys for "undo" wouldn't work
   const box = useRef<HTMLDivElement>(null);
   const count = nodes.length + edges.length;
   const countBefore = useRef(count);

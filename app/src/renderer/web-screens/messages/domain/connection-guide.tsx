@@ -6,10 +6,10 @@ import { administratorText, type ProviderStatus } from './setup.ts';
 interface Props {
   status: ProviderStatus;
   isActive: boolean;
-  /** The domain was bought here, so its records can be added automatically. */
+  /** Whether the domain was bought through the platform, so that its records can be added automatically. */
   isBought: boolean;
   running: string;
-  /** The connection was checked a moment ago. */
+  /** Whether the connection was checked a moment ago. */
   wasChecked: boolean;
   onConnect(): void;
   onCheck(): void;

@@ -22,7 +22,7 @@ interface Props {
   api: DomainPurchases;
   /** Takes the domain for the setup of a sender. */
   onSelect(domain: string): void;
-  /** Tells which domains were bought here and can be used. */
+  /** Tells which domains were bought through the platform and can be used. */
   onDomainsLoaded(domains: string[]): void;
 }
 
@@ -41,7 +41,7 @@ export function DomainPurchasePanel({ api, onSelect, onDomainsLoaded }: Props) {
   useEffect(() => told.current(usable), [usable.join()]);
 
   const follow = async () => setFresh(await api.orders());
-  const followQuietly = () => follow().catch(() => {}); // the next turn tries again
+  const followQuietly = () => follow().catch(() => {}); // if this fails, the next regular check tries again
   const isFollowed = orders.some(isInProgress);
   useEvery(FOLLOWS_EVERY_MS, () => isFollowed && followQuietly());
   useOutdated(() => read.data && followQuietly());
@@ -188,7 +188,7 @@ function Search({ api, isReady, registrant, onError, payment }: SearchProps) {
           const page = checkedCheckout(address, (await appInfo()).checkout_host);
           const { ok } = await qv2.openExternal(page);
           if (!ok) throw new Error('The page did not open');
-          drop(); // even if the screen is hidden by now
+          drop(); // even if the screen is hidden by now, the old offer must not stay
           edited.discard();
         },
       );

@@ -12,7 +12,7 @@ export interface DomainOrder {
 
 const IN_PROGRESS = ['paid', 'provisioning', 'connecting', 'checkout_creating', 'checkout_created'];
 export const isInProgress = ({ status }: DomainOrder) => IN_PROGRESS.includes(status);
-/** The domain can be set up for email. */
+/** Whether the domain can be set up for email. */
 export const isUsable = ({ status }: DomainOrder) => status === 'active' || status === 'connecting';
 
 export const orderStatuses = (say: Speech['say']): Record<string, string> => ({
@@ -61,7 +61,7 @@ function registrantOf(user: unknown): DomainRegistrant {
   };
 }
 
-/** The payment page must be on `host`, and on https. Throws for any other address. */
+/** Checks the address of the payment page, which must be on `host` and use https. Throws for any other address. */
 export function checkedCheckout(address: string, host: string): string {
   const { protocol, hostname, port, username, href } = new URL(address);
   if (protocol !== 'https:' || hostname !== host || port || username)

@@ -33,10 +33,10 @@ interface Props {
   api: DomainSetup;
   /** The sender's id. */
   appId: string;
-  /** The domain that the owner has picked among those bought here. Each pick is a new object. */
+  /** The domain that the owner has picked among those bought through the platform. Each pick is a new object. */
   selected: { domain: string } | undefined;
   bought: string[];
-  /** Campaigns already send from it. */
+  /** Whether campaigns already send from the domain. */
   isActive: boolean;
   /** Called when the senders have to be read again. */
   onChanged(status: ProviderStatus): void;
@@ -222,7 +222,10 @@ interface GoogleProps {
   onConnected(address: string): Promise<void>;
 }
 
-/** For a domain whose email is at Google. The owner signs in there in the browser, and the app waits for it. */
+/**
+ * For a domain whose email is at Google. The owner signs in to Google in the browser, and the app waits until that is
+ * done.
+ */
 function GoogleWay({ api, address, isDisabled, run, onConnected }: GoogleProps) {
   const { say } = useI18n();
   const [waitsUntil, setWaitsUntil] = useState(0);
@@ -243,7 +246,7 @@ function GoogleWay({ api, address, isDisabled, run, onConnected }: GoogleProps) 
           if (Date.now() > waitsUntil) return setWaitsUntil(0);
           const { gmail } = await api.status();
           if (!isSameMailbox(gmail, address)) return;
-          // this doesn't start while another action runs; the next round tries again
+          // this action doesn't start while another one runs; the next round tries again
           await run(async () => {
             setWaitsUntil(0);
             await onConnected(gmail);

@@ -18,7 +18,7 @@ export const latestDays = (now = Date.now()): Period => ({
   end: utcDay(now),
 });
 
-/** The end isn't before the start, and the period is at most a year. */
+/** Whether the end isn't before the start, and the period is at most a year. */
 export function isValidPeriod({ start, end }: Period): boolean {
   const days = (Date.parse(end) - Date.parse(start)) / DAY_MS;
   return days >= 0 && days <= 365;

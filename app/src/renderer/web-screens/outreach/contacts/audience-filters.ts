@@ -6,7 +6,7 @@ import { latestDays } from '../analytics/report-period.ts';
 export interface EngagementCondition {
   event: 'click' | 'open' | 'delivered' | 'read';
   channel: '' | 'email' | 'whatsapp_template' | 'sms';
-  /** First day, in UTC; `end` is the last one. */
+  /** The first day, in UTC. `end` is the last day. */
   start: string;
   end: string;
   min_messages?: number | null;
@@ -48,7 +48,7 @@ export function without(filters: AudienceFilters, key: string): AudienceFilters 
   return others;
 }
 
-/** Clicks in the last 30 days. */
+/** The first values of a new condition: clicks in the last 30 days. */
 export const newEngagement = (now = Date.now()): EngagementCondition => ({
   event: 'click',
   channel: '',
@@ -59,7 +59,7 @@ export const newEngagement = (now = Date.now()): EngagementCondition => ({
 
 export const MOST_NUMERIC = 20;
 
-/** Undefined while the typed values make no valid condition. */
+/** Makes a condition from the typed values; undefined while they make no valid one. */
 export function numericCondition(field: string, min: string, max: string): NumericCondition | undefined {
   const [from, to] = [readNumber(min), readNumber(max)];
   const isHalfTyped = (min.trim() && from === undefined) || (max.trim() && to === undefined);

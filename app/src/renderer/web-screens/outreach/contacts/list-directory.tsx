@@ -20,7 +20,7 @@ import { sourceWord, useWords } from '../words.ts';
 import type { AudienceList } from '../records.ts';
 import { NewListPanel } from './new-list-builder.tsx';
 
-/** Filtering thousands of rows is a transition, so that each typed letter shows at once. */
+/** A search field. Filtering thousands of rows is a React transition, so that each typed letter shows at once. */
 function SearchInput({ label, onSearch }: { label: string; onSearch(text: string): void }) {
   const [typed, setTyped] = useState('');
   return (

@@ -69,7 +69,7 @@ export function NewListBuilder(props: BuilderProps) {
 
   async function importInto(list: AudienceList) {
     const message = importMessage(await importContactsToList(api, list.id, form), speech);
-    // only reads the new count: if that fails, the import has still succeeded
+    // this only reads the new count: if it fails, the import has still succeeded
     const all = await api.lists().catch(() => []);
     await finish(all.find(({ id }) => id === list.id) ?? list, message);
   }

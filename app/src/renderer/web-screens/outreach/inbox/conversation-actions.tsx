@@ -13,9 +13,9 @@ interface Props {
   phone: string;
   /** Whether the customer has unsubscribed in this conversation. */
   hasUnsubscribed: boolean;
-  /** The owner types a reply: this conversation has to stay open. */
+  /** Called when the owner types a reply, since this conversation then has to stay open. */
   onTyping(): void;
-  /** A message or flow was sent, or may have been. */
+  /** Called when a message or flow was sent, or may have been. */
   onRefresh(): void;
 }
 
@@ -29,7 +29,10 @@ export function ConversationActions(props: Props) {
   const availability = useRead(key, () => api.canReply(key));
   useEvery(ASKED_EVERY_MS, () => availability.reload({ quiet: true }));
   const canReply = availability.error === undefined ? availability.data : undefined;
-  /** `message` is the id of exactly this text: sent again, even after a restart, it reaches the customer once. */
+  /**
+   * `message` is the id of exactly this text. If the text is sent again, even after a restart, the customer gets it
+   * only once.
+   */
   const noAnswer = { text: '', flow: '', message: '' };
   const copy = useWorkingCopy(
     useScreen().copyOf('conversation', key, route`/api/audience/whatsapp/conversation-actions?key=${key}`),

@@ -33,13 +33,15 @@ import {
 } from './inbox-records.ts';
 
 const SEARCH_AFTER_MS = 250;
-/** The list needs 560 px for columns. Beside a conversation it has them if the screen has 1000 px. */
+/**
+ * The list shows columns from a width of 560 pixels. Beside a conversation it is that wide on a screen of 1000 pixels.
+ */
 const COLUMNS_FROM = 560;
 const COLUMNS_BESIDE_FROM = 1000;
 
 /**
- * The address names the open conversation. If it names none, the one with a half-written reply opens, else the newest,
- * but that only on screens from 760 px.
+ * The address names the open conversation. If it names none, the conversation with a half-written reply opens. If no
+ * reply is half-written, the newest conversation opens, but only on screens that are at least 760 pixels wide.
  */
 export default function Conversations({ query }: SectionProps) {
   const { say, lang } = useI18n();
@@ -291,7 +293,7 @@ function useHalfWrittenReply(begun = '', asked: string, isListed: boolean, open:
     let isLeft = false;
     api.conversation(begun).then(
       (found) => found && !isLeft && !latest.current.asked && latest.current.open(begun),
-      () => {}, // if it can't be read, the list stays as it is
+      () => {}, // if the conversation can't be read, the list stays as it is
     );
     return () => void (isLeft = true);
   }, [isListed]);

@@ -252,7 +252,7 @@ interface ConditionProps {
   tags: string[];
 }
 
-/** Restrictions that come from where the campaign was begun. Here they can only be removed. */
+/** Restrictions of the recipients that were set where the campaign was begun. This form can only remove them. */
 const restrictionNames = (say: Speech['say']): Record<string, string> => ({
   contact_id: say('One previously selected contact'),
   contact_ids: say('Previously selected contacts'),

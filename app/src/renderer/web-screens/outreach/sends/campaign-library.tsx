@@ -68,7 +68,7 @@ export function CampaignLibrary() {
   const narrow = (changes: Partial<LibraryQuery>) => setAsk({ ...ask, ...changes, page: 0 });
   const folder = folders.data?.find(({ id }) => id === ask.folder);
 
-  /** Reads all again even after a failure: the change may have been made, or refused because of a newer one. */
+  /** Reads the library again even after a failure: the change may have been made, or refused because of a newer one. */
   const change = (step: () => Promise<unknown>) => run(async () => void (await step()), undefined, readAgain);
   const readAgain = () => Promise.all([read.reload({ quiet: true }), folders.reload({ quiet: true })]);
 

@@ -6,7 +6,7 @@ import { CampaignDetails } from './campaign-details.tsx';
 import { CampaignLibrary } from './campaign-library.tsx';
 import { Composing } from './composer-host.tsx';
 
-/** Shows the campaign in the address, else the open composer, else the library. Hidden ones keep their state. */
+/** Shows the campaign in the address, else the open composer, else the library. The hidden parts keep their state. */
 export default function Campaigns({ query }: SectionProps) {
   const { composing } = useAudience();
   const campaign = query.get('campaign');

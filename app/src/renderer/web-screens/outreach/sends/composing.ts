@@ -23,7 +23,9 @@ export type GoToSection = (
 
 export interface ComposingContext {
   composing: ComposerRequest | undefined;
-  /** If another campaign is open, stores its draft first, or asks the owner. False if that campaign stays open. */
+  /**
+   * If another campaign is open, stores its draft first, or asks the owner. Returns false if that campaign stays open.
+   */
   compose(request: Omit<ComposerRequest, 'key'>): Promise<boolean>;
   closeComposer(): void;
   /** Set by the open composer: whether it may be closed. */

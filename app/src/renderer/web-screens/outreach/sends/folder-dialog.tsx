@@ -8,7 +8,7 @@ import type { CampaignFolder } from './campaign-records.ts';
 interface Props {
   /** Undefined for a new folder. */
   folder?: CampaignFolder;
-  /** Called after each change, even a failed one: it may have been made. */
+  /** Called after each change, even if it failed, since the platform may have made it all the same. */
   readAgain(): Promise<unknown>;
   onRemoved(): void;
   onClose(): void;

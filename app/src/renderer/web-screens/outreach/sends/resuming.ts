@@ -1,4 +1,5 @@
-// Resuming a paused send. It goes out at its planned time, or at once if that has passed; then the owner is asked.
+// Resuming a paused send. The send goes out at its planned time. If that time has passed, it goes out at once, but only
+// if the owner agrees.
 import { MINUTE_MS } from '../../../../shared/durations.ts';
 import { instantOf } from '../../../shared/platform-time.ts';
 import type { Campaign } from './campaign-records.ts';
@@ -13,7 +14,7 @@ export function hasMissedItsTime(
   return send_strategy !== 'immediate' && start !== undefined && start + MINUTE_MS <= now;
 }
 
-/** How many people still get the campaign, and when it continues. Without `at` it continues at once. */
+/** How many people still get the campaign, and when the campaign continues. Without `at` it continues at once. */
 export function whatIsLeft(
   {
     total,
@@ -27,7 +28,10 @@ export function whatIsLeft(
   return { people: Math.max(0, total - delivered - failed), ...(next > now && { at: next_send_at }) };
 }
 
-/** For a planned send. If its time has passed, it goes out now only if the owner agrees, else it needs a new time. */
+/**
+ * Finds out how to resume a planned send. If its time has passed, the send goes out now only if the owner agrees, else
+ * it needs a new time.
+ */
 export async function askHowToResume(
   send: Campaign,
   isWantedNow: (people: number) => Promise<boolean>,
@@ -36,8 +40,9 @@ export async function askHowToResume(
 }
 
 /**
- * For a campaign that had begun. It may continue days later than planned, so the owner first confirms how many people
- * still get it. If it's no longer paused, nothing happens: an earlier try whose answer was lost may have worked.
+ * Resumes a campaign that had begun. It may continue days later than planned, so the owner first confirms how many
+ * people still get it. If the campaign is no longer paused, nothing happens: an earlier try whose answer was lost may
+ * have worked.
  */
 export async function resumeCampaign(
   api: Pick<ReturnType<typeof sendsApi>, 'campaign' | 'resume'>,

@@ -91,7 +91,7 @@ export function sendsApi(request: Requester) {
       );
       return { rows: asList(answer.campaigns).map(readCampaign), hasMore: answer.has_more === true };
     },
-    /** Refused if the send has changed since it was read. */
+    /** Pauses, resumes or cancels a send. The platform refuses if the send has changed since it was read. */
     setStatus: (id: string, status: 'paused' | 'queued' | 'cancelled', expected_updated_at: string) =>
       orIsSo(
         () =>

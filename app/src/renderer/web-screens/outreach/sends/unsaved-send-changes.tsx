@@ -31,7 +31,8 @@ export function UnsavedSendChanges() {
       const { id, channel } = readCampaign(initial);
       const sent = campaignFormDefaults(channel, initial, { speech, isEditing: true });
       const isChanged = !isSame({ ...sent, ...copies.get(id) }, sent);
-      if (!isChanged) endCopies(copyOf('planned send', id)); // it was saved, but the app ended before the answer
+      // the changes were saved, but the app ended before the answer came
+      if (!isChanged) endCopies(copyOf('planned send', id));
       return isChanged;
     });
   });

@@ -19,7 +19,10 @@ import { useAudience } from '../audience.ts';
 const MOST_TOPICS = 30;
 const HIGHEST_LIMIT = 1000;
 
-/** Empty means 0, no limit. Undefined for what the platform would refuse. */
+/**
+ * Reads a typed limit. An empty text gives 0, which means no limit. A text that the platform would refuse gives
+ * undefined.
+ */
 function readLimit(text: string): number | undefined {
   const limit = Number(text.trim());
   return Number.isInteger(limit) && limit >= 0 && limit <= HIGHEST_LIMIT ? limit : undefined;

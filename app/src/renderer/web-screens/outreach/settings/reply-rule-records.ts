@@ -1,7 +1,7 @@
 // Reply rules: what happens when a customer writes certain words.
 import { asList, asRecord, asText, texts } from '../../../screens/host/index.ts';
 
-/** Also holds the platform's other fields of the rule, which are sent back with a save. */
+/** The record also holds the platform's other fields of the rule, which are sent back with a save. */
 export interface ReplyRule {
   id?: string;
   name: string;

@@ -3,7 +3,7 @@ import { deferredFeature, TabList } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import type { SectionProps } from '../audience.ts';
 
-/** In the order of the tabs. */
+/** The tabs of the settings, in their order. */
 const PANELS = {
   connections: deferredFeature(
     () => import('./whatsapp-connections.tsx'),

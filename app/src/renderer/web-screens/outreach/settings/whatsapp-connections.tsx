@@ -11,10 +11,13 @@ import {
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 
-/** The platform's page where the owner connects a WhatsApp account. It opens in a window of its own. */
+/** The platform's page where the owner connects a WhatsApp account. The page opens in a window of its own. */
 const CONNECT_PAGE = '/audiences/settings';
 
-/** The business's WhatsApp numbers. They are read at each return, because accounts are connected in another window. */
+/**
+ * The business's WhatsApp numbers. They are read again whenever the owner returns to this window, because accounts are
+ * connected in another one.
+ */
 export default function AccountWhatsAppConnections() {
   const { say, lang } = useI18n();
   const { toast, errorText } = useScreen();

@@ -186,7 +186,10 @@ export function componentsOfDraft(draft: TemplateDraft, buttons: TemplateButton[
 
 const PLAIN = ['HEADER', 'BODY', 'FOOTER', 'BUTTONS'];
 
-/** Whether the template has more than texts and buttons. Then all its components are sent, or the rest is lost. */
+/**
+ * Whether the template has more than texts and buttons. If so, all its components are sent, or the others would be
+ * lost.
+ */
 export const hasMoreThanText = ({ original }: TemplateDraft) =>
   original.some(({ type, format }) => !PLAIN.includes(type.toUpperCase()) || isMediaFormat(format));
 

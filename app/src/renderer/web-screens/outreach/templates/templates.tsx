@@ -36,9 +36,12 @@ interface Open {
   opening: symbol;
   /** The template's id; empty for a new one. */
   id: string;
-  /** The `key` of its `TemplateItem`, because two templates may have one id. Unset after a save. */
+  /** The `key` of the template's `TemplateItem`, because two templates may have the same id. Unset after a save. */
   key?: string;
-  /** Set after a save, until the lists are read again: those from `before` have an older text, or no such template. */
+  /**
+   * What was saved, until the lists are read again. The lists in `before` have an older text of the template, or lack
+   * it.
+   */
   saved?: { draft: TemplateDraft; before?: TemplateLists };
   startsWith: 'edit' | 'delete';
   /** The template as it is stored. */
@@ -85,7 +88,7 @@ export default function Templates() {
   if (open?.saved && selected && read.data !== open.saved.before) {
     const draft = draftOfItem(selected);
     const { name, template_id, original } = draft;
-    const isSame = open.draft === open.saved.draft; // else the owner has typed on
+    const isSame = open.draft === open.saved.draft; // if not, the owner has typed on since the save
     setOpen({
       ...open,
       saved: undefined,
@@ -110,7 +113,7 @@ export default function Templates() {
   }
   useEffect(() => {
     if (!open || !copy.current) return;
-    // a new template gets its key with the first save, and so another working copy
+    // a new template gets its key with the first save, and with the key another working copy
     if (copy.current.place.id !== placeOf(selected || undefined).id) {
       copy.current.end();
       openCopyOf(selected || undefined, open.base);

@@ -8,7 +8,10 @@ interface Props {
   onClose(): void;
 }
 
-/** One conversation, turn by turn: what was said, where the agent was, and what each detail rests on. */
+/**
+ * One conversation, turn by turn: what was said, which steps the agent went through, and the words behind each noted
+ * detail.
+ */
 export function ConversationReview({ run, backLabel, onClose }: Props) {
   const { say, lang } = useI18n();
   const { document, history, events } = run;

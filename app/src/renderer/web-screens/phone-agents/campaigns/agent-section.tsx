@@ -61,7 +61,7 @@ export function AgentSection({ config, set, options, say }: SectionProps) {
               value={agent.profile_id}
               onChange={({ target }) => setAgent({ profile_id: target.value })}
             >
-              {/* the chosen flow may no longer be published */}
+              {/* the chosen flow stays in the list, even if it is no longer published */}
               {flows.every(({ id }) => id !== agent.profile_id) && (
                 <option value={agent.profile_id}>{say('Choose…')}</option>
               )}

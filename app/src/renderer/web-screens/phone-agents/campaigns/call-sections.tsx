@@ -207,7 +207,7 @@ const ZONES = [
   'America/Chicago',
   'America/Los_Angeles',
 ];
-/** Sunday first; 0 is Monday. */
+/** The days of a week from Sunday to Saturday. 0 is Monday. */
 const WEEK = [6, 0, 1, 2, 3, 4, 5];
 
 interface TimingProps extends SectionProps {

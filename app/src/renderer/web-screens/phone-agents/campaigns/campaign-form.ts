@@ -85,7 +85,7 @@ export function withNewOutcome(outcomes: CampaignOutcome[]): CampaignOutcome[] {
   return [...outcomes, { id: `o${number}`, label: '', success: false }];
 }
 
-/** Adds a version and gives all of them the same weight. */
+/** Adds a version of the opening, and gives all versions the same weight. */
 export function withNewVariant(variants: OpeningVariant[]): OpeningVariant[] {
   const id = VARIANT_IDS.find((one) => variants.every((variant) => variant.id !== one));
   if (!id) return variants;
@@ -93,7 +93,7 @@ export function withNewVariant(variants: OpeningVariant[]): OpeningVariant[] {
   return [...variants, newVariant(id, weight)].map((variant) => ({ ...variant, weight }));
 }
 
-/** Adds or removes the day. A window keeps its last day. */
+/** Adds the day to a calling window, or removes it. The last day can't be removed. */
 export function withDay(window: CallingWindow, day: number): CallingWindow {
   const others = window.days.filter((one) => one !== day);
   if (others.length === window.days.length) return { ...window, days: [...window.days, day] };
@@ -112,7 +112,7 @@ export const readWeight = (text: string) => Math.min(100, Math.max(1, readNumber
 interface Range {
   from: number;
   to: number;
-  /** Whole numbers only, if missing. */
+  /** If missing, only whole numbers are allowed. */
   step?: number;
   /** The value of an empty field. */
   usual: number;
@@ -129,7 +129,7 @@ export const FIGURES = {
   budget_usd: { from: 0, to: 100_000, usual: 0 },
 } satisfies Record<string, Range>;
 
-/** Undefined for a budget that can't be read: 0 would lift the limit. */
+/** Reads a typed figure. A budget that can't be read gives undefined, because 0 would lift the limit. */
 export function readFigure(name: FigureName, text: string): number | undefined {
   if (name !== 'budget_usd') return readNumber(text) || FIGURES[name].usual;
   return /^\s*(-|$)/.test(text) ? 0 : readAmount(text);

@@ -22,7 +22,7 @@ import {
 
 interface ListUpload extends ChosenList {
   default_country: string;
-  /** Only where the calling safety rules apply. */
+  /** Needed only where the calling safety rules apply. */
   consent_source?: string;
 }
 

@@ -11,7 +11,7 @@ export interface MarketingDataDefinition {
   label: string;
   scope: 'global' | 'contact';
   type: DataType;
-  /** For contacts without a value of their own. */
+  /** The value for contacts that have none of their own. */
   default?: unknown;
   /** The value of a shared field. It isn't looked up by key, because a half-typed key may be another field's. */
   shared?: unknown;
@@ -44,7 +44,7 @@ export function readMarketingData(answer: unknown): MarketingData {
 
 export type DataParts = Record<string, MarketingDataDefinition>;
 
-/** The fields by `part`, for the working copy: what somebody else has changed in another field stays. */
+/** The fields by `part`, for the working copy. If somebody else has changed another field, that change stays. */
 export const partsOf = (definitions: MarketingDataDefinition[]): DataParts =>
   Object.fromEntries(definitions.map((one) => [one.part, one]));
 
@@ -69,7 +69,7 @@ export const saveBody = ({ definitions, revision }: MarketingData) => ({
   expected_revision: revision,
 });
 
-/** Only values of contact fields, and only those that are set. */
+/** Keeps only the values of contact fields, and only those that are set. */
 export const contactValues = (definitions: MarketingDataDefinition[], values: Record<string, unknown>) =>
   Object.fromEntries(
     definitions

@@ -99,7 +99,7 @@ export function ConnectionDetails(props: Props) {
     if (plan !== value.plan) update((now) => withoutTestResult({ ...now, plan: value.plan }));
   }, [value.plan]);
 
-  /** The platform accepts changes only to the current revision, so it is read first. */
+  /** Reads the connection again, since the platform accepts changes only to the current revision. */
   const current = async () => (await api.list()).find(({ id }) => id === connection.id) ?? connection;
   async function change(body: Parameters<ConnectionsApi['change']>[1], there?: EventConnection) {
     const answer = await api.change(there ?? (await current()), body);
@@ -108,7 +108,7 @@ export function ConnectionDetails(props: Props) {
     return answer;
   }
   const pause = () => stop(async () => void (await change({ status: 'paused' })));
-  /** An active connection acts on real events, so its steps must be those that the owner sees. */
+  /** Activates the connection. From then on it acts on real events, so its steps must be those that the owner sees. */
   const activate = () =>
     run(async () => {
       let there = connection;

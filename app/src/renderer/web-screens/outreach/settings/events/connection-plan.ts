@@ -58,7 +58,7 @@ export interface ConnectionForm {
     names: Record<string, string>;
   };
   sender: string;
-  /** "name|language" */
+  /** The template's name and language, as "name|language". */
   template: string;
   params: string;
   hasConversion: boolean;
@@ -90,7 +90,7 @@ export const newConnectionForm = (): ConnectionForm => ({
   },
 });
 
-/** Which part of the form is wrong. */
+/** An error that says which part of the form is wrong. */
 export class PlanFault extends Error {
   readonly fault: 'fields' | 'events' | 'template' | 'params';
   constructor(fault: PlanFault['fault']) {
@@ -107,7 +107,10 @@ const filled = (paths: Record<string, string>, but: string[] = []) =>
   );
 const hasTwice = (texts: string[]) => new Set(texts).size < texts.length;
 
-/** `templates` are those that the sender may use now. JSON that can't be read throws the parser's message. */
+/**
+ * Makes the plan. `templates` are those that the sender may use now. If JSON can't be read, throws the parser's
+ * message.
+ */
 export function planOf(form: ConnectionForm, templates: { name: string; language: string }[]) {
   const fields = form.fields.map(({ key, path }) => [key.trim(), path.trim()] as const);
   if (fields.some(([key, path]) => !key || !path) || hasTwice(fields.map(([key]) => key)))

@@ -33,7 +33,7 @@ export function connectionsApi(request: Requester) {
         { method: 'POST', body },
         ({ id, name }) => name === body.name && before?.every((one) => one.id !== id) === true,
       ),
-    /** Refused if the connection has changed since it was read. */
+    /** Changes a connection. The platform refuses if the connection has changed since it was read. */
     change: (
       { id, revision }: EventConnection,
       body: { rotate: true } | { config: unknown } | { status: 'active' | 'paused' },

@@ -3,7 +3,7 @@ import type { EventConnection, readEvent } from './connection-plan.ts';
 
 export interface OpenConnection {
   connection: EventConnection;
-  /** Its steps as JSON, as the owner edits them. */
+  /** The connection's steps as JSON, as the owner edits them. */
   plan: string;
   /** What the sample event would do. Missing until the current steps and sample were tested. */
   preview?: unknown;
@@ -14,7 +14,7 @@ export const json = (value: unknown) => JSON.stringify(value, null, 2);
 
 export const hasEditedPlan = ({ plan, connection }: OpenConnection) => plan !== json(connection.config);
 
-/** Keeps steps that the owner has edited, if the same connection was open. */
+/** Opens a connection. Steps that the owner has edited stay if the same connection was open before. */
 export function openConnection(now: OpenConnection | undefined, connection: EventConnection): OpenConnection {
   const same = now?.connection.id === connection.id ? now : undefined;
   const plan = same && hasEditedPlan(same) ? same.plan : json(connection.config);
@@ -24,5 +24,5 @@ export function openConnection(now: OpenConnection | undefined, connection: Even
 /** Drops the test result: it doesn't hold for other steps or another sample. */
 export const withoutTestResult = ({ preview: _, ...now }: OpenConnection): OpenConnection => now;
 
-/** Only if the steps are saved and were tested. */
+/** Whether the connection may be activated: its steps have to be saved and tested. */
 export const mayActivate = (now: OpenConnection) => !hasEditedPlan(now) && now.preview !== undefined;
