@@ -9,10 +9,13 @@ import { giveTo, isMarkedSo, isOwnedSo } from './other-owners.ts';
 import { noted, type Checkpoint, type Difference, type Saved } from './point-store.ts';
 
 const MODE = 0o7777;
-/** How the saved folder itself is listed. */
+/** The relative path by which the saved folder itself is listed. */
 const ITSELF = '.';
 
-/** Existing folders that differ from the point. Missing ones are found elsewhere. */
+/**
+ * Existing folders whose permissions, access lists or tags differ from the restore point. Missing folders aren't listed
+ * here.
+ */
 export async function foldersThatDiffer({ point, folder }: Saved): Promise<Difference[]> {
   const differences: Difference[] = [];
   const isMarked = await markedAsSaved({ point, folder });
@@ -34,7 +37,10 @@ export async function bringBackFolder({ point, folder }: Saved, rel: string) {
   if (saved) await setPermissions(path, saved, point);
 }
 
-/** Makes the missing folders above a file with their saved permissions. Those that the point lacks stay missing. */
+/**
+ * Makes the missing folders above a file, with their saved permissions. Folders that the restore point lacks aren't
+ * made.
+ */
 export async function bringBackFoldersAbove(saved: Saved, rel: string) {
   const missing: string[] = [];
   for (let parent = dirname(rel); parent !== '.'; parent = dirname(parent))
@@ -43,19 +49,26 @@ export async function bringBackFoldersAbove(saved: Saved, rel: string) {
     if (saved.point.folders?.some((folder) => folder.rel === parent)) await bringBackFolder(saved, parent);
 }
 
-/** Also makes the folders above. Until `settleFolders` sets their permissions, only this account may enter new ones. */
+/**
+ * Makes a folder, and the missing folders above it. Only this account may enter new folders until `settleFolders` sets
+ * their permissions.
+ */
 export function makeFolder({ folders }: Checkpoint, path: string) {
   return mkdir(path, { recursive: true, ...(folders && { mode: 0o700 }) });
 }
 
-/** Folders that are made accessible for a while: how many tasks use that now, and the mode to set afterwards. */
+/**
+ * Folders that are made accessible for a while, by path: how many tasks need that now, and the mode to set afterwards.
+ */
 const opened = new Map<string, { users: number; mode: number }>();
 
-/** The folder's mode, also while it is made accessible for a while. */
+/** A folder's own mode, also while the folder is made accessible for a while. */
 export const modeOf = (path: string, present: Pick<SurveyedFolder, 'mode'>) =>
   opened.get(path)?.mode ?? present.mode & MODE;
 
-/** Makes the folder writable while `work` runs; if it is missing, the nearest folder above it. */
+/**
+ * Makes a folder writable while `work` runs. If the folder is missing, the nearest folder above it is made writable.
+ */
 export async function inOpenFolder<Result>(wanted: string, work: () => Promise<Result>): Promise<Result> {
   let path = wanted;
   while (path !== dirname(path) && !(await isThere(path).catch(() => true))) path = dirname(path);
@@ -74,7 +87,7 @@ export async function withFoldersOpen<Result>(
 ): Promise<Result> {
   const closings: (() => Promise<void>)[] = [];
   try {
-    // parents first
+    // outer folders first, because inner ones can't be reached before
     for (const rel of [...rels].sort((a, b) => a.length - b.length))
       closings.push(await openFor(join(folder, rel), 0o500));
     return await work();
@@ -84,7 +97,7 @@ export async function withFoldersOpen<Result>(
 }
 
 /**
- * Gives the user who owns the folder all rights in it, unless they already have these `rights`. The returned function
+ * Gives the account that owns a folder all rights in it, unless the account has `rights` already. The returned function
  * restores the folder's old mode.
  */
 async function openFor(path: string, rights: number): Promise<() => Promise<void>> {
@@ -94,7 +107,7 @@ async function openFor(path: string, rights: number): Promise<() => Promise<void
   if (!isOwn || (known.mode & rights) === rights) return async () => {};
   opened.set(path, known);
   known.users++;
-  // if this fails, the work itself reports an error
+  // if the mode can't be changed, the work itself reports an error
   const isOpen = await chmod(path, known.mode | 0o700).then(
     () => true,
     () => false,
@@ -107,8 +120,8 @@ async function openFor(path: string, rights: number): Promise<() => Promise<void
 }
 
 /**
- * Sets the saved permissions and times of all folders but those that `isKept`. It is the last step of a restore, since
- * each changed file gives its folder a new time. Returns the failures, each with its reason.
+ * Sets the saved permissions and times of all folders except those for which `isKept` is true. This is the last step of
+ * a restore, since each changed file gives its folder a new time. Returns the failures, each with its reason.
  */
 export async function settleFolders({ point, folder }: Saved, isKept: (rel: string) => boolean) {
   const failed: string[] = [];
@@ -121,7 +134,7 @@ export async function settleFolders({ point, folder }: Saved, isKept: (rel: stri
       if (!present?.isDirectory() || isKept(saved.rel || ITSELF)) continue;
       if (!isAlike(path, present, saved) || !isMarked(saved, present))
         await setPermissions(path, saved, point);
-      const isOwn = !process.getuid?.() || present.uid === process.getuid(); // nobody else can set its time
+      const isOwn = !process.getuid?.() || present.uid === process.getuid(); // only a folder's owner can set its time
       if (isOwn && !isSameTime(present, saved))
         await utimes(path, saved.mtimeMs / 1000, saved.mtimeMs / 1000);
     } catch (failure) {
@@ -142,7 +155,7 @@ async function setPermissions(path: string, wanted: SurveyedFolder, { folder_att
   });
 }
 
-/** Returns whether a folder has the access lists and tags that were saved. */
+/** Returns a test: whether a folder has the access lists and tags that were saved. */
 async function markedAsSaved({ point, folder }: Saved) {
   const { folders = [], folder_attributes: saved } = point;
   const present = saved && (await attributesOf(folders.map(({ rel }) => join(folder, rel))));

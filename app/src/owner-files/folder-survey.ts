@@ -1,6 +1,6 @@
 /**
- * Lists an owner's folder, without what tools can make again. Saving, copying, comparing and restoring all use this.
- * Links aren't followed.
+ * Lists the files in an owner's folder, except those that tools can make again. Saving, copying, comparing and
+ * restoring all use this list. Links aren't followed.
  */
 import type { Stats } from 'node:fs';
 import { homedir } from 'node:os';
@@ -16,26 +16,29 @@ import { madeByTools } from './made-by-tools.ts';
 
 /** A folder with more files is probably a whole disk. */
 const MOST_FILES = 50_000;
-/** Reading files without waiting is three times as fast. After this long, the windows get their turn. */
+/** Blocking calls look files up three times as fast. After this long, the windows get their turn. */
 const LONGEST_TURN_MS = 8;
 const HISTORY = ['.git', '.hg', '.svn'];
-/** Errors of what can't be read: locked by a program, another user's, or with too long a path. */
+/** Errors for files and folders that can't be read: locked by a program, another user's, or with too long a path. */
 export const CLOSED = ['EACCES', 'EPERM', 'EBUSY', 'ENAMETOOLONG'];
 const RECYCLE_BIN = /^(\.Trash(es|-\d+)?|Trash)$/;
 /** The system's own folder at the top of a disk. */
 const SYSTEMS_OWN = 'lost+found';
-/** Lock files, which only say that somebody has the file beside them open. A restored one would keep the owner out. */
+/**
+ * Lock files, which only say that somebody has the file beside them open. A restored lock file would keep the owner out
+ * of that file.
+ */
 const SIGN_OF_USE = /^(\.~lock\..+#|~\$.+|\.#.+|.+\.(lck|laccdb))$/i;
 
 export interface SurveyedFile extends FileFacts {
-  /** The relative path, with the system's separator, like every path here. */
+  /** The relative path, with the system's separator, like every path in this module. */
   rel: string;
 }
 
 export interface FileFacts {
   size: number;
   mtimeMs: number;
-  /** The last change of content or permissions. Programs can't set it. */
+  /** When the content or the permissions last changed. Programs can't set this time. */
   ctimeMs: number;
   mode: number;
   gid: number;
@@ -47,23 +50,25 @@ export interface SurveyedLink extends SurveyedFile {
   target: string;
 }
 
-/** The folder itself, without its content. */
+/** The facts about a folder itself, without its content. */
 export interface SurveyedFolder {
-  /** Empty for the surveyed folder. */
+  /** The relative path; empty for the surveyed folder. */
   rel: string;
   mode: number;
   gid: number;
-  /** Missing in older points. */
+  /** Missing in older restore points. */
   uid?: number;
   mtimeMs: number;
 }
 
 export interface FolderSurvey {
-  /** False when there are more files than the limit. Then those nearest to the top are listed. */
+  /** False when there are more files than the limit. In that case, only the files nearest to the top are listed. */
   complete: boolean;
   /** Sorted by their paths. */
   files: SurveyedFile[];
-  /** `.git` and the like, entered or not, and bare repositories, which may have any name. */
+  /**
+   * The folders of repositories: `.git` and the like, entered or not, and bare repositories, which may have any name.
+   */
   repositories: string[];
   /** The files inside the repositories. */
   history: SurveyedFile[];
@@ -94,7 +99,7 @@ interface Walk {
   mostFiles: number;
   wasRemade: Set<string>;
   wasRepository: Set<string>;
-  /** The folders that had a listed file. */
+  /** The folders that held a listed file in the earlier survey. */
   wasListed: Set<string>;
 }
 
@@ -105,15 +110,18 @@ interface Place {
   repository?: string | undefined;
 }
 
-/** Equal to the millisecond, which copies keep. Anything coarser would miss an agent's second quick change. */
+/**
+ * Whether two files have the same time, to the millisecond, which copies keep. A coarser comparison would miss an
+ * agent's second quick change.
+ */
 export function isSameTime(a: { mtimeMs: number }, b: { mtimeMs: number }): boolean {
   return Math.abs(a.mtimeMs - b.mtimeMs) < 1;
 }
 
-/** Some disks keep times in steps of two seconds. */
+/** How far a file's time may be off: some disks keep times in steps of two seconds. */
 export const TIME_TOLERANCE_MS = 2000;
 
-/** Whether the time is after the point, or too close to it to tell. */
+/** Whether a time is after a restore point was taken, or too close to that moment to tell. */
 export function isSince({ at_ms }: { at_ms: number }, time: number): boolean {
   return time > at_ms - TIME_TOLERANCE_MS;
 }
@@ -137,7 +145,7 @@ export function repositoryAmong(repositories: Iterable<string> = []): (rel: stri
   };
 }
 
-/** `folder` is a real path. Unreadable folders are listed in `closed`; what vanishes meanwhile is skipped. */
+/** `folder` is a real path. Unreadable folders are listed in `closed`; files that vanish meanwhile are skipped. */
 export async function survey(
   folder: string,
   {
@@ -187,7 +195,7 @@ function fileAt(path: string): Stats | 'closed' | undefined {
   }
 }
 
-/** Returns the folders in it that are surveyed next. */
+/** Surveys one folder. Returns the folders inside it that are surveyed next. */
 async function lookInto(walk: Walk, place: Place): Promise<Place[]> {
   const { rel, repository } = place;
   const { folder, found } = walk;
@@ -227,7 +235,7 @@ async function lookInto(walk: Walk, place: Place): Promise<Place[]> {
     }
     const file = fileAt(join(folder, path));
     if (file === 'closed') {
-      found.closed.push(rel); // its names can be read, but nothing else
+      found.closed.push(rel); // the folder's names can be read, but not its files
       return [];
     }
     if (!file) continue;
@@ -283,7 +291,7 @@ function isRecycleBin(path: string): boolean {
 
 const isRepository = (name: string) => HISTORY.includes(name.toLowerCase());
 
-/** A bare git repository: one without working files. */
+/** Whether a folder is a bare git repository, that is one without working files. */
 function isShared(entries: Entry[]): boolean {
   const has = (wanted: string, isFolder: boolean) =>
     entries.some((entry) => entry.name === wanted && entry.isFolder === isFolder);

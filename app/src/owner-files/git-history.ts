@@ -1,6 +1,6 @@
 /**
- * The git commands that restore a repository's branches, tags, notes, stashes and HEAD. No commit is ever lost by them:
- * a branch that has new commits stays as it is.
+ * The git commands that restore a repository's branches, tags, notes, stashes and HEAD. These commands never lose a
+ * commit: a branch that has new commits stays as it is.
  */
 import { join } from 'node:path';
 import { readFile } from '../foundation/exact-names.ts';
@@ -10,14 +10,17 @@ import { gitIn } from './git.ts';
 /** The arguments of one git command. */
 type Step = string[];
 
-/** Keys are the names of refs. `commits` has the object of each, `aliases` the other ref that it stands for. */
+/**
+ * A repository's refs by name. `commits` has the object that a ref names; `aliases` has the other ref for which a ref
+ * stands.
+ */
 interface Refs {
   commits: Map<string, string>;
   aliases: Map<string, string>;
 }
 
 interface Head {
-  /** Empty when no branch is checked out. */
+  /** The branch that is checked out; empty when there is none. */
   branch: string;
   commit: string;
 }
@@ -25,15 +28,18 @@ interface Head {
 const STASH = 'refs/stash';
 
 interface StepsBack {
-  /** Missing branches, tags, notes and stashes. They take nothing from the owner. */
+  /** Commands that bring back missing branches, tags, notes and stashes. They take nothing from the owner. */
   steps: Step[];
-  /** These check out the saved branch and commit again. */
+  /** Commands that check out the saved branch and commit again. */
   checkout: Step[];
-  /** Needed when the present checkout is to stay. */
+  /** Commands to run in place of `checkout` when the present checkout is to stay. */
   beside: Step[];
 }
 
-/** `saved` and `present` are `.git` folders. Without steps if the present one has everything that the saved one had. */
+/**
+ * The commands that restore a repository. `saved` and `present` are `.git` folders. There are no commands if `present`
+ * has everything that `saved` had.
+ */
 export async function stepsBack(saved: string, present: string): Promise<StepsBack> {
   const steps: Step[] = [];
   const checkout: Step[] = [];
@@ -75,8 +81,8 @@ export async function isAtSameCommit(saved: string, present: string): Promise<bo
 }
 
 /**
- * Compares what is staged, and the files that the owner told git to ignore changes in; file times don't count. `lost`:
- * git can't read the present index.
+ * Compares the indexes of two repositories: the staged files, and the files in which the owner told git to ignore
+ * changes. File times don't count. "lost" means that git can't read the present index.
  */
 export async function compareIndex(saved: string, present: string): Promise<'same' | 'changed' | 'lost'> {
   if (!(await isThere(join(present, 'index')))) return 'lost';
@@ -89,7 +95,7 @@ export async function compareIndex(saved: string, present: string): Promise<'sam
   return has === undefined ? 'lost' : 'changed';
 }
 
-/** The commits of all branches and tags. Throws where git finds no repository. */
+/** The commits of all branches and tags. Throws if git finds no repository. */
 export async function commitsOf(repository: string): Promise<string[]> {
   return [...(await refsOf(repository)).commits.values()];
 }
@@ -105,7 +111,7 @@ async function headBack(had: Head, has: Head, present: string): Promise<Step[]> 
   return isLoose ? [['update-ref', spareName('refs/heads/detached', has.commit), has.commit], back] : [back];
 }
 
-/** Adds the saved notes to those written since. `commit` is the saved state of the notes. */
+/** Commands that add the saved notes to the notes written since. `commit` is the saved state of the notes. */
 async function notesBack(present: string, ref: string, commit: string): Promise<Step[]> {
   const steps: Step[] = [];
   const has = new Map(await notesAt(present, ref));
@@ -119,7 +125,7 @@ async function notesBack(present: string, ref: string, commit: string): Promise<
   return steps.map((step) => ['-c', `user.name=${name}`, '-c', `user.email=${address}`, ...step]);
 }
 
-/** Pairs of an object and its note. */
+/** All notes, each with the name of the object that it is about. */
 async function notesAt(repository: string, revision: string): Promise<[string, string][]> {
   const files = lines(await gitIn(repository, ['ls-tree', '-r', revision]));
   return files.map((line) => {
@@ -190,14 +196,14 @@ async function leadsTo(repository: string, later: string, earlier: string): Prom
   return (await lacking.catch(() => '')).trim() === '0';
 }
 
-/** Whether all objects since `earlier` can be read: an agent may have damaged some. */
+/** Whether all objects between two commits can be read: an agent may have damaged some. */
 const isWhole = (repository: string, commit: string, earlier: string) =>
   succeeds(repository, [
     ...['rev-list', '--quiet', '--objects', '--exclude-promisor-objects'],
     ...[commit, `^${earlier}`],
   ]);
 
-/** False also when the object's file was renamed. */
+/** Whether git finds a commit. False also when the commit's file was renamed. */
 const isReadable = (repository: string, commit: string) => succeeds(repository, ['cat-file', '-e', commit]);
 
 const succeeds = (repository: string, step: Step) =>
@@ -212,7 +218,10 @@ async function isHeld(repository: string, commit: string): Promise<boolean> {
   );
 }
 
-/** Git can't have a branch "shop" beside "shop/prices", so such a name is changed. */
+/**
+ * The name under which a saved ref can come back. Git can't have a branch "shop" beside "shop/prices", so one of two
+ * such names is changed.
+ */
 function freeName(ref: string, commit: string, { commits }: Refs): string {
   if (commits.has(ref)) return ref;
   const isTaken = [...commits.keys()].some(

@@ -1,6 +1,6 @@
 /**
  * Runs git for private copies and restores. Agents may write a repository's hooks and settings, and the owner's click
- * must not run what these name: everything that would start another program is switched off.
+ * must not run programs named there: everything that would start another program is switched off.
  */
 import { execFile } from 'node:child_process';
 import { mkdtemp, rm } from 'node:fs/promises';
@@ -14,7 +14,8 @@ const LIMITS = { timeout: 60_000, maxBuffer: 64 * 1024 * 1024 };
 
 /** Fills the empty folder `tree` with the present commit of `folder`, on a new branch. */
 export async function addWorkingTree(folder: string, tree: string, branch: string) {
-  // In two steps, because git settings may apply to one branch only: not all filters are known before the tree exists.
+  // In two steps, because git settings may apply to one branch only: not all filters are known before the working tree
+  // exists.
   await git(folder, ['worktree', 'add', '-q', '--no-checkout', '-b', branch, tree, 'HEAD']);
   const onlyHere = [`--git-dir=${join(tree, '.git')}`, `--work-tree=${tree}`];
   const settings = await git(tree, [...onlyHere, 'config', '--list', '--name-only', '-z']);
@@ -36,17 +37,20 @@ export async function forgetWorkingTree(folder: string, tree: string) {
   if (!(await isThere(tree))) await git(folder, ['worktree', 'remove', tree]);
 }
 
-/** Git refuses when the branch holds a commit that the folder's own lacks. */
+/** Deletes the branch of a private copy. Git refuses if the branch has a commit that the folder's own branch lacks. */
 export async function dropUnusedBranch(folder: string, branch: string) {
   await git(folder, ['branch', '-q', '-d', branch]);
 }
 
-/** `repository` is a `.git` folder or a saved copy of one. Files beside it aren't touched. */
+/**
+ * Runs a git command. `repository` is a `.git` folder or a saved copy of one. The files beside that folder aren't
+ * touched.
+ */
 export function gitIn(repository: string, args: string[]): Promise<string> {
   return git(repository, [`--git-dir=${repository}`, `--work-tree=${repository}`, ...args]);
 }
 
-/** Those of the folders, given with "/", that the repository ignores. None where git can't tell. */
+/** Which of the folders the repository ignores; none if git can't tell. Paths have "/" on every system. */
 export async function ignoredFolders(repository: string, folders: string[]): Promise<string[]> {
   const others = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z', '--'];
   const printed = await git(repository, ['--literal-pathspecs', ...others, ...folders]).catch(() => '');
@@ -82,7 +86,8 @@ async function git(folder: string, args: string[]): Promise<string> {
 }
 
 /**
- * Git uses only the folder's own repository, and fetches no missing files: that would run a program from its settings.
+ * The environment for git. Git uses only the folder's own repository, and fetches no missing files, because fetching
+ * would run a program named in the repository's settings.
  */
 function environmentFor(folder: string): NodeJS.ProcessEnv {
   const inherited = Object.entries(process.env).filter(([name]) => !name.startsWith('GIT_'));

@@ -33,14 +33,16 @@ export async function bringBackOther(saved: Saved, difference: Difference) {
   if (!link) return bringBackFolder(saved, rel);
   const present = await unlessMissing(lstat(path));
   if (present?.isDirectory())
-    await rmdir(path); // fails unless it is empty
+    await rmdir(path); // fails unless the folder is empty
   else if (present) await discard(path);
   await makeFolder(saved.point, dirname(path));
   await symlink(link.target, path);
   if (link.mtimeMs !== undefined) await lutimes(path, link.mtimeMs / 1000);
 }
 
-/** Whether the folder existed when the point was taken. True also for older points, which don't say. */
+/**
+ * Whether the folder existed when the restore point was taken. True also for older points, which don't list folders.
+ */
 export async function wasThere(point: Checkpoint, folder: string): Promise<boolean> {
   const { excluded = [], links = [], empty_folders, folders, remade = [] } = point;
   if (folders?.some(({ rel }) => rel === folder)) return true;

@@ -1,10 +1,10 @@
-/** Folders that a tool can make again, known by their name and by the files beside them. */
+/** Recognises folders that a tool can make again, by their name and by the files beside them. */
 
 interface ToolsFolder {
   names: RegExp;
   /** One of these files must lie beside the folder. */
   beside: RegExp;
-  /** Owners use the name too, so the repository must also ignore the folder. */
+  /** Owners use such names too, so the folder only counts if its repository ignores it. */
   ifIgnored?: true;
 }
 
@@ -25,8 +25,8 @@ const TOOLS_FOLDERS: ToolsFolder[] = [
 ];
 
 /**
- * Being ignored by a repository isn't enough: owners also ignore passwords, databases and uploads, which no tool can
- * make again.
+ * Whether a tool can make a folder again. It isn't enough that a repository ignores the folder: owners also ignore
+ * passwords, databases and uploads, which no tool can make again.
  */
 export function madeByTools(name: string, beside: readonly string[]): 'yes' | 'if ignored' | 'no' {
   const row = TOOLS_FOLDERS.find(

@@ -9,7 +9,7 @@ import { watchStep } from './step-watch.ts';
 
 const BYTES = 32 * 1024 * 1024;
 
-/** Mounts a small disk; false where this account may not. */
+/** Mounts a small disk; returns false if this account may not do that. */
 function mountDisk(folder: string): boolean {
   mkdirSync(folder);
   try {

@@ -1,6 +1,6 @@
 /**
- * Frees space before a restore. On a disk that an agent has filled nothing can be brought back, and the recycle bin is
- * on the same disk. So the largest new or grown files of agents are deleted for good.
+ * Frees space before a restore. On a disk that an agent has filled, nothing can be brought back, and the recycle bin is
+ * on the same disk. That is why the largest new or grown files of agents are deleted for good.
  */
 import { dirname, join } from 'node:path';
 import { lstat, rm, stat, statfs } from '../foundation/exact-names.ts';
@@ -27,7 +27,10 @@ interface Gain {
   bytes: number;
 }
 
-/** Returns what it deleted or shrank; nothing where there is room. `mayTouch` is asked just before each file. */
+/**
+ * Returns the files that were deleted or shrunk; none if there is enough space. `mayTouch` is asked just before each
+ * file is changed.
+ */
 export async function makeRoom(
   target: Restorable,
   mayTouch: (rel: string) => Promise<boolean>,
@@ -55,7 +58,7 @@ export async function makeRoom(
       (await liesBehindLink(folder, file.rel))
     )
       continue;
-    // a program may be using the database
+    // a database that is to stay isn't overwritten here, because a program may be using it
     if (file.does === 'remove' || !(await isDatabase(path))) gains.push({ file, disk, bytes: size - saved });
   }
   const made: (FileChange & Pick<PlannedFile, 'does'>)[] = [];
@@ -69,18 +72,20 @@ export async function makeRoom(
     if (!(await mayTouch(rel))) continue;
     const path = join(folder, rel);
     const was = await stateNow(path);
-    // a copy beside it would need space that the disk doesn't have
+    // overwrites the file itself, because a copy beside it would need space that the disk doesn't have
     await (does === 'remove' ? rm(path) : writeInPlace(savedCopy(point.id, rel), path));
     made.push({ rel, does, was, now: await stateNow(path) });
   }
   return made;
 }
 
-/** Files that only an agent can have made go first, then the largest. */
+/** Puts files that only an agent can have made first, then the largest files. */
 const surestFirst = (a: Gain, b: Gain) =>
   Number(Boolean(a.file.yours)) - Number(Boolean(b.file.yours)) || b.bytes - a.bytes;
 
-/** A memory stick or another disk may be mounted inside the folder. */
+/**
+ * The disks in the folder, each with a place on it: a memory stick or another disk may be mounted inside the folder.
+ */
 async function disksIn({ point, folder }: Restorable): Promise<Map<number, string>> {
   const disks = new Map([[(await stat(folder)).dev, folder]]);
   for (const { rel } of point.folders ?? []) {

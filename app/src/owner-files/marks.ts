@@ -1,6 +1,6 @@
 /**
- * Marks of links, folders and repositories. A step notes those that it changed, so that a restore can tell its changes
- * from the owner's.
+ * Marks of links, folders and repositories, by which changes are noticed. The marks that an agent's command changed are
+ * recorded, so that a restore can tell these changes from the owner's.
  */
 import { basename, dirname, join, sep } from 'node:path';
 import { entriesOf, lstat, lstatSync, readlink } from '../foundation/exact-names.ts';
@@ -13,10 +13,10 @@ import { savedCopy } from './point-store.ts';
 import type { ChangedMark } from './step-changes.ts';
 import { checkoutMark, isOfCheckout, isPassing, makeWhole } from './repositories.ts';
 
-/** By path. Equal marks mean that nothing has changed. */
+/** Marks by path. Equal marks mean that nothing has changed. */
 export type Marks = Map<string, string>;
 
-/** Folders with commits, which are restored without taking anything from the owner. */
+/** Folders of repositories that hold commits. They are restored without taking anything from the owner. */
 const COMMITS = /^(objects|refs|store|pristine|w?cache|tmp)$/;
 /** Files with such a mode get no mark, since most have it. */
 const USUAL = [0o644, 0o664, 0o666];
@@ -25,7 +25,10 @@ const SMALL = 64 * 1024;
 const MOST_AT_ONCE = 3;
 const OTHER_HISTORY = /^\.(hg|svn)$/i;
 
-/** Quick to make for a whole folder. Only comparable with each other, not with `markAt`. */
+/**
+ * The marks of everything in a folder, quick to make. They can be compared with each other, but not with a mark of
+ * `markAt`.
+ */
 export async function marksOf(folder: string, found: FolderSurvey): Promise<Marks> {
   const marks: Marks = new Map(found.links.map(({ rel, target }) => [rel, target]));
   const isInRepository = repositoryAmong(found.repositories);
@@ -45,7 +48,7 @@ async function markFiles(folder: string, rel: string, marks: Marks) {
   if (!found.isDirectory()) return void marks.set(rel, [mode, size, mtimeMs].join(' '));
   marks.set(rel, '');
   const entries = await entriesOf(join(folder, rel)).catch(() => []);
-  // a submodule may have such a name too
+  // a submodule may have a name such as "store" too
   if (COMMITS.test(basename(rel)) && !entries.some(({ name }) => name === 'HEAD')) return;
   for (const { name } of entries) await markFiles(folder, join(rel, name), marks);
 }
@@ -55,9 +58,9 @@ export const isRepositoryYounger = (marks: Marks, time: number) =>
   [...marks.values()].some((mark) => Number(mark.split(' ')[2]) > time);
 
 /**
- * The differences of two `marksOf`, each by the path under which a restore would list it, with the present `markAt`.
- * `checkouts` are the known marks of repositories' `HEAD`s, and are brought up to date. One that is missing is read from
- * a restore point: asking git about every repository beforehand would take seconds. `points` are their ids.
+ * Compares two results of `marksOf`. Each difference has the path by which a restore would list it, and its present
+ * `markAt`. `checkouts` has the known marks of repositories' `HEAD`s, and is brought up to date. A missing one is read
+ * from one of the restore points in `points`, because asking git about every repository beforehand would take seconds.
  */
 export async function marksChanged(
   folder: string,
@@ -74,10 +77,13 @@ export async function marksChanged(
     return earlier === undefined ? [rel, mark] : [rel, mark, earlier];
   });
   for (const [rel, mark] of found) if (basename(rel) === 'HEAD') checkouts.set(rel, mark);
-  return found.filter(([, mark, earlier]) => mark !== earlier); // `git status` also rewrites its files
+  // `git status` also rewrites a repository's files, without changing the mark
+  return found.filter(([, mark, earlier]) => mark !== earlier);
 }
 
-/** The mark that a `HEAD` had at the time of `was`; undefined for other files, and if no point holds that state. */
+/**
+ * The mark that a `HEAD` had at the time of `was`; undefined for other files, and if no restore point holds that state.
+ */
 async function savedCheckout(rel: string, was: Marks, points: string[]): Promise<string | undefined> {
   const repository = dirname(rel);
   if (basename(rel) !== 'HEAD' || !isRepository(repository, was)) return undefined;
@@ -97,7 +103,10 @@ async function savedCheckout(rel: string, was: Marks, points: string[]): Promise
 const isRepository = (place: string, marks: Marks) =>
   ['HEAD', 'config'].every((name) => marks.has(join(place, name)));
 
-/** A commit, merge or checkout counts as a change to the repository's `HEAD`. */
+/**
+ * The paths by which a restore lists a changed file. A commit, merge or checkout is listed as a change to the
+ * repository's `HEAD`.
+ */
 function listedAs(rel: string, marks: Marks): string[] {
   let repository = dirname(rel);
   while (repository !== '.' && !isRepository(repository, marks)) {
@@ -110,7 +119,7 @@ function listedAs(rel: string, marks: Marks): string[] {
   return isPassing(file) ? [] : [rel];
 }
 
-/** The mark of what is there now; empty if nothing is. */
+/** The present mark of a link, folder or file; empty if there is none. */
 export async function markAt(folder: string, rel: string): Promise<string> {
   const path = join(folder, rel);
   const found = await unlessMissing(lstat(path)).catch(() => undefined);

@@ -12,7 +12,7 @@ import {
   type Attributes,
 } from '../foundation/file-attributes.ts';
 
-/** A file's or folder's mode, account and group. Older points don't have all of them. */
+/** The mode, account and group of a file or folder. Older restore points don't have all of them. */
 export interface Owned {
   mode: number;
   uid?: number | undefined;
@@ -27,8 +27,8 @@ const isAnothers = ({ uid }: Owned, present: Present) => uid !== undefined && ui
 const isOtherGroups = ({ gid }: Owned, present: Present) => gid !== undefined && gid !== present.gid;
 
 /**
- * The mode that a restored file has. If it couldn't be given back to its account, that account has its rights by an
- * access list, and the system shows the largest right in such a list as the group's.
+ * The mode that a restored file has. If the file couldn't be given back to its former account, this account gets its
+ * rights by an access list, and the system shows the largest right in such a list as the group's.
  */
 export const modeBack = (owned: Owned, present: Present) =>
   (isAnothers(owned, present) ? owned.mode | ((owned.mode & 0o700) >> 3) : owned.mode) & MODE;
@@ -51,7 +51,10 @@ export async function shareAsBefore(path: string, before: Present) {
     await giveTo(path, before, (await attributesOf([path])).get(path));
 }
 
-/** `setMode` is for callers that have changed the mode for a while. */
+/**
+ * Gives a file or folder the account, group, access list and mode that it had. `setMode` is for callers that have
+ * changed the mode for a while.
+ */
 export async function giveTo(
   path: string,
   owned: Owned,
@@ -59,7 +62,7 @@ export async function giveTo(
   setMode = (mode: number) => chmod(path, mode),
 ) {
   const before = await lstat(path);
-  // separately, since this account may often only change the group
+  // group and account are set separately, since this account may often change only the group
   if (isOtherGroups(owned, before)) await lchown(path, -1, owned.gid!).catch(() => {});
   if (isAnothers(owned, before)) await lchown(path, owned.uid!, -1).catch(() => {});
   const present = await lstat(path);
@@ -69,8 +72,8 @@ export async function giveTo(
     const list = listWith({ accounts, groups }, owned.mode, attributes[ACCESS_LIST]);
     await giveAttributes(path, { ...attributes, [ACCESS_LIST]: list });
   }
-  // last, because the calls above remove bits from the mode. On disks without access lists, the group gets the rights
-  // instead
+  // the mode is set last, because the calls above remove bits from it. On disks without access lists, the mode gives
+  // the group the rights instead
   await setMode(modeBack(owned, present));
 }
 

@@ -22,12 +22,15 @@ const MOST_ROWS = 5000;
 const MODE = 0o7777;
 const PERMISSIONS = 0o777;
 
-/** An undo or a restore. An agent's step may have an empty conversation, as when a trigger started it. */
+/**
+ * Whether the owner made these changes, by an undo or a restore. An agent's changes always name a conversation, even if
+ * only by an empty text, as when a trigger started the run.
+ */
 const isByOwner = ({ conversation_id }: StepChanges) => conversation_id === undefined;
 
 /**
- * Files that agents' programs made, or that a restore brought back, and that are unchanged since. The files' times don't
- * show this, because unpacked, moved and restored files keep old ones.
+ * Returns a test for files that agents' programs made, or that a restore brought back, and that are unchanged since.
+ * The files' times don't show this, because unpacked, moved and restored files keep old ones.
  */
 export async function madeByAgents(
   folder: string,
@@ -36,7 +39,7 @@ export async function madeByAgents(
   await catchUp();
   const made = new Map<string, FileState>();
   const links = new Map<string, string>();
-  /** Whether a place was empty at that time: what a restore only puts back where it had been isn't new. */
+  /** For each path, whether there was no file at the time `since`: a file that a restore only puts back isn't new. */
   const wasEmpty = new Map<string, boolean>();
   for (const step of await changesSince(since, () => true)) {
     for (const [rel, target] of step.beside ? [] : (step.links ?? []))
@@ -59,7 +62,7 @@ export async function madeByAgents(
     'target' in file ? links.get(file.rel) === file.target : isSameState(made.get(file.rel) ?? null, file);
 }
 
-/** Which repositories in the folder were made by programs of agents. */
+/** Returns a test: whether a repository in the folder was made by a program of an agent. */
 export async function repositoriesOfAgents(folder: string, since: number): Promise<(rel: string) => boolean> {
   const made = new Set<string>();
   for (const { folder: place, repositories = [], beside } of await changesSince(since, () => true))
@@ -67,7 +70,7 @@ export async function repositoriesOfAgents(folder: string, since: number): Promi
   return (rel) => made.has(join(folder, rel));
 }
 
-/** Whether somebody has changed one of these files since then other than by an agent's write. */
+/** Whether one of these files has changed since then by anything else than an agent's write. */
 export async function includesOthersWork(folder: string, files: FileChange[], since: number) {
   const present = files.filter(({ now }) => now);
   if (!present.length) return false;
@@ -85,11 +88,14 @@ export async function includesOthersWork(folder: string, files: FileChange[], si
 interface Version {
   state?: FileState | undefined;
   digest?: string | undefined;
-  /** Where a copy of it is kept; empty when none is. */
+  /** Where a copy of this version is kept; empty when none is. */
   copy?: string | undefined;
-  /** Whether it contains work of the owner that is newer than the point. */
+  /** Whether this version contains work of the owner that is newer than the restore point. */
   yours?: 'yes' | 'maybe' | undefined;
-  /** Where the owner's newer work is kept that an agent has deleted before this version; empty if no copy was made. */
+  /**
+   * If an agent deleted newer work of the owner before this version: where a copy of that work is kept; empty if there
+   * is none.
+   */
   deleted?: string | undefined;
 }
 
@@ -98,37 +104,38 @@ interface Change {
   at: number;
   was: Version;
   now: Version;
-  /** Somebody else may have made it. */
+  /** Somebody else than the agent may have made this change. */
   beside: boolean;
   /** The owner restored the file or undid a change to it. */
   isBack: boolean;
-  /** The mode before; see `FileChange`. */
+  /** The file's mode before the change; see `FileChange`. */
   mode?: number | undefined;
-  /** It was deleted while a program had it open; see `FileChange`. */
+  /** The file was deleted while a program had it open; see `FileChange`. */
   wasOpen?: true | undefined;
-  /** The app itself had written the version before; see `FileChange`. */
+  /** The app itself had written the version before the change; see `FileChange`. */
   wasWritten?: true | undefined;
 }
 
 interface OwnersChanges {
   /**
-   * Whether a file contains work of the owner since then, also if an agent has changed it afterwards; and where a copy
-   * of such work is if an agent has deleted it. `saved` is the copy from that time; empty for a new file.
-   * `isMarked` is for what `marks.ts` tells apart.
+   * Whether a file contains work that the owner did after `since`, even if an agent has changed the file afterwards. If
+   * an agent has deleted such work, also says where a copy is kept. `saved` is the file's copy from the time `since`;
+   * empty for a new file. `isMarked` is set for links, folders and other things that are compared by their marks
+   * (`marks.ts`).
    */
   of(place: string, saved: string, isMarked?: boolean): Promise<Pick<Version, 'yours' | 'deleted'>>;
   /**
-   * The narrower mode that the owner has given a file since it was saved with `mode`, so that others can't read it.
-   * Undefined if an agent has set the present one, or if nothing is known.
+   * The narrower mode that the owner has given a file since it was saved with `mode`, so that others can't read the
+   * file. Undefined if an agent has set the present mode, or if nothing is known.
    */
   narrowed(place: string, mode: number): Promise<number | undefined>;
-  /** Files that were last seen when somebody deleted them. */
+  /** Files whose last recorded change was that somebody deleted them. */
   gone: string[];
 }
 
 /**
- * `folder` is a real path. If some program's changes weren't seen, anything may be the owner's; if the whole folder is
- * gone, nothing is.
+ * Finds the owner's changes since a time. `folder` is a real path. If the changes of some program weren't seen, any
+ * file may have the owner's; if the whole folder is gone, no file has.
  */
 export async function ownersChanges(folder: string, since: number): Promise<OwnersChanges> {
   await catchUp();
@@ -166,7 +173,7 @@ export async function ownersChanges(folder: string, since: number): Promise<Owne
     }
   }
 
-  /** For links, folders, permissions and the repositories' own files. */
+  /** Compares the marks of links, folders, permissions and the repositories' own files. */
   async function byMark(place: string, saved: string): Promise<Version['yours']> {
     const digest = await sha256File(place);
     if (digest && changes.get(place)?.some(({ now }) => now.digest === digest)) return undefined;
@@ -188,7 +195,8 @@ export async function ownersChanges(folder: string, since: number): Promise<Owne
     saved: string,
     isMarked = false,
   ): Promise<Pick<Version, 'yours' | 'deleted'>> {
-    const found = await lstat(place).catch(() => undefined); // its folder may no longer be readable
+    // undefined also if the file's folder can no longer be read
+    const found = await lstat(place).catch(() => undefined);
     if (isMarked || (found && !found.isFile())) return { yours: await byMark(place, saved) };
     const known: Version[] = [saved ? { state: await stateNow(saved), copy: saved } : { state: null }];
     const replaced: Version[] = [];
@@ -197,7 +205,8 @@ export async function ownersChanges(folder: string, since: number): Promise<Owne
       if (isBack) {
         if (!before) replaced.push(was);
         const isKnown = (await versionAmong(known, now)) ?? (await versionAmong(replaced, now));
-        // a version from before the point, or what a program went on writing after the file was deleted
+        // the file is back in a version from before the restore point, or in one to which a program wrote after the
+        // file was deleted
         if (!isKnown) known.push({ ...now, yours: before?.deleted && now.state ? 'yes' : undefined });
         continue;
       }
@@ -235,16 +244,16 @@ export async function ownersChanges(folder: string, since: number): Promise<Owne
   };
 }
 
-/** A file that was too large for a backup left neither digest nor copy. */
+/** Whether nothing is known of a version: a file that was too large for a backup left neither digest nor copy. */
 const isUnknown = ({ state, digest, copy }: Version) => state === undefined && !digest && !copy;
 
-/** The latest of the versions that is the same as this one. */
+/** The latest of the versions that is the same as `wanted`. */
 async function versionAmong(versions: Version[], wanted: Version): Promise<Version | undefined> {
   for (const version of versions.toReversed()) if (await isSameVersion(version, wanted)) return version;
   return undefined;
 }
 
-/** By size and time if both are recorded, otherwise by content. */
+/** Compares two versions by size and time if both have these, otherwise by content. */
 async function isSameVersion(a: Version, b: Version): Promise<boolean> {
   const [one, other] = [await stateOf(a), await stateOf(b)];
   if (one !== undefined && other !== undefined) return isSameState(one, other);
@@ -253,7 +262,7 @@ async function isSameVersion(a: Version, b: Version): Promise<boolean> {
   return Boolean(first) && first === second;
 }
 
-/** A backup keeps the time of its file. */
+/** The size and time of a version. They can be read from its copy, since a backup keeps the time of its file. */
 async function stateOf(version: Version): Promise<FileState | undefined> {
   if (version.state === undefined && version.copy)
     version.state = (await stateNow(version.copy)) ?? undefined;

@@ -1,4 +1,7 @@
-/** Restores a point for the owner, and logs that. The next start ends a restore that a kill of the app has cut off. */
+/**
+ * Restores a point for the owner, and logs the restore. If the app is killed during a restore, the next start finishes
+ * it.
+ */
 import { join } from 'node:path';
 import { partFiles } from '../foundation/atomic-write.ts';
 import { filesAside } from '../foundation/known-replace.ts';
@@ -20,14 +23,17 @@ interface CutRestore {
   planned: FileChange[];
 }
 
-/** It touches only what the owner had agreed to, in the versions that they saw. */
+/**
+ * Finishes the restores during which the app was killed. Only files to which the owner had agreed are changed, and only
+ * in the versions that the owner saw.
+ */
 export const cutRestores = leftovers<CutRestore>('restore', async (begun) => {
   const { id, owner_id, folder, confirmed, planned } = begun;
   await Promise.all([partFiles.clear(), filesAside.clear()]);
   const files: FileChange[] = [];
   for (const change of planned)
     if (isSameState(await stateNow(join(folder, change.rel)), change.now)) files.push(change);
-  // otherwise they would count as the owner's own work
+  // otherwise the files that were already restored would count as the owner's own work
   if (files.length) await noteChanges({ folder, owner_id, files });
   await restoreForOwner(id, confirmed, owner_id);
 });
@@ -42,7 +48,7 @@ export async function restoreForOwner(
     const result = await restore(id, confirmed, (folder, planned) => {
       note = cutRestores.note({ id, owner_id, folder, confirmed, planned });
     });
-    // also logged if it partly failed, since the folder was changed
+    // a restore that partly failed is logged too, since it changed the folder
     if (!('reason' in result) && (result.ok || result.came_back || result.removed))
       await record(restoreEntry(result, owner_id));
     return result;

@@ -1,4 +1,4 @@
-/** Replaces a file for the owner. The activity log can undo that like any write of an agent. */
+/** Replaces a file for the owner. The activity log can undo this like any write of an agent. */
 import { dirname } from 'node:path';
 import { atomicCopy } from '../foundation/atomic-write.ts';
 import { chmod, isTextName, mkdir, readFile, stat } from '../foundation/exact-names.ts';
@@ -21,7 +21,7 @@ interface OwnersWrite {
   /** The source's digest when the owner decided. If it has changed, nothing is written. */
   digest?: string;
   target: string;
-  /** The digest of the version to be replaced. If there is another one, `ChangedSince` is thrown. */
+  /** The digest of the version to be replaced. If the file has another digest, `ChangedSince` is thrown. */
   replaces?: string;
   /** The file gets the time of `source`. */
   keepsTime?: boolean;
@@ -31,7 +31,8 @@ interface OwnersWrite {
 export async function writeAsOwner({ source, digest, target, replaces, keepsTime, row }: OwnersWrite) {
   const stamp = newStamp();
   let note: Note<ActivityRow> | undefined;
-  // without a row, the file would count as the owner's own work after a kill
+  // notes the row before the file is written: if the app is killed then, a file without a row would count as the
+  // owner's own work
   function beforeWrite(planned: WrittenFile) {
     const entry = entryOf(target, { ...row, ...planned });
     note = unwrittenRows.note({ ...stamp, ...entry, outcome_unknown: true });
@@ -59,8 +60,8 @@ export async function writeAsOwner({ source, digest, target, replaces, keepsTime
 }
 
 /**
- * For files too large for memory or with a name that isn't valid text. Keeps the file's time, by which large files are
- * compared.
+ * Copies a file that is too large for memory, or whose name isn't valid text. Keeps the file's time, by which large
+ * files are compared.
  */
 async function copyAsFile(
   source: string,
@@ -88,7 +89,10 @@ function entryOf(subject: string, row: OwnersWrite['row'] & LocalFacts) {
   return { type: 'action', kind: 'write_file', subject, ...row, ...decision } as const;
 }
 
-/** Moves a file that is too large for a backup to the recycle bin. If there is none, this throws and the file stays. */
+/**
+ * Moves a file that is too large for a backup to the recycle bin. Without a recycle bin this throws, and the file
+ * stays.
+ */
 async function recycleWhatNoBackupHolds(target: string): Promise<boolean> {
   const present = await unlessMissing(stat(target));
   if (!present?.isFile() || present.size <= LARGEST_BACKUP) return false;

@@ -1,4 +1,7 @@
-/** Lists a repository's objects by reading its files: git can't tell while anything else there is broken. */
+/**
+ * Lists a repository's objects by reading its files: git itself can't list them while anything else in the repository
+ * is broken.
+ */
 import { createHash } from 'node:crypto';
 import { join, resolve } from 'node:path';
 import { promisify } from 'node:util';
@@ -14,7 +17,7 @@ export interface ObjectStore {
   has(name: string): Promise<boolean>;
 }
 
-/** `objects` is the repository's folder of that name. Objects borrowed from other repositories count too. */
+/** `objects` is the repository's folder of this name. Objects borrowed from other repositories count too. */
 export async function openObjects(objects: string): Promise<ObjectStore> {
   const folders = await withBorrowed(objects);
   const packs: Buffer[] = [];
@@ -66,7 +69,8 @@ function isListed(index: Buffer, name: string): boolean {
   const first = wanted[0] ?? 0;
   let from = first ? index.readUInt32BE(FANOUT + (first - 1) * 4) : 0;
   const most = Math.floor((index.length - NAMES) / wanted.length);
-  let to = Math.min(index.readUInt32BE(FANOUT + first * 4), most); // it may be damaged
+  // the index may be damaged and name a place beyond its end
+  let to = Math.min(index.readUInt32BE(FANOUT + first * 4), most);
   while (from < to) {
     const middle = (from + to) >> 1;
     const at = NAMES + middle * wanted.length;

@@ -8,27 +8,29 @@ import type { WorkRefusal } from '../shared/records/work.ts';
 
 const MOST_PLACES = 400;
 
-/** `conversation` is empty until the platform has accepted the first message. */
+/**
+ * A conversation of an owner with an agent. `conversation` is empty until the platform has accepted the first message.
+ */
 export interface Whose {
   owner: string;
   agent: string;
   conversation: string;
 }
 
-/** All paths are real paths. */
+/** The folder and files that a conversation works with. All paths are real paths. */
 export interface WorkPlace {
-  /** Empty when only files were picked. */
+  /** The picked folder; empty when only files were picked. */
   folder: string;
   files: string[];
   agent_id: string;
-  /** When it was last chosen or adopted. */
+  /** When the owner last picked a folder or files, or when the conversation got its id. */
   at: number;
   copy?: WorkCopy;
 }
 
 export interface WorkCopy {
   path: string;
-  /** Empty for a plain copy. */
+  /** The git branch of the private copy; empty for a copy without git. */
   branch: string;
   /** The version of each file when copy and folder were last equal, by its relative path with "/". */
   start: Record<string, string>;
@@ -41,7 +43,10 @@ export interface PlaceRecord {
   places: Record<string, WorkPlace>;
   /** The folders that owners chose lately, the newest first. */
   recent: { owner: string; folder: string }[];
-  /** Copies that are being made, each with its folder. The next start deletes those that a crash left. */
+  /**
+   * The paths of private copies that are being made, each with the path of its folder. The next start deletes copies
+   * that a crash left unfinished.
+   */
   unfinished?: Record<string, string>;
 }
 
@@ -65,12 +70,12 @@ export function placeOf(whose: Whose): WorkPlace | undefined {
   return readPlaces().places[placeKey(whose)];
 }
 
-/** Where the agent works: in the copy while one is open. */
+/** The folder in which the agent works: the private copy while one is open. */
 export function workingFolder(place: WorkPlace | undefined): string {
   return place?.copy?.path ?? place?.folder ?? '';
 }
 
-/** `change` edits the record as it is on disk now. When it throws, nothing is written. */
+/** `change` edits the record as it is on disk now. If `change` throws, nothing is written. */
 export function changePlaces(change: (record: PlaceRecord) => void) {
   const written = changeJson(file, (stored) => {
     const record = asRecord(stored);
@@ -99,7 +104,10 @@ function tellPolicy({ places }: PlaceRecord) {
   );
 }
 
-/** A place with a copy always stays: no other record says where that work is. */
+/**
+ * Removes the oldest places above the limit. A place with a private copy always stays, because no other record says
+ * where the copy is.
+ */
 function dropOldest({ places }: PlaceRecord) {
   const all = Object.entries(places);
   const oldestFirst = all.filter(([, { copy }]) => !copy).sort(([, a], [, b]) => a.at - b.at);

@@ -1,4 +1,4 @@
-/** Restore points on disk: for each a folder with its record and its copies. */
+/** Restore points on disk. Each point is a folder with a record and with copies of the files. */
 import { randomUUID } from 'node:crypto';
 import { dirname, join, relative, sep } from 'node:path';
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
@@ -28,7 +28,9 @@ import type { Owned } from './other-owners.ts';
 import { namesOfFileSets, fileSetOf } from './file-sets.ts';
 
 const MOST_POINTS = 40;
-/** How many of them may be further points of a run. The first shows the folder as it was before the run. */
+/**
+ * How many of the points may be further ones of a run. A run's first point shows the folder as it was before the run.
+ */
 const MOST_AGAIN = 10;
 /** How often a file is copied again when a program writes to it meanwhile. */
 const MOST_TRIES = 5;
@@ -40,7 +42,7 @@ const POINT_ID = /^cp_\w+$/;
 export interface Checkpoint extends Omit<CheckpointSummary, 'has_manifest'> {
   /** The relative paths of the copied files. */
   manifest?: string[];
-  /** Files that had no room or couldn't be read. */
+  /** Files that didn't fit into the point or couldn't be read. */
   excluded?: string[];
   /** The folders of all repositories. Older points know only those with a usual name. */
   repositories?: string[];
@@ -50,9 +52,9 @@ export interface Checkpoint extends Omit<CheckpointSummary, 'has_manifest'> {
   empty_folders?: string[];
   /** All saved folders, including the one that the point was taken of, which has an empty path. */
   folders?: SurveyedFolder[];
-  /** The group of copied files that aren't in the user's own, by path. */
+  /** The groups of copied files that don't belong to the user's own group, by path. */
   groups?: Record<string, number>;
-  /** The account of copied files that aren't the user's own, by path. */
+  /** The accounts of copied files that aren't the user's own, by path. */
   owners?: Record<string, number>;
   /** Access lists and tags of copied files, by path. */
   attributes?: Record<string, Attributes>;
@@ -61,8 +63,8 @@ export interface Checkpoint extends Omit<CheckpointSummary, 'has_manifest'> {
   /** The folders left out because a tool can make them again. */
   remade?: string[];
   /**
-   * Only of an undo point: files that its restore brought back. They have old times, but are new compared with this
-   * point.
+   * Only in a point that was taken before a restore: the files that this restore brought back. They have old times, but
+   * are newer than the point.
    */
   brought_back?: string[];
 }
@@ -73,9 +75,9 @@ export interface Saved {
   folder: string;
 }
 
-/** What a restore does with a file. */
+/** A file that differs from the restore point, and what a restore does with it. */
 export interface Difference extends Pick<PlannedFile, 'rel' | 'does'> {
-  /** A repository that git can't read. */
+  /** True for a repository that git can't read. */
   isDamaged?: true;
 }
 
@@ -88,7 +90,7 @@ export interface PointRequest {
   conversationId?: string;
   ownerId?: string;
   again?: true;
-  /** If the folder has more files, none is saved. */
+  /** If the folder has more files than this, none is saved. */
   mostFiles?: number;
 }
 
@@ -112,15 +114,17 @@ export function savedAt(path: string): { id: string; rel: string } | undefined {
   return POINT_ID.test(id) && files === 'files' ? { id, rel: names.join(sep) } : undefined;
 }
 
-/** The point that holds this copy, also of a younger version. */
+/** The restore point whose folder holds this copy. The copy may also be of a version that is younger than the point. */
 export const pointHolding = (copy: string) => readPoint(relative(home, copy).split(sep)[0] ?? '');
 
-/** A new path for a version that is younger than the point. It is deleted with the point. */
+/** A new path for a copy of a version that is younger than the point. The copy is deleted with the point. */
 export function laterCopy(id: string): string {
   return join(home, id, 'later', randomUUID());
 }
 
-/** `request.folder` is a real path. Throws only when not even the record can be written. */
+/**
+ * Takes a restore point. `request.folder` is a real path. Throws only when not even the point's record can be written.
+ */
 export async function takePoint(request: PointRequest): Promise<Checkpoint> {
   const point = await newPoint(request);
   await mkdir(join(home, point.id), { recursive: true, mode: 0o700 });
@@ -140,14 +144,14 @@ export async function uncoveredIn(folder: string, mostFiles?: number): Promise<U
   return uncoveredPart(namesOfFileSets(excluded), found.complete);
 }
 
-/** Writes the record last: a point without one doesn't exist. */
+/** Writes a point's record. Call this last: a point without a record doesn't exist. */
 export async function writePoint(point: Checkpoint): Promise<Checkpoint> {
   await atomicWrite(recordOf(point.id), JSON.stringify(point, null, 2), { overwrite: true });
   summaries.set(point.id, summaryOf(point));
   return point;
 }
 
-/** Undefined for anything that isn't a point's id. */
+/** Reads a point's record. Undefined if there is no point with this id. */
 export async function readPoint(id: string): Promise<Checkpoint | undefined> {
   if (!home || !POINT_ID.test(id)) return undefined;
   try {
@@ -185,7 +189,10 @@ export function summaryOf(point: Checkpoint): CheckpointSummary {
   return { ...summary, has_manifest: Array.isArray(manifest) };
 }
 
-/** Cached, because the lists of a large folder take long to read and each new point reads all others. */
+/**
+ * A point's summary, from memory if possible: the lists of a large folder take long to read, and each new point needs
+ * the summaries of all others.
+ */
 async function readSummary(id: string): Promise<CheckpointSummary | undefined> {
   const known = summaries.get(id);
   if (known) return known;
@@ -195,7 +202,7 @@ async function readSummary(id: string): Promise<CheckpointSummary | undefined> {
   return summaries.get(id);
 }
 
-/** Keeps the sweep from deleting the point until `work` has ended. */
+/** Keeps `sweepPoints` from deleting the point until `work` has ended. */
 export async function usingPoint<Result>(id: string, work: () => Promise<Result>): Promise<Result> {
   inUse.push(id);
   try {
@@ -207,7 +214,10 @@ export async function usingPoint<Result>(id: string, work: () => Promise<Result>
 
 export const isRestoring = () => inUse.length > 0;
 
-/** Age is read from the id, so that half-made points of a crash are deleted too. */
+/**
+ * Deletes old and surplus points. A point's age is read from its id, so that half-made points of a crash are deleted
+ * too.
+ */
 export async function sweepPoints() {
   const points = await allPoints();
   const kept = await keptPoints(points);
@@ -219,7 +229,7 @@ export async function sweepPoints() {
   }
 }
 
-/** How many of the newest points fit; at least one. */
+/** How many of the newest points fit on the disk; at least one. */
 async function keptPoints(points: CheckpointSummary[]): Promise<number> {
   if (!points.length) return 0;
   const sizes = points.map(({ written = 0 }) => written);
@@ -233,7 +243,7 @@ export async function removeEveryPoint() {
   for (const id of await storedIds()) await removePoint(id);
 }
 
-/** The record goes first, so that no half deleted point is ever offered. */
+/** Deletes a point. Its record goes first, so that a half deleted point is never offered. */
 async function removePoint(id: string) {
   summaries.delete(id);
   try {
@@ -245,8 +255,8 @@ async function removePoint(id: string) {
 }
 
 /**
- * Finds a file's repository by its name. For older points, which don't list repositories and hold only those with these
- * names.
+ * Finds a file's repository by the names `.git`, `.hg` and `.svn`. Older restore points need this: they don't list
+ * their repositories, and hold only those with such names.
  */
 const repositoryByName = (rel: string) => /^(?:.*?[/\\])??\.(?:git|hg|svn)(?=[/\\]|$)/i.exec(rel)?.[0] ?? '';
 
@@ -255,10 +265,10 @@ async function storedIds(): Promise<string[]> {
   return entries.map(({ name }) => name).filter((name) => POINT_ID.test(name));
 }
 
-/** Undefined on systems without groups. */
+/** This account's group; undefined on systems without groups. */
 const ownGroup = () => process.getgid?.();
 
-/** The group that the file had; undefined if the point doesn't say. */
+/** The group that a saved file had; undefined if the restore point doesn't say. */
 const groupOf = ({ folders, groups }: Checkpoint, rel: string) =>
   folders && (noted(groups, rel) ?? ownGroup());
 
@@ -269,7 +279,7 @@ export const ownedAs = (point: Checkpoint, rel: string, { mode }: { mode: number
   gid: groupOf(point, rel),
 });
 
-/** `Object.hasOwn`, because a file may be called "constructor". */
+/** Looks a path up in a record. Uses `Object.hasOwn`, because a file may be called "constructor". */
 export const noted = <Value>(byName: Record<string, Value> = {}, rel: string): Value | undefined =>
   Object.hasOwn(byName, rel) ? byName[rel] : undefined;
 
@@ -303,8 +313,7 @@ async function newPoint(request: PointRequest): Promise<Checkpoint> {
 /** Which files a new point holds, and which copies of an earlier point it can use again. */
 async function planPoint(folder: string, mostFiles?: number) {
   const earlier = (await allPoints()).find((point) => point.folder === folder && point.covered);
-  // a folder that was saved before is always saved: an agent may have made it look like a folder that tools can make
-  // again
+  // a folder that was saved before is always saved: an agent may have made it look like one that tools can make again
   const { manifest: files = [], repositories } = (earlier && (await readPoint(earlier.id))) ?? {};
   const found = await survey(folder, {
     earlier: { files, ...(repositories && { repositories }) },
@@ -315,7 +324,8 @@ async function planPoint(folder: string, mostFiles?: number) {
     const saved = copy ? await lstat(copy).catch(() => undefined) : undefined;
     if (!earlier || saved?.size !== size || saved.mode !== mode || !isSameTime(saved, { mtimeMs })) return '';
     const present = await lstat(join(folder, rel)).catch(() => undefined);
-    return present && !isSince(earlier, present.ctimeMs) ? copy : ''; // a program may have set the old time again
+    // the copy can't be used if the file was written since the point: a program may have set the old time again
+    return present && !isSince(earlier, present.ctimeMs) ? copy : '';
   }
   const isHeld = async (file: SurveyedFile) => Boolean(await earlierCopy(file));
   return { found, held: await coverage(found, { from: folder, into: home, isHeld }), earlierCopy };
@@ -328,13 +338,14 @@ async function copyFolder({ id, folder }: Checkpoint, mostFiles?: number) {
   const files = [...held.files, ...held.history];
   for (const parent of new Set(files.map(({ rel }) => dirname(rel)))) {
     await mkdir(savedCopy(id, parent), { recursive: true }).catch((failure: unknown) => {
-      if (errorCode(failure) !== 'ENAMETOOLONG') throw failure; // its files are listed as missing
+      // the folder's path is too long, and its files are listed as not saved
+      if (errorCode(failure) !== 'ENAMETOOLONG') throw failure;
     });
   }
   const gone = new Set<SurveyedFile>();
   const closed = [...found.closed];
   let written = 0;
-  // two at a time, which leaves the other file threads to the windows
+  // copies two files at a time, which leaves Node's other file threads to the windows
   await fewAtOnce(2, files, async (file) => {
     const [place, copy] = [join(folder, file.rel), savedCopy(id, file.rel)];
     const earlier = await earlierCopy(file);
@@ -393,7 +404,7 @@ async function copyFolder({ id, folder }: Checkpoint, mostFiles?: number) {
   };
 }
 
-/** Access lists and tags by path, for those that have any. */
+/** Access lists and tags by path, for files and folders that have any. */
 async function attributesAt(folder: string, all: { rel: string }[]): Promise<Record<string, Attributes>> {
   const places = new Map(all.map(({ rel }) => [join(folder, rel), rel]));
   const found = await attributesOf([...places.keys()]);
@@ -401,8 +412,8 @@ async function attributesAt(folder: string, all: { rel: string }[]): Promise<Rec
 }
 
 /**
- * Copies files again that changed while they were copied, since such a copy may mix two versions; databases while they
- * are locked. Files that keep changing join `closed`.
+ * Copies files again that changed while they were copied, since such a copy may mix two versions. Databases are locked
+ * meanwhile. Files that keep changing are added to `closed`.
  */
 export async function copyWrittenAgain(
   folder: string,
@@ -419,7 +430,7 @@ export async function copyWrittenAgain(
       turnBegan = performance.now();
     }
     const now = lstatSync(join(folder, rel), { throwIfNoEntry: false });
-    if (!now && !besideJournal(rel)) continue; // the journal is gone, so its copy is the only one
+    if (!now && !besideJournal(rel)) continue; // the file was deleted meanwhile, so its copy is the only one
     if (now?.size !== size || !isSameTime(now, { mtimeMs })) written.add(besideJournal(rel) || rel);
   }
   const belongsTo = fileSetOf(saved.keys());
@@ -445,8 +456,8 @@ export async function copyWrittenAgain(
 }
 
 /**
- * Copies a file until it stays unchanged meanwhile; undefined if it never does. One that only grows is complete at any
- * moment.
+ * Copies a file again until it doesn't change while it is copied; undefined if it always does. The copy of a file that
+ * only grows is accepted, because such a file is complete at any moment.
  */
 async function copyAtRest(
   folder: string,
@@ -473,7 +484,10 @@ async function copyAtRest(
   return undefined;
 }
 
-/** Copies a database to `copy` with all that its journals hold. False if programs never stopped writing to it. */
+/**
+ * Copies a database to `copy` with all that its journals hold. Returns false if programs never stopped writing to the
+ * database.
+ */
 export async function copyDatabase(folder: string, rel: string, copy: string): Promise<boolean> {
   const parts = ['', ...JOURNALS].map((ending) => rel + ending);
   const copied = await copyWhole(folder, (part) => copy + part.slice(rel.length), rel, parts);
@@ -481,7 +495,10 @@ export async function copyDatabase(folder: string, rel: string, copy: string): P
   return copied !== undefined;
 }
 
-/** Copies a database with its journals while it is locked. Undefined if it was written to all the same. */
+/**
+ * Copies a database with its journals while it is locked. Undefined if it couldn't be locked and was written to
+ * meanwhile.
+ */
 async function copyWhole(folder: string, copyOf: (rel: string) => string, rel: string, parts: string[]) {
   const look = async () => {
     const found = await Promise.all(parts.map((part) => unlessMissing(lstat(join(folder, part)))));
@@ -491,7 +508,8 @@ async function copyWhole(folder: string, copyOf: (rel: string) => string, rel: s
     const seen = await look();
     for (const part of parts) await rm(copyOf(part), { force: true });
     for (const file of seen) await copyWithTime(join(folder, file.rel), copyOf(file.rel), file);
-    // without the lock, compare: a change may still have been moving from the journal into the database
+    // if the database couldn't be locked, compare its files: a program may have been moving a change from the journal
+    // into the database
     return isHeld || isDeepStrictEqual(await look(), seen) ? seen : undefined;
   });
 }

@@ -29,10 +29,16 @@ import {
 import { copyWrittenAgain } from './point-store.ts';
 import { realFolder } from './restore-plan.ts';
 
-/** Larger files, such as films, may be missing from a copy. Smaller ones may not, because an agent needs them. */
+/**
+ * Larger files, such as films, may be missing from a copy. Smaller files may not be missing, because an agent needs
+ * them.
+ */
 const LARGE = 25 * 1024 * 1024;
 
-/** Copies the folder as it is now, committed or not. An open copy is answered as it is. */
+/**
+ * Makes a private copy of the conversation's folder as it is now, with uncommitted changes. If a copy is already open,
+ * returns that one.
+ */
 export function openCopy(whose: Whose): Promise<WorkCopy> {
   return inTurn(whose, async () => {
     const place = placeOf(whose);
@@ -67,7 +73,7 @@ export function openCopy(whose: Whose): Promise<WorkCopy> {
   });
 }
 
-/** Runs at the start of the app. No agent has worked in an unfinished copy, so nothing is lost. */
+/** Deletes unfinished copies at the start of the app. No agent has worked in such a copy, so nothing is lost. */
 export async function clearUnfinishedCopies() {
   for (const [path, folder] of Object.entries(readPlaces().unfinished ?? {}))
     await clearUnfinished(path, folder);
@@ -84,7 +90,8 @@ export function copyState(whose: Whose): Promise<CopyState | null> {
 }
 
 /**
- * A copy with changes that the folder lacks stays open, unless `discard` is set. The branch stays, with its commits.
+ * Closes a private copy. A copy with changes that the folder lacks stays open, unless `discard` is set. The copy's
+ * branch stays, with its commits.
  */
 export function closeCopy(whose: Whose, { discard: givesUp = false } = {}): Promise<CopyClosed> {
   return inTurn(whose, async (): Promise<CopyClosed> => {
@@ -93,17 +100,19 @@ export function closeCopy(whose: Whose, { discard: givesUp = false } = {}): Prom
     const { folder, copy } = place;
     let discarded: Discarded | undefined;
     if (await isCopyThere(copy)) {
-      const left = givesUp ? [] : await compareCopy(copy, folder); // with `discard` it isn't compared, as it may have grown too large for that
+      // a copy to be discarded isn't compared, because it may have grown too large for that
+      const left = givesUp ? [] : await compareCopy(copy, folder);
       if (left.length) return { ok: false, reason: 'not_brought', ...asLists(left) };
       discarded = await discard(copy.path);
     }
-    if (copy.branch) await forgetWorkingTree(folder, copy.path).catch(() => {}); // git forgets it by itself in time
+    // if this fails, git forgets the working tree by itself in time
+    if (copy.branch) await forgetWorkingTree(folder, copy.path).catch(() => {});
     changePlaces(({ places }) => void delete places[placeKey(whose)]?.copy);
     return { ok: true, ...(discarded && { discarded }) };
   });
 }
 
-/** Changes inside a closed copy are no longer listed. */
+/** Whether a path is in a private copy that was closed. Changes in such a copy are no longer listed. */
 export function isInClosedCopy(path: string): boolean {
   const root = copiesFolder();
   const [copy] = pathBelow(root, path).split(sep);
@@ -113,7 +122,10 @@ export function isInClosedCopy(path: string): boolean {
 const copiesFolder = () =>
   realPath(process.env['QV_DESKTOP_COPIES'] || join(homedir(), 'Zevovozo', 'copies'));
 
-/** Always a new folder that no other user can read, so that clearing it can't delete anybody's work. */
+/**
+ * Makes the folder for a private copy. It is always a new folder that no other user can read, so that clearing it can't
+ * delete anybody's work.
+ */
 async function makeCopyFolder(root: string, folder: string): Promise<string> {
   const name = basename(folder).replace(/[<>:"/\\|?*]/g, '_') || 'folder';
   const path = join(root, `${name}-${randomUUID().slice(0, 6)}`);
@@ -121,7 +133,7 @@ async function makeCopyFolder(root: string, folder: string): Promise<string> {
   return path;
 }
 
-/** If it can't be deleted now, the next start tries again. */
+/** Deletes an unfinished copy. If it can't be deleted now, the next start tries again. */
 async function clearUnfinished(path: string, folder: string) {
   try {
     await removeWithBranch(path, folder);
@@ -133,15 +145,17 @@ async function clearUnfinished(path: string, folder: string) {
 
 async function removeWithBranch(path: string, folder: string) {
   await rm(path, { recursive: true, force: true });
-  // git may have made the tree, the branch, both or neither
+  // git may have made the working tree, the branch, both or neither
   await forgetWorkingTree(folder, path).catch(() => {});
   await dropUnusedBranch(folder, branchOf(path)).catch(() => {});
 }
 
-/** Replaces what git forbids in branch names. */
+/** The name of a copy's branch, without characters that git forbids in branch names. */
 const branchOf = (path: string) => `work/${basename(path).replace(/[\s~^[]|^\.|\.\.|@\{/g, '_')}`;
 
-/** Returns the copy's branch; empty for a plain copy, when git is missing or nothing is committed. */
+/**
+ * Makes the copy a working tree of git. Returns the copy's branch; empty when git is missing or nothing is committed.
+ */
 async function checkOut(folder: string, path: string): Promise<string> {
   const branch = branchOf(path);
   try {
@@ -156,21 +170,23 @@ async function checkOut(folder: string, path: string): Promise<string> {
 }
 
 /**
- * Deletes from git's checkout what is copied from the folder. Links, build folders and files too large to copy stay.
+ * Deletes those files of git's checkout that are copied from the folder afterwards. Links, build folders and files too
+ * large to copy stay.
  */
 async function makeWayFor(files: SurveyedFile[], uncovered: UncoveredFile[], path: string) {
   const written = await survey(path);
   const stillLarge = new Set(uncovered.map(({ rel }) => rel));
   for (const { rel } of written.files) if (!stillLarge.has(rel)) await rm(join(path, rel));
 
-  // A committed link may stand where the folder now has files. Copying through it would write outside the copy.
+  // A committed link may stand where the folder now has files. Copying through such a link would write outside the
+  // copy.
   for (const rel of new Set(files.flatMap((file) => foldersAbove(file.rel)))) {
     if ((await unlessMissing(lstat(join(path, rel))))?.isSymbolicLink()) await rm(join(path, rel));
   }
   for (const { rel } of files) await rm(join(path, rel), { recursive: true, force: true });
 }
 
-/** Only the files that are really missing: git may have checked out a large one. */
+/** Which of the files that weren't copied are really missing: git may have checked out a large one. */
 async function leftOut(uncovered: string[], path: string) {
   const missing: string[] = [];
   for (const rel of uncovered) if (!(await isThere(join(path, rel)))) missing.push(rel);
@@ -178,8 +194,8 @@ async function leftOut(uncovered: string[], path: string) {
 }
 
 /**
- * Protected places such as keys and browser profiles aren't copied, since nothing would guard them there. Returns the
- * files that this account can't read, or that programs never stopped writing.
+ * Copies the files, except those in protected places such as keys and browser profiles, because nothing would guard
+ * these in the copy. Returns the files that this account can't read, or that programs never stopped writing.
  */
 async function copyFiles(files: SurveyedFile[], folder: string, path: string): Promise<string[]> {
   const closed: string[] = [];
@@ -208,7 +224,10 @@ async function copyFiles(files: SurveyedFile[], folder: string, path: string): P
   return closed;
 }
 
-/** Links that lead out of the folder aren't copied: they would lead an agent out of its copy. */
+/**
+ * Copies links and empty folders. Links that lead out of the folder aren't copied, because they would lead an agent out
+ * of its copy.
+ */
 async function copyLinksAndEmptyFolders(found: FolderSurvey, folder: string, path: string) {
   const { links, emptyFolders } = found;
   const repositoryOf = repositoryAmong(found.repositories);

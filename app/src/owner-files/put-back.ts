@@ -1,4 +1,4 @@
-/** Writes a restore into the owner's folder. A file that fails doesn't stop the others. */
+/** Writes a restore into the owner's folder. If one file fails, the others are still restored. */
 import { dirname, join } from 'node:path';
 import { atomicCopy, flushFile } from '../foundation/atomic-write.ts';
 import { chmod, lstat, rmdir, stat } from '../foundation/exact-names.ts';
@@ -31,14 +31,19 @@ import { isCheckout } from './repositories.ts';
 import { sawWrite } from './step-watch.ts';
 import { fileSetOf } from './file-sets.ts';
 
-/** How many files are copied at once. The remaining file threads are for the windows. */
+/** How many files are copied at once. Node's remaining file threads are for the windows. */
 const MOST_AT_ONCE = 3;
-/** How often changes are noted. After a crash, any that aren't would count as the owner's own work. */
+/**
+ * How often the restore's changes are recorded. After a crash, unrecorded changes would count as the owner's own work.
+ */
 const NOTED_MS = 1000;
 
 export type Begins = (folder: string, planned: FileChange[]) => void;
 
-/** With `confirmed`, files are touched only in the version that the owner saw and agreed to lose. */
+/**
+ * Restores a point's files. With `confirmed`, a file is only changed if it is still in the version that the owner saw
+ * and agreed to lose.
+ */
 export async function putBack(
   target: Restorable,
   confirmed?: ConfirmedFile[],
@@ -79,12 +84,15 @@ export async function putBack(
     begins(folder, planned);
   }
 
-  /** Asked just before each change, since the owner may save a file during a long restore. */
+  /**
+   * Whether a file may be changed. Asked just before each change, since the owner may save a file during a long
+   * restore.
+   */
   async function mayTouch(rel: string): Promise<boolean> {
     const file = agreed?.get(rel);
     if (!agreed || file?.keep) return !agreed;
     const now = await versionMark(join(folder, rel));
-    // if there is no file now, none can be lost; it may have disappeared with a link or a folder that was replaced
+    // a file that is missing now can't be lost; it may have disappeared with a link or a folder that was replaced
     const isAsSeen = file !== undefined && (!now || file.seen === now);
     if (!isAsSeen) changed.push(rel);
     return isAsSeen;
@@ -122,7 +130,8 @@ export async function putBack(
   );
   const toRemove = files.filter(({ does }) => does === 'remove');
   const open = await waysBack(target, toRemove);
-  // New files go first: one of them may stand where a saved folder was, or fill a folder where a saved file was.
+  // New files are removed first: one of them may stand where a saved folder was, or fill a folder where a saved file
+  // was.
   await forEachFile(
     toRemove.map(({ rel }) => rel),
     async (rel) => {
@@ -153,7 +162,7 @@ export async function putBack(
     done.restored++;
   }
   async function bringBackDatabase(rel: string) {
-    if (!differs.has(rel)) return void done.restored++; // also a database with the same content in other bytes
+    if (!differs.has(rel)) return void done.restored++; // the database has the same content, maybe in other bytes
     const [path, copy] = [join(folder, rel), copyOf(rel)];
     if (!ways.has(rel)) {
       for (const part of undoPoint ? JOURNALS : [])
@@ -198,7 +207,8 @@ export async function putBack(
     tell('a restore was not noted'),
   );
   await noteTouched();
-  // otherwise a later restore would take these changes for the owner's
+  // records the marks of restored links, folders and permissions: a later restore would otherwise take these changes
+  // for the owner's
   const marks = await mapFewAtOnce(
     MOST_AT_ONCE,
     marked.filter(
@@ -224,7 +234,10 @@ export async function putBack(
   };
 }
 
-/** Always a new point, also before going back to an undo point: the owner may have worked since. */
+/**
+ * Takes a restore point with which this restore can be undone. The point is always a new one, even if the restore is
+ * itself an undo: the owner may have worked since.
+ */
 async function takeUndoPoint({ point, folder }: Restorable): Promise<Checkpoint | undefined> {
   const reason = `undo restore of ${point.id}`;
   const taken = await takePoint({ folder, reason, runId: `restore_${point.id}`, ownerId: point.owner_id });
@@ -235,7 +248,8 @@ async function takeUndoPoint({ point, folder }: Restorable): Promise<Checkpoint 
 const allOf = ({ manifest = [], links = [] }: Checkpoint) => [...manifest, ...links.map(({ rel }) => rel)];
 
 async function withBroughtBack(undoPoint: Checkpoint, rels: Iterable<string>): Promise<Checkpoint> {
-  const known = new Set([...allOf(undoPoint), ...(undoPoint.brought_back ?? [])]); // a link or folder may stand in a file's place
+  // includes links, because one may now stand in a file's place
+  const known = new Set([...allOf(undoPoint), ...(undoPoint.brought_back ?? [])]);
   const more = [...rels].filter((rel) => !known.has(rel));
   if (!more.length) return undoPoint;
   return writePoint({ ...undoPoint, brought_back: [...(undoPoint.brought_back ?? []), ...more] });
@@ -250,7 +264,7 @@ async function refuseLinks(folder: string, rel: string) {
   throw new Error(isInside(dirname(join(folder, rel)), folder) ? 'behind a link' : 'outside the folder');
 }
 
-/** Whether time, mode and group are as saved. Only for files whose content is known to be as saved. */
+/** Whether a file's time, mode and group are as saved. Only for files whose content is known to be as saved. */
 async function isAsSaved({ point, folder }: Restorable, rel: string): Promise<boolean> {
   const [present, saved] = [
     await unlessMissing(lstat(join(folder, rel))),
@@ -263,17 +277,17 @@ async function isAsSaved({ point, folder }: Restorable, rel: string): Promise<bo
 interface HowBack {
   copy: string;
   undoCopy: string | undefined;
-  /** Instead of the saved mode. */
+  /** The mode that the file gets instead of the saved one. */
   mode: number | undefined;
-  /** New files may get an access list from their folder, which the saved one may not have had. */
+  /** True if new files may get an access list from their folder, which the saved file may not have had. */
   inheritsList: boolean;
 }
 
 const ownedWith = (owned: Owned, mode = owned.mode): Owned => ({ ...owned, mode });
 
 /**
- * Returns whether anything but the time was restored. A file that is as saved isn't touched, so that programs that have
- * it open and its hard links notice nothing.
+ * Restores a file. Returns whether anything but the file's time was restored. A file that is as saved isn't touched, so
+ * that programs that have it open and its hard links notice nothing.
  */
 async function restoreFile(
   { point, folder }: Restorable,
@@ -314,7 +328,10 @@ async function restoreBelowProgram(
   if (!isOwnedSo(owned, present)) await chmod(path, modeBack(owned, present)); // only the file's owner may change its mode
 }
 
-/** Sends a version that the undo point lacks (too large, or just saved) to the recycle bin. */
+/**
+ * Sends the present version of a file to the recycle bin if the undo point lacks it: the version was too large, or
+ * saved just now.
+ */
 async function recycleUnlessHeld(path: string, undoCopy: string | undefined) {
   const present = await unlessMissing(lstat(path));
   if (!present?.isFile()) return;
@@ -322,12 +339,12 @@ async function recycleUnlessHeld(path: string, undoCopy: string | undefined) {
   if (held?.size !== present.size || !isSameTime(held, present)) await recycle(path);
 }
 
-/** Removes the empty folders that came with a new file. */
+/** Removes the folders that came with a new file, if they are empty. */
 async function removeEmptiedFolders({ point, folder }: Restorable, rel: string) {
   for (let parent = dirname(rel); parent !== dirname(parent); parent = dirname(parent)) {
     try {
       const { birthtimeMs } = await stat(join(folder, parent));
-      // a renamed folder keeps its old birth time, so only older points are judged by that
+      // a renamed folder keeps its old birth time, so this time only counts for older points, which don't list folders
       if (point.folders ? await wasThere(point, parent) : !isSince(point, birthtimeMs)) return;
       const path = join(folder, parent);
       await inOpenFolder(dirname(path), () => rmdir(path));

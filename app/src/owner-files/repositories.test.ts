@@ -99,7 +99,7 @@ test.each([
     expect(look()).toBe(before);
   },
   90_000,
-); // git is started a hundred times
+); // these tests start git a hundred times
 
 test('what the owner committed since stays, on its branch', async () => {
   const { run, takePoint, restore } = await setUp();
@@ -168,7 +168,7 @@ test("an owner's merge, settings, links and permissions since an agent's command
   const look = () =>
     run('git rev-parse MERGE_HEAD; git diff --cached; readlink link; stat -c %a b; ls .git/hooks');
   const before = look();
-  await agentRuns('touch d; git status'); // writes the index again
+  await agentRuns('touch d; git status'); // `git status` writes the repository's index again
   const plan = await points.preview(id);
   if (!plan.ok) expect.unreachable(plan.reason);
   const listed = (yours?: string) => plan.files.filter((file) => file.yours === yours).map(({ rel }) => rel);

@@ -20,12 +20,12 @@ import { savedCopy, type Difference, type Saved } from './point-store.ts';
 /** The `.git` folder of a repository or submodule, or that of another version control program. */
 interface Repository {
   rel: string;
-  /** The saved files, by their paths inside the repository. */
+  /** The paths of the saved files inside the repository. */
   files: string[];
   /** The repository's present folder, and its saved copy. */
   present: string;
   saved: string;
-  /** In milliseconds since 1970. */
+  /** When the files were saved, in milliseconds since 1970. */
   savedAt: number;
 }
 
@@ -33,10 +33,12 @@ interface Repository {
 const PASSING =
   /^((ORIG|FETCH)_HEAD|COMMIT_EDITMSG|gc\.(log|pid)|info\/refs|objects\/(info\/(packs|commit-graph.*)|pack\/(multi-pack-index.*|.*\.(bitmap|rev|mtimes|keep|promisor)|tmp_.*)))$|\.lock$/;
 const HISTORY = /^(objects|refs|logs|reftable|worktrees|packed-refs$|HEAD$|shallow$)/;
-/** State of a merge, rebase or commit in preparation. It only fits the commit on which it began. */
+/**
+ * Files with the state of a merge, rebase or commit in preparation. This state only fits the commit on which it began.
+ */
 const UNDER_WAY =
   /^(index|sharedindex\..*|MERGE_\w+|AUTO_MERGE|SQUASH_MSG|(CHERRY_PICK|REVERT|REBASE)_HEAD|BISECT_\w+|(rebase-merge|rebase-apply|sequencer)(\/.*)?)$/;
-/** Logs of branches. Git's own commands restore that of stashes. */
+/** The logs of branches. The log of stashes is restored by git's own commands. */
 const BRANCH_LOG = /^(worktrees\/[^/]+\/)?logs\/(?!refs\/stash$)/;
 const LOGGED_MS = 30 * 24 * 3600_000;
 const LARGE_FILE = /[/\\]lfs[/\\]objects[/\\]/;
@@ -57,11 +59,12 @@ const SHORTCUT = /^(commit-graph.*|multi-pack-index.*|.*\.(bitmap|rev))$/;
 /** How many repositories are compared at once; each starts git a dozen times. */
 const MOST_AT_ONCE = 4;
 
-/** The path that stands for what is checked out, staged or being merged. */
+/** The file whose path stands for everything that is checked out, staged or being merged. */
 const CHECKOUT = 'HEAD';
 
 /**
- * Settings, hooks and the checkout are listed by their own paths, all other differences as the repository's folder.
+ * Finds out how repositories differ from the restore point. Settings, hooks and the checkout are listed by their own
+ * paths, all other differences by the path of the repository's folder.
  */
 export async function repositoryDifferences(saved: Saved): Promise<Difference[]> {
   /** Missing repositories, which are restored with everything inside. */
@@ -82,7 +85,7 @@ export async function repositoryDifferences(saved: Saved): Promise<Difference[]>
       (await lostFiles(repository)).length > 0 ||
       (await begunElsewhere(repository)).length > 0 ||
       behind.includes('commits');
-    // the checkout first, since it needs no second names for its branch
+    // the checkout comes first: once it is restored, its branch needs no second name
     const checkout: Difference[] = behind.includes('checkout')
       ? [{ rel: join(rel, CHECKOUT), does: 'replace' }]
       : [];
@@ -93,8 +96,8 @@ export async function repositoryDifferences(saved: Saved): Promise<Difference[]>
 }
 
 /**
- * Whether the repository was not written since the point was taken. Then git, which takes a second, needn't be asked;
- * most repositories are unchanged.
+ * Whether nothing in the repository was written since the point was taken, which is so for most repositories. Git
+ * needn't be asked about them, which would take a second for each.
  */
 async function isUntouched({ rel, files, present, saved }: Repository, point: Saved['point']) {
   const folders = (point.folders ?? []).filter((each) => each.rel === rel || each.rel.startsWith(rel + sep));
@@ -112,8 +115,8 @@ async function isUntouched({ rel, files, present, saved }: Repository, point: Sa
 }
 
 /**
- * Whether the path stands for a git repository's commits or is a large file that belongs to one. They come back without
- * taking anything from the owner.
+ * Whether the path stands for a git repository's commits, or is a large file that belongs to a commit. Commits and such
+ * files come back without taking anything from the owner.
  */
 export const isOfCommits = ({ history = [] }: Saved['point'], rel: string) =>
   history.includes(join(rel, 'HEAD')) || (LARGE_FILE.test(rel) && history.includes(rel));
@@ -123,8 +126,8 @@ export const isCheckout = ({ history = [] }: Saved['point'], rel: string) =>
   basename(rel) === CHECKOUT && history.includes(join(dirname(rel), 'config'));
 
 /**
- * `rel` is a repository's folder or its checkout. Its settings have been restored already. The folder alone leaves a
- * sound checkout as it is.
+ * Restores a repository or its checkout; `rel` is the path that stands for one of the two. The repository's settings
+ * have been restored already. When only the repository is restored, a sound checkout stays as it is.
  */
 export async function bringBackRepository(saved: Saved, { rel, isDamaged }: Difference) {
   const all = repositoriesIn(saved);
@@ -196,10 +199,10 @@ const isGit = ({ files }: Repository) => files.includes('HEAD');
 const canAsk = (repository: Repository) =>
   isGit(repository) && isTextName(repository.present) && Boolean(findProgram('git'));
 
-/** Whether it is still the saved repository, even if damaged, and not a new one in its place. */
+/** Whether the present repository is still the saved one, even if damaged, and not a new one in its place. */
 async function isAlive(repository: Repository): Promise<boolean> {
   const { files, present, saved } = repository;
-  if (files[0] === '') return true; // a `.git` file that only names the repository's folder
+  if (files[0] === '') return true; // the path is a `.git` file that only names the repository's folder
   const tops = new Set(files.map((file) => file.split('/')[0] ?? ''));
   const vital = isGit(repository) ? ['HEAD', 'objects'] : [...tops];
   const found = await Promise.all(vital.map((name) => isThere(join(present, name))));
@@ -209,19 +212,19 @@ async function isAlive(repository: Repository): Promise<boolean> {
   const commits = (await commitsOf(saved).catch(() => undefined)) ?? [];
   const others = (await commitsOf(present).catch(() => undefined)) ?? [];
   if (!commits.length || others.some((commit) => commits.includes(commit))) return true;
-  // a repository that was made anew has commits, but none of the old ones
+  // a repository that was made anew has its own commits, but none of the saved ones
   const objects = await openObjects(join(present, 'objects'));
   if (!others[0] || !(await objects.has(others[0]))) return true;
   for (const commit of commits) if (await objects.has(commit)) return true;
   return false;
 }
 
-/** Adds the two folders without which git sees no repository: points keep no empty ones. */
+/** Adds the two folders without which git sees no repository: restore points don't keep empty folders. */
 export async function makeWhole(saved: string) {
   for (const name of ['objects', 'refs']) await mkdir(join(saved, name), { recursive: true });
 }
 
-/** What git's own commands can restore in the repository. */
+/** The parts of the repository that git's own commands can restore. */
 async function whatIsBehind(repository: Repository): Promise<('commits' | 'checkout' | 'all')[]> {
   if (!canAsk(repository)) return [];
   const { saved, present } = repository;
@@ -240,7 +243,7 @@ async function whatIsBehind(repository: Repository): Promise<('commits' | 'check
   }
 }
 
-/** Whether git can read the checked out commit. Otherwise nobody can have worked there. */
+/** Whether git can read the commit that is checked out. If it can't, nobody can have worked in the repository. */
 async function isReadable(present: string): Promise<boolean> {
   const head = await headOf(present).catch(() => undefined);
   if (!head?.commit) return Boolean(head); // nothing has been committed
@@ -250,7 +253,10 @@ async function isReadable(present: string): Promise<boolean> {
   );
 }
 
-/** A digest of what is checked out, staged or being merged. `git status` and background fetches don't change it. */
+/**
+ * A digest of what is checked out, staged or being merged. `git status` and background fetches don't change this
+ * digest.
+ */
 export async function checkoutMark(repository: string): Promise<string> {
   const staged = ['ls-files', '--stage', '-v', '-z'];
   const head = await headOf(repository).catch(() => undefined);
@@ -268,7 +274,7 @@ export async function checkoutMark(repository: string): Promise<string> {
   return sha256(JSON.stringify([head, await gitIn(repository, staged).catch(() => ''), files, digests]));
 }
 
-/** Whether a change to a repository's file is one to its checkout. */
+/** Whether a change to this file of a repository counts as a change to the checkout. */
 export const isOfCheckout = (file: string) =>
   UNDER_WAY.test(file) || /^(HEAD|logs\/HEAD|reftable\/tables\.list)$/.test(file);
 export const isPassing = (file: string) => PASSING.test(file);
@@ -293,7 +299,7 @@ async function settingsThatDiffer(repository: Repository): Promise<Difference[]>
   return differences;
 }
 
-/** Missing or damaged files whose content isn't elsewhere in the repository. */
+/** Missing or damaged files whose content isn't found elsewhere in the repository. */
 async function lostFiles(repository: Repository): Promise<string[]> {
   const { files, present, saved } = repository;
   if (files[0] === '') return [];
@@ -335,7 +341,7 @@ async function lostFiles(repository: Repository): Promise<string[]> {
   return lost;
 }
 
-/** Refs with broken lines, as after a text was replaced in all files of the folder. `files` are refs. */
+/** Files of refs with broken lines, as after a text was replaced in all files of the folder. */
 async function unreadableRefs(repository: Repository, files = repository.files): Promise<string[]> {
   const { present } = repository;
   const isKnown = await objectsOf(repository);
@@ -379,7 +385,7 @@ async function filesBelow(folder: string, rel: string): Promise<string[]> {
   return found.flat();
 }
 
-/** Knows the objects in the present repository and in the saved one. */
+/** Returns a test: whether an object is in the present repository or in the saved one. */
 async function objectsOf({ present, saved }: Repository): Promise<ObjectStore['has']> {
   const stores = await Promise.all([present, saved].map((place) => openObjects(join(place, 'objects'))));
   return async (name) => (await stores[0]!.has(name)) || stores[1]!.has(name);
@@ -392,7 +398,10 @@ async function dropShortcuts({ present }: Repository) {
       if (SHORTCUT.test(name)) await rm(join(folder, name), { recursive: true, force: true });
 }
 
-/** For Mercurial and the like: their files only fit together, but commits are only ever added. */
+/**
+ * The lost files of a repository of Mercurial or the like. Its files only fit together, but commits are only ever
+ * added.
+ */
 async function lostOfOthers(repository: Repository): Promise<string[]> {
   const { files, present, saved } = repository;
   const hasNewCommits = await goesOn(join(saved, COMMITS), join(present, COMMITS));
@@ -408,7 +417,7 @@ async function lostOfOthers(repository: Repository): Promise<string[]> {
   return isOnlySent ? [] : lost;
 }
 
-/** Files of a merge or the like that began after the point was taken. */
+/** Files of a merge or similar operation that began after the point was taken. */
 async function begunElsewhere(repository: Repository): Promise<string[]> {
   if (isGit(repository) || repository.files[0] === '') return [];
   const had = new Set(repository.files.map((file) => file.split('/')[0]));
@@ -430,14 +439,14 @@ async function isMissed(repository: Repository, file: string): Promise<boolean> 
   if (file.startsWith('reftable/')) return !(await isThere(join(present, 'reftable/tables.list')));
   const tree = /^worktrees\/[^/]+/.exec(file)?.[0];
   if (!tree) return true;
-  // a second working tree that is gone needs no record
+  // the record of a second working tree is only missed if that tree still exists
   const place = String(await readFile(join(saved, tree, 'gitdir')).catch(() => '')).trim();
   return Boolean(place) && isThere(dirname(place));
 }
 
 /**
- * The commits at which history ends, if `git fetch --depth` has moved the end since: git then hides earlier commits that
- * are still there. Undefined if it hasn't.
+ * The commits at which a shallow repository's history must end, if `git fetch --depth` has moved the end since: git
+ * then hides earlier commits that are still there. Undefined if the end hasn't moved.
  */
 async function boundaryBack(repository: Repository): Promise<string | undefined> {
   const { present, saved } = repository;
@@ -482,8 +491,8 @@ async function digitsOf({ saved }: Repository): Promise<number> {
 }
 
 /**
- * Compares a merge or commit in preparation. After another commit it stays as it is, since the saved state wouldn't
- * fit.
+ * Compares a merge or commit in preparation with the saved one. After another commit the present state stays, since the
+ * saved one wouldn't fit.
  */
 async function underWay(repository: Repository, compared?: Awaited<ReturnType<typeof compareIndex>>) {
   const { files, present, saved } = repository;
@@ -511,7 +520,8 @@ async function compare({ saved, present, savedAt }: Repository, file: string) {
 }
 
 /**
- * Compares a branch's log, often the only way back to a lost commit. Older lines don't count: git drops them itself.
+ * Compares a branch's log with the saved one. The log is often the only way back to a lost commit. Old lines don't
+ * count, because git drops them itself.
  */
 async function logsOf({ present, saved }: Repository, file: string) {
   const [had = [], has = []] = await Promise.all(
@@ -524,7 +534,7 @@ async function logsOf({ present, saved }: Repository, file: string) {
   return { had, has, lost: isBroken || had.some((line) => !known.has(line) && isRecent(line)) };
 }
 
-/** The saved log plus those new lines whose commits exist. */
+/** The saved log, and those new lines whose commits exist. */
 async function mergedLog(repository: Repository, file: string): Promise<string> {
   const { had, has } = await logsOf(repository, file);
   const isKnown = await objectsOf(repository);
@@ -538,7 +548,7 @@ async function mergedLog(repository: Repository, file: string): Promise<string> 
   return merged.join('');
 }
 
-/** The two commits of a log line. Its text and time may differ between two versions of the log. */
+/** The two commits of a log line. The line's text and time may differ between two versions of the log. */
 const stepIn = (line: string) => /^\w+ \w+/.exec(line)?.[0] ?? line;
 
 async function copyBack(repository: Repository, file: string) {

@@ -133,7 +133,7 @@ test('the next start ends a restore that was cut off, but for what the owner has
   const undoPoint = await newest();
   expect(readFolder(notes)).toEqual({});
 
-  // as if the app had been killed before it came to these files
+  // as if the app had been killed before it restored these files
   const isRestores = ([name]: [string, unknown]) => name.startsWith('restore.');
   fillFolder(notes, Object.fromEntries(Object.entries(noted).filter(isRestores)));
   renameSync(agents, at('page'));
@@ -178,7 +178,7 @@ test.each([
   await openActivityLog(computer.at('profile'));
   await unwrittenRows.clear();
   const plan = await planOf(await newest());
-  goOn(); // the next test needs its turn
+  goOn(); // lets the pretended kill end, or the next test would wait for it
   await bringing;
   expect(plan).toEqual([{ rel: 'page', does: 'replace', seen: expect.any(String) }]);
 });
@@ -193,7 +193,7 @@ test('what an older point brought back goes again with a newer one that lacks it
   const newer = await before({ folder, reason: 'run_command' });
   for (const id of [older, newer!.id, older]) await restore(id);
   expect(readFolder(folder)).toMatchObject({ gone: 'old' });
-  renameSync(`${folder}-moved`, at('moved')); // the owner's, with its old time
+  renameSync(`${folder}-moved`, at('moved')); // the owner moves a file into the folder, which keeps its old time
   expect(await planOf(newer!.id)).toEqual([
     { rel: 'gone', does: 'remove', seen: expect.any(String) },
     { rel: 'link', does: 'remove', seen: expect.any(String) },

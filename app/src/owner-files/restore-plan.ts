@@ -1,4 +1,4 @@
-/** How a folder differs from a restore point. Preview, restore and "Changes" all use this. */
+/** Finds out how a folder differs from a restore point. Preview, restore and "Changes" all use this module. */
 import { dirname, join, sep } from 'node:path';
 import { access, constants, entriesOf, lstat, stat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
@@ -25,10 +25,13 @@ import { namesOfFileSets, fileSetOf } from './file-sets.ts';
 
 /** Sorts "page 2" before "page 10". */
 const inOrder = new Intl.Collator(undefined, { numeric: true });
-/** How many files are compared at once. The remaining file threads are for the windows. */
+/** How many files are compared at once. Node's remaining file threads are for the windows. */
 const MOST_AT_ONCE = 3;
 
-/** A point that has files, and its folder's present real path, also if that was deleted and can be made again. */
+/**
+ * A restore point that has files, and the present real path of its folder. The folder may have been deleted, if it can
+ * be made again.
+ */
 export interface Restorable {
   point: Checkpoint & { manifest: string[] };
   folder: string;
@@ -36,7 +39,7 @@ export interface Restorable {
 
 export interface RemovalPlan {
   remove: string[];
-  /** Repositories made after the point. */
+  /** Repositories made after the point was taken. */
   repositories: string[];
   left_alone: number;
   lost?: Uncovered;
@@ -52,7 +55,7 @@ export async function restorable(id: string): Promise<Restorable | RestoreRefusa
   return { point: { ...point, manifest: point.manifest }, folder };
 }
 
-/** Whether a folder was deleted, not just renamed, and isn't on a disk that was removed. */
+/** Whether a folder was deleted, rather than renamed or removed with its disk. */
 async function isDeleted({ folder, folder_born, folder_inode }: Checkpoint): Promise<boolean> {
   const parent = dirname(folder);
   if (!folder_born || (await isThere(folder)) || (await realFolder(parent)) !== parent) return false;
@@ -67,14 +70,15 @@ async function isDeleted({ folder, folder_born, folder_inode }: Checkpoint): Pro
   return mayWrite;
 }
 
-/** The real path; empty unless it is a folder. */
+/** The real path of a folder; empty if there is no folder at this path. */
 export async function realFolder(path: string): Promise<string> {
   const found = await stat(path).catch(() => undefined);
   return found?.isDirectory() ? realPath(path) : '';
 }
 
 /**
- * A folder that was made again counts if it holds a saved file. A different folder that a link now leads to doesn't.
+ * Whether the folder is still the one that was saved. A folder that was made again counts if it holds a saved file. A
+ * different folder to which a link now leads doesn't count.
  */
 export async function isSameFolder({ point, folder }: Restorable): Promise<boolean> {
   const { birthtimeMs = point.folder_born } = (await unlessMissing(stat(folder))) ?? {};
@@ -85,9 +89,9 @@ export async function isSameFolder({ point, folder }: Restorable): Promise<boole
 }
 
 /**
- * Every file that a restore would change, marked where the owner may have changed it. What the owner had written since
- * the point and an agent then deleted comes back as the owner had it: `newer` says where the copies are. `narrowed` has
- * the modes of files that the owner has closed to others since.
+ * Lists every file that a restore would change, and marks those that the owner may have changed. If an agent deleted
+ * work that the owner did after the point was taken, this work comes back too: `newer` says where the copies are.
+ * `narrowed` has the modes of files that the owner has closed to others since.
  */
 export async function planRestore(target: Restorable) {
   const { point, folder } = target;
@@ -101,7 +105,7 @@ export async function planRestore(target: Restorable) {
   const besides = await otherDifferences(target);
   const belongsTo = fileSetOf(point.manifest);
   const dated: Difference[] = [];
-  /** Saved files whose folder has been replaced by a link, wherever that leads. */
+  /** Finds the removed link that stands where a saved file's folder was. */
   const goneWithFolder = repositoryAmong(remove);
   const behindLinks: Difference[] = [];
   await fewAtOnce(MOST_AT_ONCE, point.manifest, async (rel) => {
@@ -135,7 +139,7 @@ export async function planRestore(target: Restorable) {
     if (deleted && (await isThere(deleted))) newlyGone.add(rel);
   }
   for (const rel of newlyGone) differing.push({ rel, does: 'recreate' });
-  // Dates are also restored by themselves, since photos are sorted by them. They are only listed if nothing else
+  // Files with other dates are restored too, since photos are sorted by date. They are only listed if nothing else
   // differs.
   if (!differing.length && !besides.length && !behindLinks.length && !repositories.length)
     differing.push(...dated);
@@ -177,7 +181,7 @@ export async function planRestore(target: Restorable) {
 
 /**
  * Repositories made since the restore point, which the restore removes. Agents' commits look like the owner's, so the
- * owner is asked about a repository if they also worked in its folder.
+ * owner is asked about a repository if there is also work of the owner beside it.
  */
 async function asNewRepositories(rels: string[], files: PlannedFile[], { point, folder }: Restorable) {
   const isAgents = rels.length ? await repositoriesOfAgents(folder, point.at_ms) : undefined;
@@ -189,7 +193,7 @@ async function asNewRepositories(rels: string[], files: PlannedFile[], { point, 
   });
 }
 
-/** Marks inseparable files alike: if one is the owner's, all are. */
+/** Marks inseparable files alike: if one may have the owner's work, all are marked so. */
 function asChosenTogether(files: PlannedFile[], saved: string[]): PlannedFile[] {
   const belongsTo = fileSetOf([...saved, ...files.map(({ rel }) => rel)]);
   const yours = new Map<string, PlannedFile['yours']>();
@@ -214,7 +218,7 @@ async function journalsAmong(rels: string[], { point }: Restorable): Promise<Map
   return found;
 }
 
-/** The journals of new databases, which are removed with these. */
+/** The journals of new databases, which are removed together with their databases. */
 async function journalsOfNew(remove: string[], folder: string): Promise<Set<string>> {
   const all = new Set(remove);
   const found = new Set<string>();
@@ -232,16 +236,20 @@ export async function isSameDatabase(copy: string, path: string, pointId: string
   return haveSameContent(copy, path, laterCopy(pointId));
 }
 
-/** Tells versions of a file apart without reading it. Empty if there is none or it can't be seen. */
+/**
+ * A text that differs between two versions of a file, made without reading the file. Empty if the file is missing or
+ * can't be seen.
+ */
 export async function versionMark(path: string): Promise<string> {
   const found = await lstat(path).catch(() => undefined);
-  if (found?.isDirectory()) return String(found.mode); // its time changes with every file in it
+  // a folder's time isn't used, because it changes with every file in the folder
+  if (found?.isDirectory()) return String(found.mode);
   if (!found) return '';
   const journals = await Promise.all(JOURNALS.map((ending) => lstat(path + ending).catch(() => undefined)));
   return [found, ...journals].flatMap((file) => (file ? [file.mode, file.size, file.mtimeMs] : [])).join(' ');
 }
 
-/** Whether a file differs only in not being readable. */
+/** Whether a file is as saved, except that it can no longer be read. */
 async function isClosed({ point, folder }: Restorable, rel: string): Promise<boolean> {
   const present = await lstat(join(folder, rel)).catch(() => undefined);
   const saved = await stat(savedCopy(point.id, rel));
@@ -249,7 +257,10 @@ async function isClosed({ point, folder }: Restorable, rel: string): Promise<boo
   return present.size === saved.size && isSameTime(present, saved);
 }
 
-/** Which new files a restore removes. In doubt a file stays: one moved in with an old time is probably the owner's. */
+/**
+ * Which new files a restore removes. In doubt a file stays: a file that was moved in with an old time is probably the
+ * owner's.
+ */
 export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
   const { point, folder } = target;
   const { manifest, excluded = [], links = [], remade = [], repositories = [] } = point;
@@ -290,21 +301,23 @@ export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
   return { remove, repositories: come.filter((rel) => !repositories.includes(rel)), left_alone, ...lost };
 }
 
-/** Returns whether a file belongs to a set of inseparable files that the point couldn't hold. */
+/** Returns a test: whether a file belongs to a set of inseparable files that the point couldn't hold. */
 function amongUnsavedSets({ manifest = [], excluded = [] }: Checkpoint) {
   const belongsTo = fileSetOf([...manifest, ...excluded]);
   const unsaved = new Set(excluded.map(belongsTo));
   return (rel: string) => belongsTo(rel) !== undefined && unsaved.has(belongsTo(rel));
 }
 
-/** Judged by the point's lists, because a renamed folder keeps its old time. */
+/**
+ * Which of the folders are new. They are looked up in the point's lists, because a renamed folder keeps its old time.
+ */
 async function newFolders(point: Checkpoint, rels: string[]): Promise<string[]> {
   const found: string[] = [];
   for (const rel of rels) if (!(await wasThere(point, rel))) found.push(rel);
   return found;
 }
 
-/** Files that the point couldn't hold and that have changed or gone since. */
+/** Files that the point couldn't hold and that have changed or disappeared since. */
 async function lostSince({ point, folder }: Restorable): Promise<{ lost?: Uncovered }> {
   const lost: string[] = [];
   for (const rel of point.excluded ?? []) {
@@ -315,7 +328,10 @@ async function lostSince({ point, folder }: Restorable): Promise<{ lost?: Uncove
   return uncovered ? { lost: uncovered } : {};
 }
 
-/** A renamed file keeps its old time. It is recognised by the time and content of a saved file that is gone. */
+/**
+ * Finds files that were only renamed. Such a file keeps its old time, and has the time and content of a saved file that
+ * is gone.
+ */
 async function renamedAmong(files: SurveyedFile[], target: Restorable): Promise<Set<SurveyedFile>> {
   const { point, folder } = target;
   const renamed = new Set<SurveyedFile>();
@@ -340,12 +356,12 @@ async function renamedAmong(files: SurveyedFile[], target: Restorable): Promise<
   return renamed;
 }
 
-/** `unclear` is what can't be compared: a link, a folder, a file that can't be read. */
+/** `unclear` is the state of what can't be compared: a link, a folder, a file that can't be read. */
 export type SavedFileState = 'same' | 'changed' | 'missing' | 'unclear';
 
 /**
- * Reads a file only if its size is as saved and it was written since. Its own time isn't enough: photo programs keep it
- * when they change a file.
+ * Compares a file with its saved copy. Reads the file only if its size is as saved and the file was written since. The
+ * file's own time doesn't prove that it is unchanged: photo programs keep this time when they change a file.
  */
 export async function stateOf({ point, folder }: Restorable, rel: string): Promise<SavedFileState> {
   const [path, copy] = [join(folder, rel), savedCopy(point.id, rel)];
@@ -378,8 +394,8 @@ export async function liesBehindLink(folder: string, rel: string): Promise<boole
 }
 
 /**
- * Returns whether a listed file is one of `names`. Another spelling counts only where the file system treats it as the
- * same file, that is where a name isn't listed and yet exists. Elsewhere "Notes" and "notes" are two files.
+ * Returns a test: whether a listed file is one of `names`. Another spelling counts only if the file system treats it as
+ * the same file, that is if a name isn't listed and yet exists. Elsewhere "Notes" and "notes" are two files.
  */
 async function amongNames(names: string[], listed: Set<string>, folder: string) {
   const folded = (rel: string) => rel.normalize().toLowerCase();

@@ -216,7 +216,8 @@ test('files and folders that swapped kinds come back, and nothing is written thr
     folder: 'new',
     linked: { link: join(outside, 'secret') },
   });
-  for (const link of Object.keys(links)) lutimesSync(at(link), 1000, 1000); // old times, so they count as moved in and stay
+  // links with old times count as moved in by the owner, and stay
+  for (const link of Object.keys(links)) lutimesSync(at(link), 1000, 1000);
 
   const { ok, failed } = await restore(id);
   expect([ok, failed.sort()]).toEqual([false, ['in/a: behind a link', 'out-of/deep/a: outside the folder']]);
@@ -271,7 +272,8 @@ test.runIf(process.getuid?.() === 0)("a web server's files come back so that it 
   for (const name of ['uploads', 'uploads/a.jpg']) chownSync(at(name), 33, 0);
   const { id } = await take();
   rmSync(at('uploads'), { recursive: true });
-  vi.mocked(lchown).mockRejectedValue(Object.assign(new Error(), { code: 'EPERM' })); // as for owners who aren't root
+  // only root may give files to another account, and most owners aren't root
+  vi.mocked(lchown).mockRejectedValue(Object.assign(new Error(), { code: 'EPERM' }));
   onTestFinished(() => void vi.mocked(lchown).mockReset());
   expect(await restore(id)).toMatchObject({ ok: true, came_back: 2 });
   const command = 'echo sold >> uploads/a.jpg && echo new > uploads/c.jpg && ! echo x >> uploads/b.jpg';
@@ -406,7 +408,7 @@ test('what there is no room for is named, and neither removed nor lost', async (
 test('where copies share their blocks, a film is held too', async () => {
   const { take } = await setUp({ film: 'x'.repeat(99), notes: 'small' });
   freeSpace(500);
-  vi.mocked(copyFile).mockImplementationOnce(async () => {}); // the disk supports sharing blocks
+  vi.mocked(copyFile).mockImplementationOnce(async () => {}); // as on a disk where copies can share their blocks
   expect(await take()).toMatchObject({ files: 2, written: 0 });
 });
 

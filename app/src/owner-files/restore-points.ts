@@ -21,18 +21,20 @@ import { isSameFolder, planRestore, realFolder, restorable, type Restorable } fr
 import { openStepChanges } from './step-changes.ts';
 
 const REUSED_MS = 15 * 60_000;
-/** A folder with more files that an agent only names isn't saved: that would take too long. */
+/**
+ * The most files in a folder that is saved only because an agent's command names it. Saving more would take too long.
+ */
 const MOST_FILES_ELSEWHERE = 20_000;
 
 /**
- * Only one restore point or restore of a folder at a time. The actions' locks don't ensure this: a command and a write
- * have different ones.
+ * Only one restore point or restore of a folder runs at a time. The actions' locks don't ensure this: a command and a
+ * write have different locks.
  */
 const folderTurns = makeTurns();
 
 /**
- * Points can be listed at once, also while restore points are switched off. The promise is fulfilled when old ones are
- * deleted.
+ * Points can be listed at once, also while restore points are switched off. The promise is fulfilled when old points
+ * are deleted.
  */
 export function openRestorePoints(profileFolder: string): Promise<void> {
   store.openPointStore(profileFolder);
@@ -40,7 +42,10 @@ export function openRestorePoints(profileFolder: string): Promise<void> {
   return store.sweepPoints();
 }
 
-/** Takes the point before an action in a folder. `isOther`: it isn't a work folder, so it may be too large to save. */
+/**
+ * Takes the restore point of a folder before an action. `isOther`: the folder isn't a work folder, so it may be too
+ * large to save.
+ */
 export function saveFolder(
   folder: string,
   origin: ActionOrigin,
@@ -60,7 +65,7 @@ export function saveFolder(
   });
 }
 
-/** The files that the point of this folder, a real path, will lack before an action of the run. */
+/** The files that a folder's restore point will lack before an action of the run. `folder` is a real path. */
 export async function uncoveredBy(
   folder: string,
   { run_id }: ActionOrigin,
@@ -73,9 +78,9 @@ export async function uncoveredBy(
 }
 
 /**
- * Takes a point, or returns a recent one of this run, unless `again` is set. Undefined while switched off or without
- * such a folder. A folder that can't be copied still gets a record that says why; this throws only if that can't be
- * written.
+ * Takes a restore point, or returns a recent one of the same run, unless `again` is set. Undefined if restore points
+ * are switched off or the folder doesn't exist. If the folder can't be copied, the point's record says why; this throws
+ * only if the record can't be written.
  */
 export async function before(request: store.PointRequest): Promise<CheckpointSummary | undefined> {
   const folder = await realFolder(request.folder);
@@ -90,7 +95,7 @@ export async function before(request: store.PointRequest): Promise<CheckpointSum
   });
 }
 
-/** The newest 30. With `ownerId` only that owner's and those without an owner. */
+/** The newest 30 restore points. With `ownerId`, only the points of that owner and those without an owner. */
 export async function list({ ownerId = '' } = {}): Promise<CheckpointSummary[]> {
   const points = await store.allPoints();
   return points.filter(({ owner_id }) => !ownerId || !owner_id || owner_id === ownerId).slice(0, 30);
@@ -114,8 +119,8 @@ async function planFor(target: Restorable): Promise<RestorePreview> {
 }
 
 /**
- * Restores all saved files and removes new ones, after taking a point with which this can be undone. `begins` is called
- * just before the first file changes.
+ * Restores all saved files and removes new ones, after taking a point with which the restore can be undone. `begins` is
+ * called just before the first file changes.
  */
 export function restore(
   id: string,
@@ -127,7 +132,7 @@ export function restore(
     if ('reason' in target) return target;
     const { folder } = target;
     return folderTurns.take([folder], async (): Promise<RestoreResult | RestoreRefusal> => {
-      // every point may have been deleted while this one waited
+      // the point may have been deleted while this restore waited for its turn
       if (!(await store.readPoint(id))) return { ok: false, reason: 'no_such_point' };
       if (!(await isSameFolder(target))) return { ok: false, reason: 'different_folder', folder };
       await mkdir(folder, { recursive: true, mode: 0o700 }); // an agent may have deleted the whole folder
@@ -151,7 +156,10 @@ async function putBackUnlessInUse(target: Restorable, confirmed?: ConfirmedFile[
   return putBack(target, confirmed, begins);
 }
 
-/** Undefined when none is running. Quitting during a restore would leave the folder half restored. */
+/**
+ * Resolves when all running restores have ended; undefined when none is running. Quitting during a restore would leave
+ * the folder half restored.
+ */
 export const restoresUnderway = () => (store.isRestoring() ? folderTurns.ended() : undefined);
 
 /** Deletes every point, after running saves and restores have ended. */

@@ -7,37 +7,37 @@ import { isSameTime, type SurveyedFile } from './folder-survey.ts';
 
 const LARGEST_RECORD = 4 * 1024 * 1024;
 
-/** Enough to tell one version of a file from another; null where there is no file. */
+/** A file's size and time, which tell one version from another; null if there is no file. */
 export type FileState = { size: number; mtimeMs: number } | null;
 
 export interface FileChange {
-  /** Within the folder, with the system's separator. */
+  /** The path within the folder, with the system's separator. */
   rel: string;
   was: FileState;
   now: FileState;
-  /** The mode of a deleted file, unless it was a usual one. */
+  /** The mode that a deleted file had, unless it was a usual one. */
   mode?: number;
-  /** Where the earlier version is kept. */
+  /** The path of a copy of the earlier version. */
   earlier?: string;
-  /** It was deleted while a program had it open. `earlier` also has what that program wrote afterwards. */
+  /** The file was deleted while a program had it open. `earlier` also has what that program wrote afterwards. */
   wasOpen?: true;
-  /** The app itself had written the version before, so there is no copy of it. */
+  /** The app itself had written the earlier version, so there is no copy of it. */
   wasWritten?: true;
-  /** The owner undid all changes of a conversation in it. */
+  /** The owner undid all changes that a conversation had made to the file. */
   undone?: true;
 }
 
 export interface StepChanges {
-  /** In milliseconds since 1970. */
+  /** When the changes were recorded, in milliseconds since 1970. */
   at: number;
-  /** The real path. */
+  /** The folder's real path. */
   folder: string;
   owner_id: string;
-  /** Missing for an undo or a restore by the owner. */
+  /** The conversation whose agent made the changes; missing for an undo or a restore by the owner. */
   conversation_id?: string;
-  /** Somebody else may have made some of these changes. */
+  /** Somebody else than the agent may have made some of these changes. */
   beside?: true;
-  /** The folder had too many files to compare all. */
+  /** The folder had too many files to compare all of them. */
   unseen?: true;
   files: FileChange[];
   /** New repositories, by their folders. */
@@ -48,8 +48,8 @@ export interface StepChanges {
 }
 
 /**
- * A link, folder or repository's file that changed, with its mark afterwards (`marks.ts`), and for a repository's `HEAD`
- * also the one before.
+ * A changed link, folder or file of a repository, with its mark after the change (`marks.ts`). For a repository's
+ * `HEAD` there is also the mark before the change.
  */
 export type ChangedMark = [rel: string, mark: string, was?: string];
 
@@ -59,14 +59,14 @@ export function openStepChanges(profileFolder: string) {
   record = openLineLog(join(profileFolder, 'step-changes.jsonl'), LARGEST_RECORD);
 }
 
-/** Never rejects: a record that can't be written is only reported on the console. */
+/** Records changes. Never rejects: a record that can't be written is only reported on the console. */
 export async function noteChanges(changes: Omit<StepChanges, 'at'>) {
   await record
     .append({ at: Date.now(), ...changes })
     .catch((failure: Error) => console.error(`the changes of a step were lost: ${failure.message}`));
 }
 
-/** All changes since a time that `isWanted` accepts, the oldest first. */
+/** The changes since the time `at` that `isWanted` accepts, the oldest first. */
 export async function changesSince(at: number, isWanted: (changes: StepChanges) => boolean) {
   const found: StepChanges[] = [];
   for (const changes of newestFirst<StepChanges>(await record.read())) {
@@ -76,7 +76,9 @@ export async function changesSince(at: number, isWanted: (changes: StepChanges) 
   return found.reverse();
 }
 
-/** Null also for a link or a folder. A database's journals count as part of it. */
+/**
+ * The present state of a file; null also for a link or a folder. A database's journals count as part of the database.
+ */
 export async function stateNow(path: string): Promise<FileState> {
   const found = await lstat(path).catch(() => undefined);
   if (!found?.isFile()) return null;

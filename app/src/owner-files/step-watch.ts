@@ -1,9 +1,10 @@
 /**
  * Finds out what a command or program changes, by comparing its folder before and after. The list of files from before
- * is on disk, so that the next start can compare after a crash. What a command leaves running is watched until it ends.
- * What another account may have written meanwhile, such as a web server's, doesn't count as the agent's
- * (`foundation/other-accounts.ts`). Before a command a restore point saves the folder (`coverage.ts`); a restore leaves
- * alone what others have changed since, or asks (`restore-plan.ts`).
+ * is kept on disk, so that the next start can compare after a crash. Processes that a command leaves running are
+ * watched until they end. Files that another account, such as a web server's, may have written meanwhile don't count as
+ * the agent's changes (`foundation/other-accounts.ts`). Before a command a restore point saves the folder
+ * (`coverage.ts`). A restore leaves alone what others have changed since, or asks the owner about it
+ * (`restore-plan.ts`).
  */
 import { basename, dirname, join, sep } from 'node:path';
 import { copyWithTime } from '../foundation/atomic-write.ts';
@@ -45,35 +46,35 @@ import {
 
 /** During a command shorter than this, changes by the owner are unlikely. */
 const MOMENT_MS = 2000;
-/** After a longer pause between two steps, the folder is listed anew. */
+/** After a longer pause between two commands, the folder is listed anew. */
 const REMEMBERED_MS = 15 * 60_000;
-/** Delay before a changed list is written to disk, since that of a large folder takes a moment. */
+/** Delay before a changed list of files is written to disk, since writing the list of a large folder takes a moment. */
 const NOTED_MS = 1000;
 /** How often to check whether other programs use the folder. */
 const VISIT_MS = 5000;
 /** How often to check whether processes left by a command have ended. */
 const LEFT_RUNNING_MS = 5000;
-/** The system notes a file's change with a clock that may be a little behind. */
+/** The clock by which the system notes a file's change may be this much behind. */
 const CLOCK_STEP_MS = 20;
 /** Bytes in a disk's block, as the system counts them, and in a page of a file. */
 const BLOCK = 512;
 const PAGE = 4096;
-/** Smaller files are hardly ever written through memory. */
+/** Programs hardly ever write smaller files through mapped memory. */
 const LARGE = 64 * 1024;
 const SWAP_FILE = /^\.(.+)\.(sw\w|kate-swp)$/;
 const MOST_KEPT_BYTES = 200 * 1024 * 1024;
-/** How many files are compared at once. The remaining file threads are for the windows. */
+/** How many files are compared at once. Node's remaining file threads are for the windows. */
 const MOST_COMPARED = 3;
 
 interface Step {
   owner_id: string;
   conversation_id: string;
-  /** The id of the restore point before it; empty without one. */
+  /** The id of the restore point taken before this step; empty if there is none. */
   point: string;
   beganAt: number;
-  /** What processes had written when the step began. Useless after a crash, when those processes are unknown. */
+  /** How much processes had written when the step began. Useless after a crash, when those processes are unknown. */
   before: WrittenSoFar;
-  /** Between these times the program ran, in milliseconds since 1970. */
+  /** The times between which the program ran, in milliseconds since 1970. */
   ran?: { from: number; until: number; wrote?: Written | undefined };
   /** Another program used the folder during the step. */
   sawOthers?: true;
@@ -88,9 +89,12 @@ interface Watched {
   files: Map<string, FileState>;
   /** When that comparison began, in milliseconds since 1970. */
   seenAt: number;
-  /** When files were last written, or moved here, in milliseconds since 1970. Programs can't set it, unlike a file's time. */
+  /**
+   * When each file was last written, or moved into the folder, in milliseconds since 1970. Programs can't set this
+   * time, unlike a file's own.
+   */
   touchedAt: Map<string, number>;
-  /** The disks that were mounted in it. */
+  /** The disks that were mounted inside the folder. */
   disks: Map<string, string>;
   /** Folders that are skipped, because a tool can make them again. */
   remade: string[];
@@ -99,7 +103,7 @@ interface Watched {
   links: Map<string, string>;
   marks: Marks;
   checkouts: Marks;
-  /** The ids of the restore points before its steps, the newest first. */
+  /** The ids of the restore points taken before the steps in this folder, the newest first. */
   points: string[];
   running: Set<Step>;
   /** The versions that the app itself wrote while programs ran. */
@@ -107,7 +111,10 @@ interface Watched {
   /** Copies of files newer than the restore point, which the next step may destroy. */
   kept: Map<string, { state: FileState; path: string }>;
   keptBytes: number;
-  /** Second names of files that programs had open, so that what these write outlasts an agent's deletion. */
+  /**
+   * Second names of files that programs had open, so that an agent's deletion doesn't destroy what these programs
+   * write.
+   */
   held: Map<string, string>;
   /** The app was killed or the folder was away when the programs ended. */
   wasKilled?: true;
@@ -130,7 +137,7 @@ interface NotedLook extends Pick<Watched, 'folder' | 'remade'> {
   held?: [string, string][];
 }
 
-/** By the folder's real path. */
+/** The watched folders, by their real paths. */
 const watched = new Map<string, Watched>();
 const turns = makeTurns();
 
@@ -147,7 +154,7 @@ export const stepLooks = {
 
 /**
  * Call before a program runs in `folder`, which is a real path. Call the returned function when the program has ended.
- * `saveAgain` gets what was changed since the point, or since the last program.
+ * `saveAgain` gets the changes made since the restore point, or since the last program ran.
  */
 export async function watchStep(
   folder: string,
@@ -166,7 +173,8 @@ export async function watchStep(
   return async () => {
     clearInterval(visits);
     if (step.ran) Object.assign(step.ran, { until: Date.now(), wrote: written() });
-    // while this step still counts as running, so that its changes aren't taken for those of the others
+    // compares the other folders while this step still counts as running, so that its changes aren't taken for those of
+    // other steps
     await Promise.all(
       overlapping(folder).map((it) =>
         turns.take([it.folder], async () => void (it.folder !== folder && (await findChanges(it)))),
@@ -176,7 +184,7 @@ export async function watchStep(
   };
 }
 
-/** The watched folders in which steps run and that contain this one or lie in it. */
+/** The watched folders in which steps run and that are this folder, contain it or lie inside it. */
 function overlapping(folder: string): Watched[] {
   const isOne = (other: string) =>
     other === folder || Boolean(pathBelow(folder, other) || pathBelow(other, folder));
@@ -188,7 +196,7 @@ async function lookForOthers(folder: string, step: Step) {
   if (!step.sawOthers && (await othersAreIn(folder, [], { since, before }))) step.sawOthers = true;
 }
 
-/** Records what running programs have changed so far: those of one conversation, or all. */
+/** Records what running programs have changed so far: only those of one conversation, or all programs. */
 export async function catchUp(conversation?: string) {
   await stepLooks.clear();
   const isWanted = ({ conversation_id }: Step) => !conversation || conversation_id === conversation;
@@ -199,7 +207,7 @@ export async function catchUp(conversation?: string) {
   );
 }
 
-/** Call after the app itself has written a file, so that the change isn't taken for a running program's. */
+/** Call after the app itself has written a file, so that the change isn't taken for one by a running program. */
 export async function sawWrite(place: string) {
   for (const it of watched.values()) {
     const rel = it.running.size ? pathBelow(it.folder, place) : '';
@@ -211,7 +219,7 @@ export async function sawWrite(place: string) {
   }
 }
 
-/** Returns what is younger than the point, apart from what earlier steps did. */
+/** Begins to watch a step. Returns the changes made since the restore point, except those of earlier steps. */
 async function begin(folder: string, step: Step, pointAt = Infinity): Promise<Found> {
   const known = watched.get(folder);
   clearTimeout(known?.forgetting);
@@ -224,7 +232,7 @@ async function begin(folder: string, step: Step, pointAt = Infinity): Promise<Fo
     : { files: [], hasMore: isRepositoryYounger(it.marks, pointAt) };
   const isMovedHere = known ? () => false : await lackedBy(step.point);
   const changed = new Set(found.files.map(({ rel }) => rel));
-  // a photo program may keep both size and time
+  // files that were written count even if size and time are the same, since a photo program may keep both
   const touched = [...it.files].flatMap(([rel, now]) =>
     !changed.has(rel) && ((it.touchedAt.get(rel) ?? 0) > seenAt || isMovedHere(rel))
       ? { rel, was: null, now }
@@ -238,7 +246,10 @@ async function begin(folder: string, step: Step, pointAt = Infinity): Promise<Fo
   return younger;
 }
 
-/** Whether a restore point lacks a file, though it had room. Moved files keep all their times. */
+/**
+ * Returns a test: whether a restore point lacks a file for which it had room. Such a file was moved into the folder
+ * since. Its times don't show that, because moved files keep them.
+ */
 async function lackedBy(point: string): Promise<(rel: string) => boolean> {
   const { manifest, excluded = [] } = (await readPoint(point)) ?? {};
   const known = new Set([...(manifest ?? []), ...excluded]);
@@ -278,7 +289,10 @@ function dropLook(it: Watched) {
   delete it.note;
 }
 
-/** Changes since the crash may be the owner's as well as the programs', and are marked so. */
+/**
+ * Compares a folder after the app was killed. Changes since then may be the owner's as well as the programs', and are
+ * marked so.
+ */
 async function compareAfterKill({ files, links, marks, checkouts, running, kept, held, ...look }: NotedLook) {
   await processGroups.clear();
   if (!isFolder(look.folder)) return;
@@ -318,7 +332,7 @@ async function end(folder: string, step: Step) {
   if (it.running.size) return noteLook(it);
   if (it.held.size) {
     await releaseHeld(it);
-    it.seenAt = Date.now(); // this touched the files
+    it.seenAt = Date.now(); // removing the second names changed the files' times
   }
   dropLook(it);
   it.forgetting = setTimeout(() => watched.delete(folder), REMEMBERED_MS);
@@ -376,7 +390,7 @@ async function compareWithLast(it: Watched): Promise<Found> {
     const was = it.files.get(rel) ?? null;
     if (isSameState(was, now)) continue;
     if (mayBeTheirs(rel)) changes.push({ rel, was, now });
-    else setState(files, rel, was); // the next step finds it, and keeps a copy
+    else setState(files, rel, was); // not recorded now: the next step finds this change, and keeps a copy
   }
   changes.push(...(await rewrittenAmong(found.files, it)));
   // with too many files only part of the folder was read, so a missing one may still exist
@@ -403,7 +417,8 @@ async function compareWithLast(it: Watched): Promise<Found> {
         ...(madeMarks.length && { marks: madeMarks }),
         ...(!found.complete && { unseen: true }),
       });
-  for (const { rel, now } of changes) if (!now) it.held.delete(rel); // its second name is the only one now
+  // keeps the second name of a deleted file, since no other name is left
+  for (const { rel, now } of changes) if (!now) it.held.delete(rel);
   if (it.wasKilled) {
     await releaseHeld(it);
     it.running.clear();
@@ -419,9 +434,9 @@ function modeIn(marks: Marks, rel: string): Pick<FileChange, 'mode'> {
 }
 
 /**
- * Returns whether a changed file may have been changed by the running programs. What was saved between the last look and
- * their start, or after their end, is certainly the work of somebody else. Times from before the look say nothing: the
- * files of a renamed folder keep theirs.
+ * Returns a test: whether the running programs may have changed a file. A file that was saved between the last
+ * comparison and the programs' start, or after their end, is certainly the work of somebody else. Times from before the
+ * last comparison prove nothing, because the files of a renamed folder keep their times.
  */
 function changedWhileRunning({ folder, running, wasKilled, seenAt }: Watched, files: SurveyedFile[]) {
   const steps = [...running, ...overlapping(folder).flatMap((other) => [...other.running])];
@@ -438,8 +453,8 @@ function changedWhileRunning({ folder, running, wasKilled, seenAt }: Watched, fi
 }
 
 /**
- * Whether a path lies on a disk that was mounted or removed since the last comparison. Its files came or went with it,
- * and no program made or deleted them.
+ * Returns a test: whether a path lies on a disk that was mounted or removed since the last comparison. The disk's files
+ * came or went with it, and no program made or deleted them.
  */
 function amongSwappedDisks({ folder, disks: were }: Watched, disks: Map<string, string>) {
   const places = [...new Set([...were.keys(), ...disks.keys()])];
@@ -450,7 +465,7 @@ function amongSwappedDisks({ folder, disks: were }: Watched, disks: Map<string, 
   };
 }
 
-/** A database counts as touched with its journals. */
+/** When each file was last touched. A database counts as touched when one of its journals was. */
 function touchedAmong(files: SurveyedFile[]): Map<string, number> {
   const touched = new Map<string, number>();
   for (const { rel, ctimeMs } of files)
@@ -462,7 +477,8 @@ function touchedAmong(files: SurveyedFile[]): Map<string, number> {
 const targetsOf = (links: SurveyedLink[]) => new Map(links.map(({ rel, target }) => [rel, target]));
 
 /**
- * Photo programs change files but keep size and time. Such changes are found by content, if an earlier version is kept.
+ * Finds files that were changed although they have the same size and time, as photo programs leave them. Such a change
+ * shows only in the content, so an earlier version must have been kept.
  */
 async function rewrittenAmong(files: SurveyedFile[], it: Watched): Promise<FileChange[]> {
   const rewritten: FileChange[] = [];
@@ -473,7 +489,7 @@ async function rewrittenAmong(files: SurveyedFile[], it: Watched): Promise<FileC
     for (const point of points) {
       const earlier = await keptVersion(it, point, { rel, was });
       if (!earlier) continue;
-      const now = await sha256File(join(it.folder, rel)); // empty if it can't be read
+      const now = await sha256File(join(it.folder, rel)); // empty if the file can't be read
       if (now && now !== (await sha256File(earlier))) rewritten.push({ rel, was, now: was });
       return;
     }
@@ -517,7 +533,8 @@ async function noteFor(
     now ? { path: join(it.folder, rel), isNew: !was } : [],
   );
   const others = beside ? new Set<string>() : await writtenByOthers(written, before);
-  // such as a shop's database: an order may have come in even during a short command
+  // files that other programs have open, such as a shop's database: an order may have come in even during a short
+  // command
   const held = beside ? [] : [...(await ownersWriters(places, { before })).keys()];
   for (const path of held) others.add(path).add(editedBeside(path));
   const saved = beside || !places.length ? 0 : await savedBeside(it.folder, places, before);
@@ -532,7 +549,7 @@ async function noteFor(
   await noteChanges({ ...who, ...(beside && { beside }), ...more, files: own });
 }
 
-/** Whether any of the new files existed before that time, and so was only moved or renamed. */
+/** Whether any of the new files existed before `time`, and so was only moved or renamed. */
 async function isOlderThan(time: number, folder: string, changes: FileChange[]): Promise<boolean> {
   for (const { rel, was, now } of changes) {
     const made = !was && now ? await lstat(join(folder, rel)).catch(() => undefined) : undefined;
@@ -542,8 +559,8 @@ async function isOlderThan(time: number, folder: string, changes: FileChange[]):
 }
 
 /**
- * Whether more was written into these files than the command has `wrote` anywhere: some are then the work of somebody
- * else, such as mail that arrived or a document that an editor saved.
+ * Whether more was written into these files than the command wrote in all (`wrote`): some of the changes are then the
+ * work of somebody else, such as mail that arrived or a document that an editor saved.
  */
 async function neededMore(folder: string, changes: FileChange[], beganAt: number, wrote: Written) {
   if (sharesBlocks(folder)) return false;
@@ -557,7 +574,7 @@ async function neededMore(folder: string, changes: FileChange[], beganAt: number
     needed.bytes += bytes;
     needed.toDisk += (isNew ? Math.ceil(bytes / PAGE) : Math.floor(bytes / PAGE)) * PAGE;
   }
-  // a linker and the like write by changing memory, which is only counted in pages
+  // linkers and similar programs write through mapped memory, which the system only counts in pages
   return needed.bytes > wrote.bytes && (needed.bytes < LARGE || needed.toDisk > wrote.toDisk);
 }
 
@@ -579,7 +596,10 @@ async function keptVersion(
   return saved && isSameState(await stateNow(saved), was) ? saved : '';
 }
 
-/** On another disk than the app's data a file can't get a second name. */
+/**
+ * Gives files that programs have open a second name, so that an agent can't destroy them by deleting the first. On
+ * another disk than the app's data this isn't possible.
+ */
 async function holdOpenFiles(it: Watched, point: string) {
   for (const place of await ownersOpenFiles(it.folder)) {
     const rel = pathBelow(it.folder, place);
@@ -590,7 +610,7 @@ async function holdOpenFiles(it: Watched, point: string) {
       () => it.held.set(rel, path),
       () => {},
     );
-    // a database that was deleted gets no more of what its journal holds
+    // the journal needs a second name too: once the database is deleted, the journal's data no longer gets into it
     if (await isDatabase(place)) await link(`${place}-wal`, `${path}-wal`).catch(() => {});
   }
 }
@@ -611,14 +631,17 @@ async function movedByPrograms({ folder, held }: Watched, changes: FileChange[])
     for (const place of old && old.nlink > 1 ? made : []) {
       const { ino, dev } = await lstat(place).catch(() => ({ ino: 0, dev: 0 }));
       if (!old || ino !== old.ino || dev !== old.dev) continue;
-      // an agent may rename a file too, but then its program still has it open
+      // an agent may also rename a file, but then the program that writes it still has it open
       if (!(await ownersWriters([place])).size) moved.add(place).add(join(folder, rel));
     }
   }
   return moved;
 }
 
-/** If a file can't be copied the step runs all the same; "Changes" then shows no earlier version. */
+/**
+ * Keeps copies of files that are newer than the restore point. If a file can't be copied, the agent's command runs all
+ * the same, and "Changes" shows no earlier version.
+ */
 async function keepVersions(it: Watched, point: string, files: Pick<FileChange, 'rel' | 'now'>[]) {
   for (const { rel, now } of files) {
     if (!now || it.keptBytes + now.size > MOST_KEPT_BYTES) continue;
@@ -633,7 +656,7 @@ async function keepVersions(it: Watched, point: string, files: Pick<FileChange, 
       console.error(`a version of ${rel} was not kept: ${(failure as Error).message}`);
     }
   }
-  // copies of inseparable files that a program changed meanwhile don't fit together
+  // drops the copies of inseparable files that a program changed meanwhile, since they don't fit together
   const belongsTo = fileSetOf(it.files.keys());
   const busy = new Set<string>();
   for (const { rel, now } of files) {

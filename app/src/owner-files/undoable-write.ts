@@ -1,4 +1,4 @@
-/** Writes a file so that this can be undone, and undoes it. */
+/** Writes a file so that the write can be undone, and undoes it. */
 import { dirname } from 'node:path';
 import { atomicCopy, atomicWrite, removeKnown } from '../foundation/atomic-write.ts';
 import { lstat, mkdir, rm, stat } from '../foundation/exact-names.ts';
@@ -17,23 +17,26 @@ import { sawWrite } from './step-watch.ts';
 
 export type WrittenFile = KeptVersion & Required<Omit<LocalFacts, keyof KeptVersion>>;
 
-/** One write or undo of a file at a time, so that none comes between an undo's check and its replacing the file. */
+/**
+ * Only one write or undo of a file runs at a time, so that no write comes between an undo's check and the moment when
+ * the undo replaces the file.
+ */
 const fileTurns = makeTurns();
 
 interface WriteOptions {
   overwrite?: boolean;
   /** The digest of the text that was edited. If the file has changed since, it isn't replaced. */
   madeFrom?: string | undefined;
-  /** The time that the file gets; now, when missing. */
+  /** The time that the file gets; by default the present time. */
   time?: Date | undefined;
-  /** Called with the answer just before writing, in case a crash prevents the answer. */
+  /** Called just before writing with the answer that `writeUndoably` will give, in case a crash prevents the answer. */
   beforeWrite?(planned: WrittenFile): void;
 }
 
 /**
- * Makes the parent folders, backs up the previous version and replaces the file as a whole. Its answer goes into the
- * activity log. An existing file makes it throw EEXIST without `overwrite`, and `ChangedSince` if somebody saves it
- * meanwhile.
+ * Makes the parent folders, backs up the previous version and replaces the file as a whole. The answer goes into the
+ * activity log. Throws EEXIST if the file exists and `overwrite` isn't set, and `ChangedSince` if somebody saves the
+ * file meanwhile.
  */
 export async function writeUndoably(
   target: string,
@@ -46,7 +49,8 @@ export async function writeUndoably(
     const replaces = Boolean(present);
     await mkdir(dirname(place), { recursive: true });
     const kept = replaces ? await backupBeforeOverwrite(place) : {};
-    if (kept.backup_skipped) await refuseIfOpen(place); // with a backup, the replacing itself finds out
+    // if there is a backup, `atomicWrite` finds out by itself whether a program has the file open
+    if (kept.backup_skipped) await refuseIfOpen(place);
     try {
       if (madeFrom && kept.sha256_before !== madeFrom) throw new ChangedSince(target);
       if (realPath(place) !== place)
@@ -67,8 +71,8 @@ export async function writeUndoably(
 }
 
 /**
- * With `force`, later changes are replaced too, and go to the recycle bin. A link, another place or an unreadable file
- * is never touched.
+ * Undoes a write. With `force`, later changes are replaced too, and go to the recycle bin. A link, another place or an
+ * unreadable file is never touched.
  */
 export function takeBack(written: LocalFacts & { saved_path: string }, force: boolean): Promise<UndoAnswer> {
   const { saved_path, resolved_path } = written;
@@ -91,7 +95,10 @@ export function refusal(reason: UndoRefusal, detail?: string): UndoAnswer {
   return { ok: false, reason, ...(detail && { detail }) };
 }
 
-/** Undefined if nothing is there, "other" for a folder or link, empty for an unreadable file. */
+/**
+ * The digest of the present file. Undefined if nothing is there, "other" for a folder or link, empty for an unreadable
+ * file.
+ */
 async function digestNow(place: string): Promise<string | undefined> {
   const found = await unlessMissing(lstat(place));
   return found && (found.isFile() ? sha256File(place) : 'other');
@@ -111,7 +118,10 @@ function objection(seen: string | undefined, { sha256_before, sha256_after }: Lo
   );
 }
 
-/** Replaces or removes the file if it is still the version `seen`; otherwise it goes to the recycle bin first. */
+/**
+ * Restores the previous version, or removes a file that the agent had made, if the file still has the digest `seen`.
+ * Changes by somebody else go to the recycle bin first.
+ */
 async function putBack(
   place: string,
   written: LocalFacts & { saved_path: string },
@@ -146,4 +156,5 @@ async function putBack(
 }
 
 const dropBackup = async ({ backup_path }: KeptVersion) =>
-  backup_path && rm(backup_path, { force: true }).catch(() => {}); // if this fails, the sweep deletes it later
+  // if this fails, `sweepBackups` deletes the backup later
+  backup_path && rm(backup_path, { force: true }).catch(() => {});

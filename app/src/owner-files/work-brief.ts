@@ -26,11 +26,11 @@ const TEXT_NAME =
 
 /** The platform reads these fields; those that don't apply are left out. */
 export interface WorkBrief {
-  /** Empty when only files were picked. */
+  /** The folder's path; empty when only files were picked. */
   path: string;
   missing?: true;
   files?: { path: string; missing: boolean }[];
-  /** The first names at the top of the folder, of `total`; a folder's ends in "/". */
+  /** The first of the `total` names at the top of the folder. A folder's name ends in "/". */
   entries?: string[];
   total?: number;
   git?: boolean;
@@ -38,18 +38,20 @@ export interface WorkBrief {
   notes?: string;
   guide?: string;
   guide_text?: string;
-  /** Only of a small folder: the files in its subfolders, and its short texts. */
+  /** `inside` and `texts` exist only for a small folder: the files in its subfolders, and its short texts. */
   inside?: string[];
   texts?: { path: string; text: string }[];
   copy_of?: string;
 }
 
-/** Undefined for a file that isn't text, is too large, or may not be read without asking. */
+/**
+ * Reads a text file in the folder. Undefined if the file isn't text, is too large, or may not be read without asking.
+ */
 type ReadText = (rel: string, mostBytes?: number) => Promise<TextFile | undefined>;
 
 /**
- * Null if the conversation has no place. Waits while a copy is being made or closed, so that the agent gets the right
- * folder.
+ * Null if the owner has picked no folder or files for the conversation. Waits while a private copy is being made or
+ * closed, so that the agent gets the right folder.
  */
 export async function brief(whose: Whose): Promise<WorkBrief | null> {
   const place = await inTurn(whose, () => placeOf(whose));
@@ -85,7 +87,10 @@ export async function brief(whose: Whose): Promise<WorkBrief | null> {
   };
 }
 
-/** Links that lead out of the folder aren't read, even in a mode that allows everything: agents can make links. */
+/**
+ * Returns a function that reads texts in the folder. Links that lead out of the folder aren't read, even in a mode that
+ * allows everything, because agents can make links.
+ */
 function readerFor(agent_id: string, folder: string): ReadText {
   return async (rel, mostBytes = MAX_TEXT_BYTES) => {
     try {
@@ -120,7 +125,10 @@ function head(file: TextFile | undefined, length: number): string {
   return text.length > length ? `${cut(text, length)}\n…` : text;
 }
 
-/** Relative paths with "/", level by level. Undefined as soon as the folder proves too large. */
+/**
+ * The files in a small folder, as relative paths with "/", level by level. Undefined as soon as the folder proves too
+ * large.
+ */
 async function smallFolderFiles(folder: string): Promise<string[] | undefined> {
   const files: string[] = [];
   const waiting: string[][] = [[]];

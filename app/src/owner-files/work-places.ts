@@ -55,7 +55,7 @@ export function choose(whose: Whose, chosen: string) {
   });
 }
 
-/** Adds all files or none. */
+/** Adds files to those that the owner picked for the conversation. Adds all of them or none. */
 export function chooseFiles(whose: Whose, chosen: string[]) {
   return inTurn(whose, () => {
     const added = chosen.map(admitted);
@@ -68,7 +68,7 @@ export function chooseFiles(whose: Whose, chosen: string[]) {
   });
 }
 
-/** Drops one picked file, or without `file` the whole place. */
+/** Removes one picked file from the conversation, or without `file` its folder and all files. */
 export function leave(whose: Whose, file = '') {
   return inTurn(whose, () =>
     changePlaces(({ places }) => {
@@ -84,19 +84,22 @@ export function leave(whose: Whose, file = '') {
 /** Conversations for which a file dialog is open. A new conversation may get its id before the owner has chosen. */
 const choosing = new Set<Whose>();
 
-/** Until the choice is made, `whose` is changed in place if its conversation gets another id. */
+/**
+ * Waits for the owner's choice in a file dialog. If the conversation gets another id meanwhile, `whose` is changed to
+ * that id.
+ */
 export async function whileChosen<Chosen>(whose: Whose, choice: Promise<Chosen>): Promise<Chosen> {
   choosing.add(whose);
   return choice.finally(() => choosing.delete(whose));
 }
 
-/** Moves the place of a conversation that was called `from` until now, unless the new id has an open copy. */
+/** Gives the picked folder and files of the conversation `from` to its new id, unless the new id has an open copy. */
 export async function adopt(whose: Whose, from = '') {
   const before = { ...whose, conversation: from };
   const [left, taken] = [placeKey(before), placeKey(whose)];
   if (left === taken) return;
   for (const one of choosing) if (placeKey(one) === left) one.conversation = whose.conversation;
-  // locks both names: a message sent right after waits for its folder
+  // locks both ids, so that a message sent right afterwards waits for its folder
   await inTurn([before, whose], () =>
     changePlaces(({ places }) => {
       const waiting = places[left];
@@ -107,15 +110,15 @@ export async function adopt(whose: Whose, from = '') {
   );
 }
 
-/** The paths that go with every request of the conversation. */
+/** The paths that the owner picked for the conversation that asks. They go with each of its requests. */
 export function pickedPaths(origin: ActionOrigin): string[] {
   const place = placeOfAsker(origin);
   return place ? [workingFolder(place), ...place.files].filter(Boolean) : [];
 }
 
 /**
- * Why a request is refused: with an open copy, nothing may change the folder itself. Empty if nothing speaks against
- * it.
+ * Why a request is refused: while a private copy is open, the conversation may not change the folder itself. Empty if
+ * the request isn't refused.
  */
 export function refusal(origin: ActionOrigin, { kind, path, cwd }: PolicyRequest): string {
   const target = kind === 'run_command' ? cwd : WRITE_KINDS.has(kind) && path;
@@ -132,7 +135,10 @@ function placeOfAsker({
   return conversation ? placeOf({ owner: loadConfig().owner_id ?? '', agent, conversation }) : undefined;
 }
 
-/** Returns the real path, in the file system's spelling, so that equal places have equal paths. */
+/**
+ * Returns the real path of a picked file or folder, in the file system's spelling, so that equal places have equal
+ * paths.
+ */
 function admitted(path: string): string {
   const real = realPath(path);
   if (!existsSync(real)) refuse('missing');

@@ -29,7 +29,7 @@ test('a choice in the tray, in a notice or by a shortcut counts only while no ag
   const chooseAll = () => runs.forEach((run) => run());
 
   await guard.give(async () => chooseAll(), vi.fn());
-  chooseAll(); // the desktop reports it a little later
+  chooseAll(); // the desktop may report a click a little later
   expect(told).toEqual([]);
   vi.advanceTimersByTime(1000);
   chooseAll();

@@ -5,7 +5,7 @@
 // would reach a window of this app. Anything new that the desktop shows for the app must be added to this module.
 import type { Desktop } from './types.ts';
 
-/** The desktop reports a click up to this much later. */
+/** The desktop may report a click up to this much later. */
 const TOLD_WITHIN_MS = 500;
 
 export type AgentInputGuard = ReturnType<typeof makeAgentInputGuard>;
@@ -36,7 +36,9 @@ export function makeAgentInputGuard() {
       }
     },
 
-    /** Stops and blocks agents' input while a dialog of the system is open, which they could answer otherwise. */
+    /**
+     * Stops and blocks agents' input while a dialog of the system is open. Otherwise agents could answer the dialog.
+     */
     async duringDialog<Result>(answer: Promise<Result>): Promise<Result> {
       dialogs++;
       for (const stop of stops) stop();

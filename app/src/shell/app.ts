@@ -13,7 +13,7 @@ export interface AppOptions {
   buildFolder: string;
   /** Starts the browser. Called when this process has the profile's lock. */
   start(profile: string): Promise<{ version: string }>;
-  /** Closes all windows. False if one of them refuses. */
+  /** Closes all windows. Returns false if a window refuses. */
   closeWindows(): boolean;
   /** Ends the browser and everything else that keeps this process alive. */
   stop(): Promise<void>;
@@ -64,9 +64,9 @@ export function makeApp({ name, buildFolder, start, closeWindows, stop }: AppOpt
         loaderRecord()?.lock.takeOver(tell) ?? (await claimInstance(profile, process.argv.slice(2), tell));
       if (!claimed) return false;
       release = claimed;
-      // starts the browser at once, since it takes longest
+      // starts the browser at once, since that takes longest
       started = start(profile);
-      started.catch(() => {}); // `ready` reports it
+      started.catch(() => {}); // `ready` reports the failure
       return true;
     },
     async ready() {
@@ -88,7 +88,8 @@ export function makeApp({ name, buildFolder, start, closeWindows, stop }: AppOpt
 
 /** The system's language. With an empty `LC_ALL` Node answers "und", while the system uses `LANG`. */
 export function systemLocale(): string {
-  const { locale } = Intl.Collator().resolvedOptions(); // the fastest way, since the browser's start waits for it
+  // the fastest way to find out the language, for which the browser's start waits
+  const { locale } = Intl.Collator().resolvedOptions();
   if (locale !== 'und') return locale;
   return /^[a-z]{2,3}(_[A-Z]{2})?/.exec(process.env['LANG'] ?? '')?.[0].replace('_', '-') ?? 'en-US';
 }

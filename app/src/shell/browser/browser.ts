@@ -14,7 +14,10 @@ import type { LoopbackServer } from './loopback-server.ts';
 
 const hostSource = 'http://host.zevovozo.localhost';
 
-/** The app's origin. Its id is 35 bytes in base32: 32 that we choose, then 0 0 2 for "served by a local server". */
+/**
+ * The origin of an Isolated Web App. The id in the origin is 35 bytes in base32: 32 that we choose, then 0 0 2 for
+ * "served by a local server".
+ */
 function appOrigin(name: string) {
   const bytes = Buffer.concat([createHash('sha256').update(name).digest(), Buffer.from([0, 0, 2])]);
   const bits = [...bytes].map((byte) => byte.toString(2).padStart(8, '0')).join('');
@@ -26,7 +29,7 @@ function appOrigin(name: string) {
 
 export const hostOrigin = appOrigin('zevovozo');
 
-/** The browser can't install or run Isolated Web Apps. */
+/** Thrown if the browser can't install or run Isolated Web Apps. */
 export class UnfitBrowser extends Error {
   override name = 'UnfitBrowser';
   constructor(version: string) {
@@ -59,7 +62,8 @@ const OTHER_ENDS_WITHIN_MS = 10_000;
 
 export async function startBrowser(options: BrowserOptions): Promise<Connection> {
   const { hostApp, server } = options;
-  server.serve(hostSource, serveFiles(hostApp), { open: true }); // the browser itself asks for them, without cookies
+  // open, because the browser itself asks for these files, without cookies
+  server.serve(hostSource, serveFiles(hostApp), { open: true });
   const since = performance.now();
   for (;;) {
     const connection = await launchWindows(options);
@@ -78,7 +82,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Connection>
 /** Features that no page may have, in any browser. */
 const UNSAFE = [
   'IsolateSandboxedIframes', // sandboxed frames with a process of their own would run before they get the shell's scripts
-  // the browser itself posts these reports of sites and sign-ins by other sites, past all request filters
+  // the browser itself sends reports and sign-in requests for sites, past all request filters
   ...['Reporting', 'NetworkErrorLogging', 'FedCm'],
   // a page in a view that asks for a digital credential ends the whole browser
   ...['WebIdentityDigitalCredentials', 'WebIdentityDigitalCredentialsCreation'],
@@ -92,9 +96,10 @@ async function comesUp(connection: Connection, profile: string) {
 
 function launchWindows(options: BrowserOptions) {
   return launch(options, join(options.profile, 'browser'), [
-    // only one such switch works; the last feature makes date and number fields follow the page's language
+    // all features are in one switch, because the browser reads only one; the last feature makes date and number fields
+    // follow the page's language
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,UnframedIwa,LangAttributeAwareFormControlUI',
-    // a spare process can't show a partition's page; the PDF toolbar would offer a cloud service
+    // a spare process can't show the page of a partition, and the PDF toolbar would offer a cloud service
     `--disable-features=SpareRendererForSitePerProcess,PdfSaveToDrive,${UNSAFE.join()}`,
   ]);
 }
@@ -116,7 +121,10 @@ async function prepare(connection: Connection) {
   return true;
 }
 
-/** For films, whose frames are taken as fast as possible. Other pages with animations would use a whole processor. */
+/**
+ * Switches for making films, whose frames are taken as fast as possible. Other pages with animations would use a whole
+ * processor.
+ */
 const unlimitedFrames = ['--disable-frame-rate-limit', '--disable-gpu-vsync'];
 
 export type HiddenKind = 'pages' | 'films';
@@ -143,13 +151,14 @@ async function launch(
   switches: string[],
 ) {
   const [port, letters] = await Promise.all([server.port, lettersOfNames(locale)]);
-  const isRoot = process.getuid?.() === 0; // the sandbox cannot run as root
+  const isRoot = process.getuid?.() === 0; // the browser's sandbox can't run as root
   return launchBrowser(
     program,
     [
       `--user-data-dir=${userData}`,
       `--lang=${locale}`,
-      `--accept-lang=${languagesOf(locale)}`, // otherwise, without an installed language pack, pages would only get English
+      // without this switch, and without an installed language pack, pages would only get English
+      `--accept-lang=${languagesOf(locale)}`,
       '--no-startup-window',
       '--no-first-run',
       '--no-default-browser-check',
@@ -161,7 +170,8 @@ async function launch(
       '--disable-renderer-backgrounding',
       '--disable-backgrounding-occluded-windows',
       ...switches,
-      `--host-resolver-rules=MAP *.zevovozo.localhost 127.0.0.1:${port}`, // so origins have no port, and keep their storage when it changes
+      // lets origins do without a port, so that they keep their storage when the port changes
+      `--host-resolver-rules=MAP *.zevovozo.localhost 127.0.0.1:${port}`,
       ...(headless
         ? ['--headless=new', '--screen-info={1440x900}']
         : process.platform === 'linux'
@@ -173,7 +183,10 @@ async function launch(
   );
 }
 
-/** Environment variables for a system without a UTF-8 locale. There the browser couldn't open files with non-ASCII names. */
+/**
+ * Environment variables for a system without a UTF-8 locale. On such a system the browser couldn't open files with
+ * non-ASCII names.
+ */
 async function lettersOfNames(locale: string): Promise<NodeJS.ProcessEnv> {
   if (process.platform !== 'linux') return {};
   const asked = await promisify(execFile)('locale', ['charmap']).catch(() => undefined);
@@ -195,13 +208,13 @@ function prepareDesktopFiles(userData: string): NodeJS.ProcessEnv {
   if (process.platform !== 'linux') return {};
   const folder = join(userData, 'desktop-files');
   mkdirSync(join(folder, 'gtk-3.0'), { recursive: true, mode: 0o700 });
-  // without this, small icons appear on unframed windows
+  // without this setting, small icons appear on unframed windows
   writeFileSync(join(folder, 'gtk-3.0', 'settings.ini'), '[Settings]\ngtk-decoration-layout=:\n');
   const programs = join(folder, 'programs');
   mkdirSync(programs, { recursive: true });
-  // replaced by empty scripts: they take seconds, and would still write into the home folder
+  // these installers are replaced by empty scripts: they take seconds, and would still write into the home folder
   const installers = ['xdg-desktop-menu', 'xdg-icon-resource', 'xdg-mime'];
-  // replaced too, since any site could start the owner's mail program by them
+  // these programs are replaced too, since any site could start the owner's mail program by them
   const openers = ['xdg-email', 'xdg-open'];
   for (const name of [...installers, ...openers]) {
     writeFileSync(join(programs, name), '#!/bin/sh\n', { mode: 0o700 });

@@ -1,10 +1,13 @@
-// Ends the browser at once if this process is killed. By itself it would end a little later, and until then no request
-// filter would control its pages.
+// Ends the browser at once if this process is killed. The browser would end by itself a little later, but until then no
+// request filter would control its pages.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import type { Socket } from 'node:net';
 
-/** The watcher's script. Its input ends when this process ends. Then it kills the browser's whole process group. */
+/**
+ * The watcher's script. The watcher's input ends when this process ends. The watcher then kills the browser's whole
+ * process group.
+ */
 const script = `const browser = Number(process.argv[1]);
 process.stdin.resume().on('end', () => process.kill(process.platform === 'win32' ? browser : -browser, 'SIGKILL'));
 process.stdout.write('ready');`;
@@ -13,11 +16,11 @@ process.stdout.write('ready');`;
 export async function endTogether(browserProcess: number, browserEnded: Promise<unknown>) {
   const watcher = spawn(process.execPath, ['-e', script, String(browserProcess)], {
     stdio: ['pipe', 'pipe', 'ignore'],
-    detached: true, // so that it isn't killed together with the app
+    detached: true, // so that the watcher isn't killed together with the app
     windowsHide: true,
   });
   const stop = () => void watcher.kill('SIGKILL');
-  void browserEnded.then(stop); // another process may get its number
+  void browserEnded.then(stop); // stops the watcher, because another process may get the browser's process number
   watcher.unref();
   (watcher.stdin as Socket).unref();
   (watcher.stdout as Socket).unref();
