@@ -1,6 +1,6 @@
 // A button for each agent beside a connection: it shares the connection with the agent, or stops sharing it. Buttons
-// are disabled until the current access is known, and while a change is being sent. It is read when the row comes into
-// sight: a large account has thousands of connections.
+// are disabled until the current access is known, and while a change is being sent. The access is read when the row
+// comes into sight, because a large account has thousands of connections.
 import { busyButton } from '../../controls/busy-button.ts';
 import { firstRows, grownList } from '../../shared/long-list.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
@@ -22,12 +22,12 @@ interface Access {
   onGone?(): void;
 }
 
-/** Made with the first row. */
+/** Watches which rows are in sight. Created with the first row. */
 let rows: ReturnType<typeof whenNear> | undefined;
 
 export function agentChips(ctx: ScreenContext, access: Access) {
   const chips = h('.conn-chips', { role: 'group' });
-  /** A large team has hundreds of agents, and every connection lists them all. */
+  /** Adds buttons as the owner scrolls: a large team has hundreds of agents, and every connection lists them all. */
   const shown = grownList<Named>(
     chips,
     (some) => {
@@ -82,7 +82,7 @@ export function agentChips(ctx: ScreenContext, access: Access) {
     } catch (failure) {
       access.sayFailed(failure);
     }
-    await read(); // also after a failure: the change may have gone through
+    await read(); // read the access also after a failure: the change may have gone through
     isBusy = false;
     paint();
   }
@@ -117,7 +117,7 @@ export function agentChips(ctx: ScreenContext, access: Access) {
 
   const node = h('.conn-access', chips, trouble);
   const load = () => (rows ??= whenNear('300px')).watch(node, read);
-  access.agents().then(showUnread, () => {}); // `read` reports a failure
+  access.agents().then(showUnread, () => {}); // `read` shows failures
   load();
   return {
     node,

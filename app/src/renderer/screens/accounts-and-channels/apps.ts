@@ -44,7 +44,7 @@ const readConnected = (entry: unknown) => {
   return { id: asText(id), name: asText(label) || asText(toolkit), toolkit: asText(toolkit) };
 };
 
-/** Some answers hold the list itself, others a record around it. */
+/** `answer[name]` is the list itself in some answers, and a record that contains the list in others. */
 const within = (answer: unknown, name: string) => listIn(asRecord(answer)[name], name);
 
 export function appsTab({ ctx, wait, line, clear, sayFailed }: Tab): AppsPane {

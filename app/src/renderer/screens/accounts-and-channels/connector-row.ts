@@ -1,4 +1,5 @@
-// One service: its accounts, and the way to connect another. A reload keeps the row and what is typed in it.
+// The row of one service: its accounts, and a way to connect another account. Reloading the list keeps the row and what
+// is typed in it.
 import { busyButton } from '../../controls/busy-button.ts';
 import { whileSent } from '../../controls/locked-form.ts';
 import { button } from '../../shared/element.ts';

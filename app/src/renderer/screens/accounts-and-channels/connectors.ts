@@ -14,7 +14,7 @@ import { mcpServers } from './mcp-servers.ts';
 import { head, openShare } from './parts.ts';
 import { t } from './words.ts';
 
-/** These providers have a tab or a section of their own. */
+/** Providers that this list leaves out, because they have a tab or a section of their own. */
 const ELSEWHERE = ['facebook', 'google_drive', 'gmail_composio', 'imap', 'mcp'];
 
 /** About one window full. More rows are shown as the end of the list is scrolled near. */

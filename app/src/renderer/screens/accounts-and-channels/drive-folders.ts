@@ -1,4 +1,5 @@
-// Chooses the Drive folders that a view is limited to, at any level.
+// Chooses the Google Drive folders that a view covers. A view is a part of the Drive that is shared with agents
+// separately.
 import { route } from '../../../shared/platform-path.ts';
 import { button } from '../../shared/element.ts';
 import { inOwnDirection } from '../../words/isolate.ts';

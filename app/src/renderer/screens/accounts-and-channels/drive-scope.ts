@@ -14,7 +14,7 @@ export interface DriveScope {
 
 export interface DriveView {
   id: string;
-  /** As the owner wrote it, perhaps empty; `name` then holds a placeholder. */
+  /** The name as the owner typed it. If it is empty, `name` holds a placeholder. */
   label: string;
   name: string;
   scope: DriveScope;

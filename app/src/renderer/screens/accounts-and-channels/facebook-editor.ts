@@ -45,7 +45,7 @@ export function connectionEditor(tab: Tab, { one, latest, isMcp, onSaved }: Edit
     placeholder: t('facebookCard.namePlaceholder'),
   });
   const covered = new Set(one?.adAccounts);
-  /** To the platform an empty list means all accounts, so "all" and "none" are kept apart here. */
+  /** The platform takes an empty list of accounts to mean "all", so `isAll` tells "all" from "none" here. */
   const cover: Cover = { covered, isAll: !!one && !covered.size };
   const isNone = () => !isMcp && !cover.isAll && !covered.size;
   /**
@@ -96,7 +96,7 @@ export function connectionEditor(tab: Tab, { one, latest, isMcp, onSaved }: Edit
       },
       write(value) {
         const label = String(value.name).trim() || 'Facebook';
-        const isKept = isMcp || isNone(); // `covered` already holds the merged choice
+        const isKept = isMcp || isNone(); // `saveOver` has already put the merged choice into `covered`
         const scope = isKept ? (now?.scope ?? {}) : { ad_account_ids: [...covered] };
         return ctx.api('PUT', route`/api/connections/instances/${own}`, { label, scope });
       },
@@ -158,7 +158,7 @@ interface Cover {
   isAll: boolean;
 }
 
-/** Rows are built once; a search only hides some. */
+/** Rows are built once; the search only hides those that don't match. */
 function adAccountChoice(
   { ctx }: Tab,
   cover: Cover,

@@ -22,7 +22,7 @@ export interface TabPane {
 
 export type SharedLists = ReturnType<typeof openSharedLists>;
 
-/** Each list is read once for all tabs, until `forget`. A failed read isn't remembered. */
+/** Each list is read once for all tabs, until `forget` is called. A failed read isn't remembered. */
 export function openSharedLists(ctx: ScreenContext) {
   const held = new Map<string, Promise<unknown>>();
 
@@ -91,7 +91,7 @@ export function tabGround(
     line,
     wait,
     clear: () => status(line),
-    /** Shows the platform's own reason, or `fallback` when it names none. */
+    /** Shows the platform's own reason, or `fallback` if the platform names none. */
     sayFailed(failure: unknown, fallback: string) {
       status(line, errorText(failure, fallback), 'error', failure);
       line.scrollIntoView({ block: 'nearest' });
@@ -109,5 +109,5 @@ export function tabGround(
   };
 }
 
-/** The platform's whole text, to look up refusals that have sentences of their own. */
+/** The platform's full error text, by which the screen finds its own sentence for a known refusal. */
 export const refusalOf = (failure: unknown) => readFailure(failure).message;

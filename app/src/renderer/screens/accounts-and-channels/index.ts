@@ -16,7 +16,9 @@ import { t } from './words.ts';
 
 export { words } from './words.ts';
 
-/** These tabs show who has access, and are read again when selected: another tab may have changed it. */
+/**
+ * These tabs show who has access, and are read again when selected, because another tab may have changed the access.
+ */
 const SHOW_ACCESS = ['mail', 'sharing'];
 
 export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {

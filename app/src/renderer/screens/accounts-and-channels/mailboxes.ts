@@ -95,7 +95,7 @@ export function mailboxesTab(tab: Tab): TabPane {
       return wait.signIn('gmail_composio', 'Gmail');
     }),
   );
-  const drawn = firstRows(4); // few at first: each has a button for every agent
+  const drawn = firstRows(4); // only a few rows at first: each row has a button for every agent
   let isQuick = false;
 
   function showForm(isOpen: boolean) {
@@ -128,7 +128,7 @@ export function mailboxesTab(tab: Tab): TabPane {
     failed: t('mailboxCard.loadFailed'),
   });
 
-  /** Known rows are reused, so that a change under way in one isn't lost. */
+  /** Reuses known rows, so that a change in progress in one of them isn't lost. */
   function mailboxRow(box: ReturnType<typeof readMailbox>) {
     const known = rows.get(box.id);
     if (known) return known.row;
@@ -322,7 +322,7 @@ function connectForm({ ctx }: Tab, { close, onConnected }: Around) {
     h('p.ns-faint', t('mailboxCard.submitHint')),
   );
   offer(offered);
-  // the password is never kept
+  // `fields` leaves out the password, which must never be stored
   const kept = keepFields(node, { ...ctx.copyOf('mailbox'), fields: { preset, host, port, email, label } });
   return {
     node,

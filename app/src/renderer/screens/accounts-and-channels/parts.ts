@@ -19,7 +19,7 @@ export const head = (title: Child, about: Child, ...actions: Child[]) =>
 
 /**
  * The choice of who may use a connection, for a dialog that keeps its `fields`. `whenRead` runs once the current access
- * is known; nothing may be saved before.
+ * is known; nothing may be saved before that.
  */
 export function grantChoice(
   { ctx, sharedLists }: Tab,
@@ -121,5 +121,5 @@ export function openSaving({ ctx }: Tab, { title, body, save, failed, onSaved, k
   return { submit, kept: sheet.kept! };
 }
 
-/** The owner has to complete something before saving; the message says what. */
+/** Thrown when the owner has to complete something before saving; the message says what. */
 export class Unready extends Error {}

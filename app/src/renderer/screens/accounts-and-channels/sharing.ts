@@ -48,7 +48,7 @@ export function sharingTab({ ctx, sharedLists, line, clear, sayFailed }: Tab): T
   const access = new Map<string, ReturnType<typeof agentChips>>();
   const list = h('ul.panel-rows');
   const { show } = rowsById<Connection>(list, connectionRow);
-  const rows = grownList(list, show, firstRows(4)); // few at first: each has a button for every agent
+  const rows = grownList(list, show, firstRows(4)); // only a few rows at first: each row has a button for every agent
 
   const socialRows = panelRows(socialRow);
   const socialPart = h('section');
@@ -153,7 +153,9 @@ export function sharingTab({ ctx, sharedLists, line, clear, sayFailed }: Tab): T
     );
   }
 
-  /** Lists the agents that may use some connection: only they can notice something in it by themselves. */
+  /**
+   * Lists the agents that may use at least one connection: only these can notice events in a connection by themselves.
+   */
   function paintInitiative() {
     const able = roster.filter(({ id }) => [...granted.values()].some((agents) => agents.has(id)));
     const shown = able.map(({ id }) => id).join();

@@ -1,4 +1,4 @@
-// The row that says that a sign-in or a payment goes on in the owner's browser, and how it ends.
+// The row that is shown while the owner signs in or pays in the browser, and how this wait ends.
 import { busyButton } from '../../controls/busy-button.ts';
 import type { OAuthAttempt } from '../../../shared/records/connection.ts';
 import { errorText, fill, h, type ScreenContext } from '../host/index.ts';
@@ -70,7 +70,7 @@ export function signInWait(
 
   return {
     node,
-    /** There is no attempt to follow here, so the wait ends when the owner returns to the window. */
+    /** The progress of this sign-in can't be followed, so the wait ends when the owner returns to the window. */
     begin: (cancel: () => Promise<unknown> = () => Promise.resolve()) => open({}, cancel),
     beginPayment: () => open({}, () => Promise.resolve(), t('acc_channels_paying')),
     /** A sign-in that the main process starts and verifies. */

@@ -27,12 +27,12 @@ const readNetwork = (entry: unknown) => {
 export const isLinked = ({ socialAccounts }: Agent, { platform, id }: Pick<Account, 'platform' | 'id'>) =>
   socialAccounts[platform.toLowerCase()]?.includes(id) ?? false;
 
-/** By agent id, whether it shall be linked. Agents that aren't named stay as they are. */
+/** For each changed agent, by its id: whether to link the agent to the account. Other agents stay as they are. */
 export type LinkChanges = ReadonlyMap<string, boolean>;
 
 /**
- * Collects the agents whose link the owner changed. One that was ever changed stays included, because an earlier save
- * may have stored only part.
+ * Collects the agents whose link the owner changed. An agent that was ever changed stays included, because an earlier
+ * save may have stored only part.
  */
 export function linkChanges(agents: Agent[], account: Account) {
   const touched = new Set<string>();
@@ -45,7 +45,7 @@ export function linkChanges(agents: Agent[], account: Account) {
 type Caller = Pick<ScreenContext, 'get' | 'api'>;
 
 export const socialAccounts = (ctx: Caller, pools: Pick<SharedLists, 'workers' | 'forget'>) => ({
-  /** `known` are the slots read before, for answers without any. */
+  /** `known` are the slots read before; they are used if the new answer has none. */
   async read(known: Slots) {
     const [answer, agents] = await Promise.all([
       ctx.get('/api/connections/zernio/status?refresh=true'),

@@ -7,7 +7,9 @@ import type { Matrix } from './matrix.ts';
 import { chooseHandler, isCapable, toggle, valueOf, type Staged } from './staged-changes.ts';
 import { t } from './words.ts';
 
-/** Call `staged` each time: saving and new answers replace the object. */
+/**
+ * `staged` returns the unsaved changes. Read them anew each time, because a save or a new answer replaces the object.
+ */
 export function gridRows(matrix: Matrix, staged: () => Staged, changed: () => void) {
   const press = (change: () => void) => () => {
     change();

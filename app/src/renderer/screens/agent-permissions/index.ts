@@ -149,7 +149,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     changed();
   }
 
-  /** The failure is shown once, above all grids. */
+  /** Shows one failure above all grids, rather than one in each grid. */
   function showFailed(isSo: boolean) {
     hasFailed = isSo;
     for (const { build } of shown.values()) build();

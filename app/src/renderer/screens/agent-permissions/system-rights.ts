@@ -31,7 +31,7 @@ export interface Right {
   phone: string;
   scope: Scope;
   place: string;
-  /** Who granted it; empty for the owner. */
+  /** Who granted the right; empty for the owner. */
   by: string;
   channel: string;
   at: string;
@@ -91,7 +91,7 @@ export const systemRights = (ctx: ScreenContext) => ({
     listIn(await ctx.get('/api/apps'), 'apps')
       .map((app) => texts(app, 'id', 'name', 'title'))
       .map(({ id, name, title }) => ({ id, name: name || title || id })),
-  /** Without the agent manager. */
+  /** All agents except the agent manager. */
   agents: async (): Promise<Named[]> =>
     listIn(await ctx.get('/api/agents'), 'agents')
       .filter((agent) => asRecord(asRecord(agent).metadata).is_agent_manager !== true)

@@ -5,7 +5,7 @@ import { asList, asRecord, asText, type ScreenContext } from '../host/index.ts';
 
 const KEYS = '/api/auth/api-keys';
 
-/** Never holds the full key. */
+/** A key as the platform lists it. The list never contains the full key. */
 export interface AccountApiKey {
   id: string;
   label: string;

@@ -68,7 +68,7 @@ export function followBuild(
       onChange();
     });
     stopNow = stream.stop;
-    await stream.done.catch(() => {}); // a broken stream is opened again
+    await stream.done.catch(() => {}); // ignore a broken stream: it is opened again
     return ended;
   }
 

@@ -20,7 +20,7 @@ import { listApps, type ListedApp } from './routes.ts';
 import { plainLabel, t } from './words.ts';
 
 const APPS_KEY = 'studio:apps';
-/** The new app that was opened last, until its first build. */
+/** Remembers the new app that was opened last, until its first build. */
 const NEW_KEY = 'studio:new';
 
 export async function buildStudio(root: HTMLElement, ctx: MakingContext) {

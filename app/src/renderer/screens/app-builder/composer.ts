@@ -109,7 +109,10 @@ export function composer(ctx: MakingContext, { app, style, mode, onMode, send }:
       app.id = id;
       keep();
     },
-    /** Puts an unsent text before what was typed since. Without `back` it counts as a new request. */
+    /**
+     * Puts an unsent text back into the box, before what was typed since. `back` is the text's request id; without it,
+     * the text counts as a new request.
+     */
     giveBack(text: string, back = newRequestId()) {
       request = box.value ? newRequestId() : back;
       box.value = [text, box.value].filter(Boolean).join('\n');

@@ -45,7 +45,7 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
     fill(content, instead);
   }
 
-  /** Also reads an open file again; its text area is reused. */
+  /** Opens a file. If the file is already open, its text is read again and its text area reused. */
   async function open(path: string) {
     if (file?.path !== path) close(loadingNote());
     const isWanted = begin();
@@ -119,7 +119,7 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
 
   function paintState() {
     save.disabled = !file || !edits.get(file.path);
-    if (saysChanged === hasChangedBeneath()) return; // or it would be read out at each keystroke
+    if (saysChanged === hasChangedBeneath()) return; // or screen readers would repeat the note at each keystroke
     saysChanged = !saysChanged;
     const discard = button(t('cr_st_drop_edits'), dropEdits, { kind: 'plain' });
     fill(trouble, saysChanged && troubleNote(t('cr_st_changed_beneath'), discard));
@@ -171,8 +171,8 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
   }
 
   /**
-   * Agents change files too: merges their lines with the owner's, and asks where both changed the same ones. `isGone`
-   * is true if the file was deleted and the owner accepts that.
+   * Merges the owner's edits with what agents have changed meanwhile, and asks the owner where the same lines were
+   * changed. `isGone` is true if the file was deleted and the owner accepts that.
    */
   async function withLatest({ path }: OpenFile, mine: string, base: string) {
     let merged: string | undefined;

@@ -6,9 +6,9 @@ export interface OpenApp {
   id: string;
   /** The platform doesn't know the app yet. */
   isNew: boolean;
-  /** The routes of this app, whichever app is open when they answer. */
+  /** The calls for this app. They stay with this app even if another one is opened before an answer arrives. */
   routes: AppRoutes;
-  /** Check this after every wait. */
+  /** Whether this app is still the open one. Check this after every wait. */
   isOpen(): boolean;
   /** No version can be restored or published during a build. */
   isBuilding: boolean;

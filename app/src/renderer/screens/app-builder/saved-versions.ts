@@ -62,7 +62,7 @@ export function versionSentence(text: string, limit = 140): string {
   return sentence.length > limit ? `${sentence.slice(0, limit - 1).trimEnd()}…` : sentence;
 }
 
-/** The first match counts. Its capture group names what changed. */
+/** Patterns for the lines that outside tools store. The first match counts; its capture group names what changed. */
 const outside: [line: RegExp, kind: VersionKind][] = [
   [/^MCP before file (?:write|patch|restore)\b/, 'file'],
   [/^MCP before file rename\b/, 'rename'],

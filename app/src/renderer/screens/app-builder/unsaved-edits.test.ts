@@ -17,7 +17,7 @@ test('an app knows its edited files until each is saved or discarded', () => {
   for (const path of ['a.js', 'a.js', 'b.js']) open().set(path, edit);
   open().delete('a.js');
   expect([open().ids(), open('other').ids(), hasUnsavedWork()]).toEqual([['b.js'], [], true]);
-  open().delete('b.js'); // a new opening, as after visiting another screen
+  open().delete('b.js'); // open the edits again, as after a visit to another screen
   expect(hasUnsavedWork()).toBe(false);
 });
 

@@ -13,7 +13,7 @@ export interface Edit {
 export const unsavedEdits = ({ host }: Pick<MakingContext, 'host'>, appId: string) =>
   copiesIn<Edit>((path) => host.copyOf('file', `${appId}/${path}`, route`/api/apps/${appId}`), host.onLeave);
 
-/** A text area turns every line end into a plain one; `asInFile` restores the file's own. */
+/** A text area turns every line end into a single line feed; `asInFile` restores the line ends of the file. */
 export const asTyped = (content: string) => content.replace(/\r\n?/g, '\n');
 export const asInFile = (text: string, { content }: { content: string }) =>
   /\r\n/.test(content) ? text.replaceAll('\n', '\r\n') : text;

@@ -87,6 +87,6 @@ function appChoice({ ctx, routes }: Hub, offered: () => unknown) {
     choice.value = apps.some(({ id }) => id === chosen) ? chosen : '';
     offered();
   }
-  ctx.cached('apps', routes.myApps, paint).catch(() => {}); // the app is optional
+  ctx.cached('apps', routes.myApps, paint).catch(() => {}); // ignore a failure: naming an app is optional
   return choice;
 }

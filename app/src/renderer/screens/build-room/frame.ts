@@ -18,7 +18,7 @@ import type { Room } from './room.ts';
 import type { RoomActions } from './room-actions.ts';
 import { t } from './words.ts';
 
-/** In a narrower room, the work panel replaces the conversation. */
+/** Below this width in pixels, the work panel replaces the conversation. */
 const ROOM_FOR_BOTH = 760;
 
 interface Open {

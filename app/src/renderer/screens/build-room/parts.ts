@@ -19,7 +19,7 @@ export function finder(query: string) {
   return (text: string) => !wanted || searchable(text.normalize('NFKC')).includes(wanted);
 }
 
-/** Such as "14:05:09"; empty without a time. */
+/** The time of day, such as "14:05:09"; empty if `time` can't be read. */
 export function clockOf(time: string, language: string): string {
   const date = serverDate(time);
   if (Number.isNaN(date.getTime())) return '';

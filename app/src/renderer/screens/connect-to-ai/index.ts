@@ -44,7 +44,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
       { id: 'connections', label: t('mcp.tokens.title'), node: tokens.node },
       { id: 'activity', label: t('mcp.audit.title'), node: calls.node },
     ].map((tab) => ({ ...tab, paint: (panel: HTMLElement) => panel.append(tab.node) })),
-    // a client may have made calls meanwhile
+    // reload the selected list: outside clients may have made calls meanwhile
     ({ id }) => void (id === 'connections' ? tokens : id === 'activity' ? calls : undefined)?.reload(),
   );
   root.append(h('.ns-page.mcp', intro, frame.node));

@@ -256,7 +256,7 @@ export function newToken(ctx: ScreenContext, onMade: () => unknown) {
   });
   return {
     node,
-    /** A token for all apps can still be created. */
+    /** Shows that the apps couldn't be read. A token for all apps can still be created. */
     appsFailed(retry: () => Promise<void>) {
       reaches.node.ariaBusy = null;
       fill(

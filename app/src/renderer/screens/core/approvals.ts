@@ -82,5 +82,7 @@ function drawApproval(approval: Approval, decide: (approval: Approval, yes: bool
   );
 }
 
-/** Whether the pointer is on such a button. Rows must not move then, or the owner presses the wrong one. */
+/**
+ * Whether the pointer is on a button of an approval. Rows must not move then, or the owner may press the wrong button.
+ */
 export const isChoosing = (place: HTMLElement) => place.querySelector('.core-choices:hover') !== null;

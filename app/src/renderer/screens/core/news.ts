@@ -18,7 +18,7 @@ export type Mode =
   | 'hearing'
   | 'connecting';
 
-/** What the large view should show. It grows out of `from`. */
+/** What the large view should show. The view grows out of the element `from`. */
 export type Wanted =
   | { of: 'link'; address: string; from: HTMLElement }
   | { of: 'agent'; member: Member; from: HTMLElement }
@@ -40,7 +40,7 @@ export const coreNews = () => ({
   decided: listeners<{ approval: Approval; yes: boolean; run: string }>(),
   /** The agents around the Core have moved, or look different. */
   placed: listeners(),
-  /** The owner spoke. `shown` is the exact wording. A live conversation shows it by itself. */
+  /** The owner spoke. `shown` is the exact wording. A live conversation shows the owner's words by itself. */
   spoken: listeners<{ text: string; shown?: string; isLive?: boolean }>(),
   /** Whether the owner is being recorded. They can't write meanwhile. */
   recording: listeners<boolean>(),

@@ -51,7 +51,7 @@ export interface Handoff {
   run: string;
   /** The agent that it was given to. */
   who: string;
-  /** The agent whose run and conversation these are. */
+  /** The agent to which `run` and `conversation` belong. */
   agent: string;
   name: string;
   goal: string;
@@ -127,7 +127,7 @@ export function coreCalls(ctx: ScreenContext) {
       };
     },
 
-    /** Oldest first. */
+    /** The events of a run, oldest first. */
     async runEvents(agent: string, run: string): Promise<RunEvent[]> {
       const events = listIn(await get(route`/api/agents/${agent}/runs/${run}/events?limit=200`), 'events');
       // the platform answers newest first; reversing keeps the order of events of the same millisecond
@@ -194,7 +194,7 @@ export function coreCalls(ctx: ScreenContext) {
       return listIn(answer, 'delegations').map(readHandoff);
     },
 
-    /** Newest first. */
+    /** The files in an agent's conversation, newest first. */
     async madeFiles(agent: string, conversation: string): Promise<MadeFile[]> {
       const path = route`/api/agent-artifacts?agent_id=${agent}&conversation_id=${conversation}&limit=60`;
       return listIn(await get(path), 'artifacts')
@@ -226,7 +226,7 @@ export function coreCalls(ctx: ScreenContext) {
       return { text: asText(answer.text), transcript: asText(answer.transcript) };
     },
 
-    /** Sends a note into a run. False if the run no longer takes any. */
+    /** Sends a note into a run. Returns false if the run no longer takes notes. */
     steer: async (agent: string, run: string, note: string) =>
       asRecord(await api('POST', route`/api/agents/${agent}/runs/${run}/steer`, { note })).steered === true,
   };

@@ -1,4 +1,4 @@
 import { minutesAndSeconds } from '../../shared/platform-time.ts';
 
-/** How long ago it was: 0:07, 12:40. */
+/** The time since `from`, such as "0:07" or "12:40". */
 export const sinceClock = (from: number) => minutesAndSeconds(Date.now() - from);

@@ -3,7 +3,7 @@
 import { asRecord, asText } from '../host/index.ts';
 import { searchable } from '../../words/searchable.ts';
 
-/** Passed on to the app builder, together with fields that are unknown here. */
+/** A style. The app builder gets it whole, with the fields that are unknown here. */
 export interface DesignStyle {
   id: string;
   name: string;
@@ -17,7 +17,7 @@ export interface DesignStyle {
 
 type Entry = Record<string, unknown>;
 
-/** In the order of `shipped`, followed by styles that only the platform has. */
+/** The styles in the order of `shipped`, followed by styles that only the platform has. */
 export function mergedStyles(shipped: readonly Entry[], live: unknown[] = []): DesignStyle[] {
   const byId = new Map(shipped.map((entry) => [asText(entry.id), { entry, shippedEntry: entry }]));
   for (const update of live.map(asRecord)) {

@@ -32,7 +32,7 @@ export function cloudCopy({ write, read, snapshot, onStatus }: CopyDoor) {
   let status: CopyStatus = 'loading';
   let revision = 0;
   let saved = '';
-  /** The last text whose write failed. If only the answer was lost, the platform holds it. */
+  /** The last text whose write failed. If only the answer was lost, the platform holds this text. */
   let tried = '';
   let isReady = false;
   let hasLeft = false;
@@ -104,7 +104,7 @@ export function cloudCopy({ write, read, snapshot, onStatus }: CopyDoor) {
       [revision, saved, isReady] = [at, snapshot(), true];
       become(next);
     },
-    /** Call it when the work has changed, or may have. */
+    /** Call this when the work has changed, or may have. */
     touch() {
       if (!isReady) return;
       if (status !== 'conflict') become(writing ? 'saving' : 'pending');
@@ -124,7 +124,7 @@ export function cloudCopy({ write, read, snapshot, onStatus }: CopyDoor) {
       saved = '';
       await flush();
     },
-    /** Call it when the screen is left: from then on each change is written at once. */
+    /** Call this when the screen is left: from then on each change is written at once. */
     leave() {
       hasLeft = true;
       void flush();

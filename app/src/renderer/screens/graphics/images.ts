@@ -33,7 +33,7 @@ async function sourceOf({ ctx, work: { reference } }: Studio, from = '') {
   return { dataUrl };
 }
 
-/** Returns whether an image was made. `isFatal`: the next one would fail in the same way. */
+/** Returns whether an image was made. `isFatal` means that the next request would fail in the same way. */
 async function requestImage(studio: Studio, { id }: Result, wanted: Wanted = {}) {
   const { work, routes, status } = studio;
   const result = studio.resultWith(id);
@@ -75,7 +75,7 @@ async function makeOne(studio: Studio, result: Result, wanted: Wanted) {
   await studio.images.place(async () => void (await requestImage(studio, result, wanted)), result.id);
 }
 
-/** The first image of a concept, or a variation of the one that it has. */
+/** Makes the first image of a concept, or a variation of its present image. */
 export const generateOne = (studio: Studio, concept: Result) =>
   makeOne(studio, concept, { from: concept.imageUrl });
 
@@ -91,7 +91,7 @@ export function revise(studio: Studio, concept: Result) {
   studio.paint();
 }
 
-/** Makes an image for each concept. A refusal that the next one would get too ends the queue. */
+/** Makes an image for each concept. A refusal that the next request would get too ends the queue. */
 export async function generateAll(studio: Studio, concepts: Result[]) {
   const { ctx, status } = studio;
   if (studio.isBusy()) return;
@@ -118,7 +118,7 @@ export async function generateAll(studio: Studio, concepts: Result[]) {
   const summary = failed
     ? t('cr_gr_images_done_failed', { count: made, failed })
     : t('cr_gr_images_done', { count: made });
-  // told as an error, so that its ways out are offered
+  // told as an error, so that the owner is offered ways out, such as buying credits
   if (isHalted) studio.say('', joined(summary, status.error));
   else studio.say(summary);
 }

@@ -47,7 +47,7 @@ function build(root: HTMLElement, ctx: MakingContext) {
   studio.onPaint(() => {
     const { blocks, batch } = studio.work;
     badge.textContent = String(blocks.length + batch.items.length);
-    badge.style.visibility = studio.copy.isReady ? '' : 'hidden'; // keeps its place, so that the tabs don't move
+    badge.style.visibility = studio.copy.isReady ? '' : 'hidden'; // an invisible badge keeps its space
   });
 
   append(

@@ -76,7 +76,7 @@ export function addVersion(result: Result, image: Version) {
   Object.assign(result, image, { versions: [...earlier, image], activeVersion: earlier.length });
 }
 
-/** False if there is no such version. */
+/** Shows another version of the image. Returns false if there is no version at `index`. */
 export function showVersion(result: Result, index: number): boolean {
   const version = result.versions?.[index];
   if (!version) return false;

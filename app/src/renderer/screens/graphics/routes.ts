@@ -10,7 +10,7 @@ import { readWorkspace } from './workspace.ts';
 
 export interface ImageRequest {
   prompt: string;
-  /** At most one of these; `dataUrls` only in a bulk run. */
+  /** The picture to start from, in at most one of these forms; `dataUrls` only in a bulk run. */
   source: { dataUrl?: string; url?: string; dataUrls?: string[] };
   language: string;
   /** The image is one of many, so the platform sends no email about it. */

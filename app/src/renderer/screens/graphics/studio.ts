@@ -54,14 +54,14 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
   const routes = graphicsRoutes(ctx);
   const work: Workspace = newWorkspace();
   const status = newStatus();
-  /** Briefs from which something was made. Any other one is still being written. */
+  /** Briefs from which something was made. Any other brief is still being written. */
   const used = new Set(['']);
   const painters = listeners();
   /** Separate from `painters`, because the saved state changes with the first typed letter and with each save. */
   const savedPainters = listeners();
   /** The earlier work, as long as it can be resumed. */
   let previous: Workspace | undefined;
-  /** The studio of the last visit, until this one has its work. */
+  /** The studio of the last visit, until this visit has loaded its work. */
   let earlier: Studio | undefined;
   let begun = () => {};
   const begins = new Promise<void>((resolve) => (begun = resolve));
@@ -111,7 +111,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
   ctx.onClose(briefs.leave);
   const isWriting = () => [work.form.goal, work.batch.brief].some((brief) => !used.has(brief.trim()));
 
-  /** Call it when the owner or an answer has changed the work. */
+  /** Call this when the owner or an answer has changed the work. */
   function touch() {
     previous = undefined;
     copy.touch();
@@ -267,7 +267,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
     /** Resolves once the work of this visit, or of a later one, is loaded. */
     begins,
     endWaiting,
-    /** Call it when a later visit has taken over the work. */
+    /** Call this when a later visit has taken over the work. */
     letGo: () => releaseWork(unsaved),
 
     isBusy: () =>
@@ -284,7 +284,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
 
     /**
      * Adds a finished picture to its result. The owner may have left and come back while it was made, even more than
-     * once, so it goes to the studio that holds the work now.
+     * once, so the picture goes to the studio that holds the work now.
      */
     async deliver(id: string, image: Version, clearsNotes = false) {
       let present: Studio = this;

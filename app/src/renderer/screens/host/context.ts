@@ -1,9 +1,9 @@
 // All that a mounted screen uses beside its own nodes. Timers, listeners and dialogs that it starts through its context
 // end when the owner leaves the screen.
 //
-// Calls that the owner began go on after that, in the business in which they were begun; a failure then shows at the
-// foot of the window. `ctx.window` leads to the window and to other screens; `ctx.later`, `every`, `listen` and
-// `objectUrl` replace the page's own timers and listeners. Never give a secret to `ctx.cached`.
+// Calls that the owner began go on after the owner has left, in the business in which they were begun; a failure then
+// shows at the foot of the window. `ctx.window` leads to the window and to other screens; `ctx.later`, `every`,
+// `listen` and `objectUrl` replace the page's own timers and listeners. Never give a secret to `ctx.cached`.
 import type { Route } from '../../../shared/platform-path.ts';
 import { toast, type ToastKind } from '../../controls/toast.ts';
 import { lateFailureText, toastFailure } from '../../controls/late-failures.ts';
@@ -61,7 +61,7 @@ export function makeCtx(opening: ScreenOpening, signal: AbortSignal) {
     toast(text: string, kind?: ToastKind, ms?: number) {
       toast(kind === 'error' && signal.aborted ? lateFailureText(t(title), text) : text, kind, ms);
     },
-    /** For what a call has thrown. If the owner has left, `send` may have told them already. */
+    /** Shows what a call has thrown. If the owner has left the screen, `send` may have told them already. */
     toastFailure(failure: unknown, text = errorText(failure), ms?: number) {
       toastFailure(failure, signal.aborted ? lateFailureText(t(title), text) : text, ms);
     },

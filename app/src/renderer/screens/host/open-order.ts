@@ -62,14 +62,14 @@ export function openOrder<Answer>(ctx: ScreenContext, key: string, own: Visit<An
   function give(answer: Answer) {
     const { visit } = orders;
     if (!visit) return void come.push(answer);
-    if (visit !== own) refreshes.tell(performance.now()); // its lists were read before the order was done
+    if (visit !== own) refreshes.tell(performance.now()); // the open screen read its lists before the order was done
     visit.done(answer);
   }
 
   return {
     /** Whether the order for `of` is under way; without `of`, whether any is. */
     isUnderWay: (of?: string) => (of === undefined ? isAnyUnderWay() : isUnderWay(ofThing(of))),
-    /** Call it after each step of an order that takes several. */
+    /** Call this after each step of an order that takes several. */
     changed,
     /** Disables a button while its thing is being ordered, except the one that began it: that one is busy instead. */
     lock(button: HTMLButtonElement, of = '') {

@@ -40,7 +40,7 @@ export function paymentPage(ctx: ScreenContext, purchase: Purchase, { changed, o
   }
 
   return {
-    /** Whether the page for this choice is opening; without one, whether any is. */
+    /** Whether the payment page for one choice is opening; without a choice, whether any payment page is. */
     isOpening: order.isUnderWay,
     mayOpen,
     /**

@@ -1,4 +1,6 @@
 import { listeners } from '../../shared/listeners.ts';
 
-/** Tells the time at which the owner pressed "Refresh". Every tab reads again what it has read before that. */
+/**
+ * Tells the time at which the owner pressed "Refresh". Every tab then reads again what it had read before that time.
+ */
 export const refreshes = listeners<number>();

@@ -10,7 +10,9 @@ export interface Keeping {
   memoryOnly?: boolean;
 }
 
-/** In characters. Above it, the answers that were unused for longest are dropped. */
+/**
+ * How many characters of answers are kept in memory. Above that, the answers that were unused for longest are dropped.
+ */
 const ALL_IN_MEMORY = 10_000_000;
 
 const memory = new Map<string, unknown>();
@@ -34,7 +36,10 @@ function recordAt<Value extends object>(at: string, first: Value): Value {
   return value;
 }
 
-/** The answer's JSON text has at least this length. Writing that of thousands of records would freeze the page. */
+/**
+ * The least length that the value has as JSON text. It is estimated, because writing thousands of records as JSON would
+ * freeze the page.
+ */
 function leastLength(value: unknown): number {
   if (typeof value === 'string') return value.length;
   let sum = 1;
@@ -67,7 +72,7 @@ export function rememberedAnswers({ owner, business, name }: Whose, signal: Abor
     try {
       if (remembered !== undefined) paint(remembered as Answer, true);
     } catch (failure) {
-      console.warn('A remembered answer was not painted', failure); // an older version of the app may have stored it
+      console.warn('A remembered answer was not painted', failure); // perhaps an older version of the app stored it
     }
 
     const own = {};
@@ -87,7 +92,7 @@ export function rememberedAnswers({ owner, business, name }: Whose, signal: Abor
     return fresh;
   }
 
-  /** Call it after a change, so that the next load doesn't paint the outdated answer first. */
+  /** Call this after a change, so that the next load doesn't paint the outdated answer first. */
   function forget(key: string) {
     wanted.delete(key);
     memory.delete(cacheKey(key));
@@ -105,9 +110,9 @@ export function rememberedAnswers({ owner, business, name }: Whose, signal: Abor
     keep: (key: string, value: unknown) => void memory.set(cacheKey(key), value),
     /** One record that all visits of the screen share. It begins as `first`. */
     begun: <Value extends object>(key: string, first: Value) => recordAt(cacheKey(key), first),
-    /** The same, shared by all businesses of the account. */
+    /** Like `begun`, but shared by all businesses of the account. */
     begunForAll: <Value extends object>(key: string, first: Value) => recordAt(cacheKey(key, ''), first),
-    /** The same, shared by all businesses and screens. */
+    /** Like `begun`, but shared by all businesses and screens. */
     begunAnywhere: <Value extends object>(key: string, first: Value) =>
       recordAt(cacheKey(key, '', ''), first),
     /** While it `waits`, what is kept under the key exists nowhere else, and closing the window asks about it. */

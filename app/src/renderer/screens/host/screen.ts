@@ -9,7 +9,7 @@ import type { ScreenPaths } from './paths.ts';
 export interface MountedScreen {
   /** Runs after the signal was aborted and before the nodes are removed. Only for what the signal doesn't end. */
   destroy?(): void;
-  /** Loads the screen's data again. Without it, "Refresh" builds the screen anew. */
+  /** Loads the screen's data again. A screen without `refresh` is built anew when the owner presses "Refresh". */
   refresh?(): unknown;
   /** Tells an agent in a few words where in the screen the owner is. */
   placeOf?(): string | Promise<string>;
@@ -45,9 +45,9 @@ export interface ScreenWindow {
   showPlan(summary: AccountPlanSummary): void;
   /** Turns a plan's id into words, for a plan without a label. */
   planLabel(plan: string): string;
-  /** Call it once the platform has taken the owner's new name. */
+  /** Call this once the platform has taken the owner's new name. */
   renameOwner(name: string): void;
-  /** Call it after this screen has created a business. */
+  /** Call this after this screen has created a business. */
   rereadBusinesses(): Promise<void>;
   /** Opens the sign-in, after the owner has ended this session. */
   signInAgain(): void;

@@ -15,7 +15,7 @@ interface SecretPanel {
   /** Tells several panels of one screen apart. */
   key?: string;
   title: string;
-  /** Says that the secret won't be shown again, unless the title does. */
+  /** A sentence that says that the secret won't be shown again. Not needed if the title says so. */
   hint?: string;
   /** The label of the dismissing button; "Close" by default. */
   dismiss?: string;

@@ -1,7 +1,7 @@
 // Remembered answers in the page's storage. They make room for what matters more there, such as queued messages.
 import { ANSWERS_PREFIX, storedChoice, storedList, storedValue } from '../../shared/stored-choices.ts';
 
-/** Answers from this length on aren't stored. In characters, as is the next. */
+/** In characters: a single answer of `ONE_ANSWER` or more isn't stored, and all stored answers share `ALL_ANSWERS`. */
 export const ONE_ANSWER = 400_000;
 const ALL_ANSWERS = 2_000_000;
 

@@ -11,7 +11,7 @@ function stage() {
   const ask = (what: string) => new Promise<AppIdea[]>((answer, fail) => asked.push({ what, answer, fail }));
   const source = { page: (offset: number, category = 'all') => ask(`${category} ${offset}`) };
   const held = heldIdeas(source, lifeOf(new AbortController().signal).newest(), () => {});
-  /** Answers the newest request with a page, or fails it if there is none. */
+  /** Answers the newest request with `page`, or lets the request fail if there is no page. */
   async function settle(work: Promise<unknown>, page?: AppIdea[]) {
     if (page) asked.at(-1)!.answer(page);
     else asked.at(-1)!.fail();

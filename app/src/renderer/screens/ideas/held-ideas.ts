@@ -57,8 +57,8 @@ export function heldIdeas(
   }
 
   /**
-   * If this fails under the same filter, all ideas stay and `more` continues after them. Under a new filter only the
-   * generated ideas are left.
+   * Loads the first page under a filter. If that fails under the same filter, all ideas stay and `more` continues after
+   * them. Under a new filter only the generated ideas are left.
    */
   function start(filter: Category | undefined) {
     if (filter !== state.filter) {

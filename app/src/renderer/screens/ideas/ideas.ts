@@ -48,7 +48,9 @@ export function readIdea(answer: unknown, language: string) {
 
 const CONCEPT_ON_CARD = 160;
 
-/** Also removes half a character if the cut has split one. */
+/**
+ * The beginning of the idea, for its card. If the cut has split a character in two, its first half is removed as well.
+ */
 export const shortConcept = ({ idea }: AppIdea) =>
   idea.length > CONCEPT_ON_CARD ? `${idea.slice(0, CONCEPT_ON_CARD).replace(/[\ud800-\udbff]$/, '')}…` : idea;
 

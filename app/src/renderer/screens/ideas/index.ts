@@ -56,8 +56,8 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
 }
 
 /**
- * The form that generates ideas. This continues when the screen is left: an owner who returns sees its progress and
- * gets the ideas.
+ * The form that generates ideas. Generating continues when the screen is left: an owner who returns sees the progress
+ * and gets the ideas.
  */
 function directionForm(
   ctx: ScreenContext,

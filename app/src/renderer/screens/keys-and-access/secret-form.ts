@@ -48,7 +48,7 @@ export function secretForm(ctx: ScreenContext, { reloadList, onClose }: Around) 
     name.focus();
   }
 
-  /** A save under way can't be cancelled, and a failure needs the form. */
+  /** Closes the form, except during a save: a save can't be cancelled, and its failure shows in the form. */
   function cancel() {
     if (!isUnderWay(submit)) close();
   }
@@ -99,7 +99,7 @@ export function secretForm(ctx: ScreenContext, { reloadList, onClose }: Around) 
     }
   }
 
-  // the value is never kept
+  // `fields` leaves out the secret's value, which must never be stored
   const kept = keepFields(node, { ...ctx.copyOf('secret'), fields: { name, description } });
   return { node, open };
 }

@@ -1,4 +1,5 @@
-// Cancels the renewal of a subscription. This is sent only once: after a lost answer nobody knows whether it is done.
+// Cancels the renewal of a subscription. The request is sent only once: after a lost answer nobody knows whether the
+// renewal is cancelled.
 import { busyButton } from '../../controls/busy-button.ts';
 import { h, acrossBusinesses, openOrder, type ScreenContext } from '../host/index.ts';
 import { field } from '../kits/account/index.ts';

@@ -48,7 +48,7 @@ export async function readHistory(ctx: ScreenContext): Promise<BillingHistoryEnt
     }));
 }
 
-/** Fails unless the platform confirms it. `ended_at` is set if the subscription ended at once. */
+/** Fails unless the platform confirms the cancellation. `ended_at` is set if the subscription ended at once. */
 export async function cancelSubscription(ctx: ScreenContext, reason: string) {
   const body = { confirm: true, reason };
   const answer = asRecord(await ctx.api('SET', '/api/auth/billing/cancel-subscription', body));

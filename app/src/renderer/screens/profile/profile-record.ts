@@ -42,7 +42,7 @@ function readProfile(answer: unknown): AccountProfile {
 
 export const loadProfile = async (ctx: ScreenContext) => readProfile(await ctx.get('/api/auth/profile'));
 
-/** Answers only the fields that the platform has sent back. */
+/** Saves a change. Returns only the fields that the platform has sent back. */
 export const saveProfile = async (ctx: ScreenContext, change: ProfileChange) => {
   const answer = asRecord(await ctx.api('PUT', '/api/auth/profile', change));
   const read = readProfile(answer);

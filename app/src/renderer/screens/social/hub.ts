@@ -214,13 +214,13 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
     ...ways,
     openItem: (item: string, tab?: string) => ways.go({ item, tab }),
     loadItems,
-    /** Call it after an item was added or changed. The businesses show how many items they have. */
+    /** Call this after an item was added or changed. The businesses show how many items they have. */
     reloadLists: () => Promise.all([loadItems(), loadBusinesses()]),
     loadSettings,
     saveSettings,
     loadAccounts,
     start: () => Promise.all([loadSettings(), loadItems(), loadBusinesses(), loadAccounts()]),
-    /** Call it when a post was planned, moved, removed or published. */
+    /** Call this when a post was planned, moved, removed or published. */
     postsChanged(message = '') {
       state.turn++;
       changes.tell();
@@ -233,14 +233,17 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
     /** False until the accounts are read or can't be read. */
     areAccountsRead: () => !!(state.accounts || state.accountsTrouble),
     /**
-     * The account for posts unless the owner chooses one: the network's first. Empty while that one must be
-     * reconnected, since the next may belong to another brand.
+     * The account for posts unless the owner chooses one: the network's first account. Empty while the first account
+     * must be reconnected, since the next one may belong to another brand.
      */
     usualAccount(network: string) {
       const first = connected().find(({ platform }) => platform === network);
       return first && !first.isLost ? first.id : '';
     },
-    /** The platform publishes a post without an account on any that works. So one must be chosen, unless none works. */
+    /**
+     * The platform publishes a post without an account on any account that works. So the owner must choose one, unless
+     * none works.
+     */
     isAccountChosen: (network: string, account: string) =>
       !!account || connected().every(({ platform, isLost }) => platform !== network || isLost),
     accountOf: ({ account, platform }: Pick<Slot, 'account' | 'platform'>) =>

@@ -43,7 +43,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
 
   const viewName = () => place.view ?? 'board';
 
-  /** Changes exactly when another view must be built. */
+  /** A key that changes exactly when another view must be built. */
   function keyOf(): string {
     if (hub.state.list === 'denied') return 'denied';
     if (place.item) return `item ${place.item}`;

@@ -1,6 +1,6 @@
 import { rowsById, type LiveRow, type RowsById } from '../../shared/rows-by-id.ts';
 
-/** `rowsById` for rows that `update` draws: it is also called right after a row is built. */
+/** Like `rowsById`, but `update` is also called right after a row is built, so that `update` alone draws the row. */
 export const keptRows = <Item extends { id: string }>(
   list: HTMLElement,
   build: (item: Item) => LiveRow<Item>,

@@ -19,7 +19,7 @@ export function readSlot(entry: unknown) {
     /** An empty text stands for the network's first account. */
     account: asText(slot.account_id),
     format: asText(slot.format),
-    /** The time at which it is published; 0 for none. */
+    /** When the post is published; 0 if no time is set. */
     at: serverMs(asText(slot.scheduled_at)),
     status: asText(slot.status),
     isReady: slot.ready_to_publish === true,

@@ -88,7 +88,7 @@ export interface RuleText {
   active: boolean;
 }
 
-/** The filters of the lists. An empty one lets everything through. */
+/** The filters of the lists. An empty filter lets everything through. */
 export interface Filter {
   businesses: readonly string[];
   platform: string;
@@ -98,7 +98,7 @@ export interface Filter {
 const joined = (ids: readonly string[]) => ids.join(',');
 const orLeftOut = (text: string) => text || undefined;
 
-/** The fragment names the item, so that a post of one item doesn't count as a repetition of another's. */
+/** The fragment names the item, so that a post of one item doesn't count as a repetition of another item's post. */
 const plansFor = (item: string) => route`/api/content/slots#${item}`;
 
 const detailOf = async (ctx: ScreenContext, item: string) =>
@@ -300,7 +300,7 @@ export const hubCalls = (ctx: ScreenContext) => ({
   changePost: async (post: string, plan: Plan) =>
     readSavedSlot(await ctx.api('PATCH', route`/api/content/slots/${post}`, plan)),
   post: async (post: string) => readPostDetails(await ctx.get(route`/api/content/slots/${post}`)),
-  /** `attempts` are those known so far. */
+  /** Publishes a failed post again. `attempts` are the tries that are known so far. */
   retryPost(post: string, attempts: readonly unknown[]) {
     const path = route`/api/content/slots/${post}/retry`;
     return orFound<unknown>(

@@ -19,7 +19,7 @@ interface ViewRow {
   takesChanges?: true;
   /** The view has no tab of its own; this view's tab is marked instead. */
   under?: ViewName;
-  /** Everything that the view starts through `ctx` ends with it. */
+  /** Everything that the view starts through `ctx` ends with the view. */
   open(ctx: ScreenContext, hub: Hub): HubView;
 }
 

@@ -13,7 +13,7 @@ export interface DashboardSystem {
   visitors_7d: number;
   visitors_30d: number;
   online_now: number;
-  /** How many people can use it, and how many were invited. */
+  /** How many people can use the system, and how many were invited. */
   shared_with: number;
   shared_pending: number;
 }
@@ -106,8 +106,8 @@ export const isNarrowed = ({ search, filters }: Narrowing) =>
   Object.entries(DEFAULT_FILTERS).some(([name, usual]) => filters[name as keyof Filters] !== usual);
 
 /**
- * Remembered, because each keystroke searches every system. The line breaks keep a search from matching across two
- * texts.
+ * The texts that a search looks through. They are remembered, because each keystroke searches every system. Line breaks
+ * between them keep a search from matching across two texts.
  */
 const searchTexts = new WeakMap<DashboardSystem, string>();
 

@@ -60,7 +60,7 @@ export function openShareDialog(
       status(line, why, 'error');
     }
     paint();
-    email.focus(); // not on the page if the owner may only look
+    email.focus(); // this field isn't on the page if the owner may only look
   }
 
   function take(answer: AppSharing) {

@@ -42,7 +42,7 @@ export function catalogueRead(ctx: ScreenContext, onAnswer: (catalogue: PlanCata
     }
   }
 
-  /** Joins a read that is under way. */
+  /** Reads the plans, or waits for a read that is under way. */
   const load = () => (underWay ??= read().finally(() => (underWay = undefined)));
   const tryLoad = () =>
     load().then(

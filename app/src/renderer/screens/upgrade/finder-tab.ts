@@ -35,7 +35,7 @@ export function planFinder(up: Upgrade, { onFit, showCard }: Around) {
   const result = h('section.ns-card.ns-stack', { ariaLive: 'polite', tabIndex: -1 });
   const node = h('.upgrade-finder', questions, result);
 
-  /** Also runs for a new catalogue, and keeps the answers then. */
+  /** Paints the questions and the result. Also runs for a new catalogue, and then keeps the answers. */
   function paint() {
     const plans = up.data?.plans ?? [];
     up.answers ??= defaultAnswers(plans);

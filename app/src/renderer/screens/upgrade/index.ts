@@ -134,7 +134,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   void loadPacks();
   isAdministrator(ctx).then(
     (isAdmin) => (up.admin = isAdmin),
-    () => {}, // if this can't be read, the owner counts as no administrator
+    () => {}, // if the role can't be read, the owner counts as no administrator
   );
   ctx.whenOutdated((hasReturned) => {
     if (!hasReturned || !up.away) return;

@@ -38,7 +38,9 @@ export async function isAdministrator(ctx: ScreenContext): Promise<boolean> {
   return [me.role, asRecord(me.user).role].includes('admin');
 }
 
-/** Fails if this can't be read. An account without any billing has no subscription. */
+/**
+ * Whether the account has a running subscription. Fails if this can't be read; an account without any billing has none.
+ */
 export async function hasSubscription(ctx: ScreenContext): Promise<boolean> {
   try {
     const status = asRecord(await ctx.get('/api/auth/billing/status'));

@@ -37,8 +37,8 @@ export function canMake(order: Order, isAdmin: boolean): boolean {
 const addressesOf = (references: Reference[]) => references.map(({ url }) => url).join('\n');
 
 /**
- * Why the video can't be made with these references. `seen` are those on display at the click, `now` those of the
- * platform.
+ * Why the video can't be made with these references. `seen` are the references on display at the click, `now` the
+ * platform's.
  */
 export function wrongReferences(order: Pick<Order, 'meta' | 'choices'>, seen: Reference[], now: Reference[]) {
   if (isAvatarVideo(order)) return undefined;

@@ -23,7 +23,7 @@ import { writtenClips, type Choices, type Texts } from './rules.ts';
 
 export interface PostRequest {
   caption: string;
-  /** Empty to publish now. */
+  /** When to publish; empty to publish now. */
   scheduledFor: string;
   isPromotional: boolean;
 }

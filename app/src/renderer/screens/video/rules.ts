@@ -22,7 +22,7 @@ export function seconds(total = 0): string {
   return rest ? `${minutes}m ${rest}s` : `${minutes}m`;
 }
 
-/** The time since then, such as "30s" or "2m 5s"; empty for an invalid time. */
+/** The time since `time`, such as "30s" or "2m 5s"; empty for an invalid time. */
 export function since(time: string, now = Date.now()): string {
   const at = serverDate(time).getTime();
   if (!time || Number.isNaN(at)) return '';

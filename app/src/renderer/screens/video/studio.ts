@@ -104,8 +104,8 @@ export function openStudio(
     paint();
   }
   /**
-   * The platform's own sentence if there is one, else ours. After a lost answer ours says that the order may have
-   * begun.
+   * The sentence for a failure: the platform's own if there is one, else ours. After a lost answer, ours says that the
+   * order may have begun.
    */
   const failed = (failure: unknown, fallback: string) => detailText(failure) || errorText(failure, fallback);
 
@@ -259,7 +259,7 @@ export function openStudio(
     );
   }
 
-  /** Orders the video as it was priced. What the owner changes meanwhile is for the next one. */
+  /** Orders the video as it was priced. What the owner changes meanwhile counts for the next video. */
   async function sendOrder() {
     const { choices, texts } = structuredClone({ choices: state.choices, texts: state.texts });
     const { references, jobs } = state;
@@ -319,7 +319,7 @@ export function openStudio(
       state.references = await change();
     } catch (failure) {
       sayFailed(failure, fallback);
-      await loadReferences().catch(() => {}); // the failure of the change itself is shown
+      await loadReferences().catch(() => {}); // only the failure of the change itself is shown
     }
     state.referencesChanging--;
     paint();
@@ -363,7 +363,7 @@ export function openStudio(
     void loadModels(models);
     void loadJobs();
     void loadCredits();
-    loadReferences().catch(() => {}); // they are read again before a video is made
+    loadReferences().catch(() => {}); // the references are read again before a video is made
     loadPublisher().catch(() => {}); // the player reads it again, and shows a failure
     ctx.every(POLL_MS, () => state.jobs?.some(isRunning) && loadJobs());
   }

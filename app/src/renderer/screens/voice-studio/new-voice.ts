@@ -227,7 +227,7 @@ export function newVoice({ ctx, create, hearRefused, isCreating }: Studio) {
       failure,
     ),
     actions: [button(t('cancel'), () => opened.close(), { kind: 'plain' }), submit],
-    // not the consent: each recording needs its own
+    // the consent isn't kept: each recording needs its own consent
     keeps: { ...ctx.host.copyOf('voice'), fields: { name } },
   });
   const stopHearing = hearRefused((refused) => void (failure.textContent = failureWords(refused)));

@@ -11,7 +11,7 @@ export const recordingName = (type: string) =>
 
 export const waitingSample = (ctx: ScreenContext) => ctx.kept<File>(KEY);
 
-/** Without `file`, the kept one is dropped. */
+/** Keeps a recording. Without `file`, the kept recording is dropped. */
 export function keepSample(ctx: ScreenContext, file?: File) {
   ctx.keep(KEY, file);
   ctx.asksAbout(KEY, () => t('w:voiceStudio.newVoice'), !!file);

@@ -36,7 +36,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     showSecret,
     onListed(eventTypes) {
       form.offerEvents(eventTypes);
-      if (agentsFailed) void loadAgents(); // the platform answers again
+      if (agentsFailed) void loadAgents(); // try again, since the platform answers now
     },
   });
 

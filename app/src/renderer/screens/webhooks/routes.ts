@@ -15,7 +15,7 @@ export interface NewWebhook {
   description: string;
 }
 
-/** Never holds the signing secret. */
+/** A webhook as the platform lists it, without its signing secret. */
 export interface WebhookSubscription extends NewWebhook {
   id: string;
   status: 'active' | 'paused';

@@ -81,7 +81,7 @@ export const cardRow =
           const isGoing = current === decision;
           const words = { approve: 'cr_wr_approving', reject: 'cr_wr_rejecting' } as const;
           say(word, t(isGoing ? words[decision] : `cr_wr_${decision}`));
-          made.disabled = !!current && !isGoing; // the pressed button shows that it is busy, and keeps the focus
+          made.disabled = !!current && !isGoing; // the pressed button keeps the focus and shows its progress
         },
       };
     }

@@ -74,7 +74,7 @@ export function composer(room: Room, { actions, product, offerUndo, onSend }: Ar
     keep.disabled = isEmpty;
     stop.hidden = !conversation?.isWorking();
     say(hint, isUploading ? t('cr_wr_processing') : isStopping ? t('w:agentProgress.stopping') : '');
-    hint.hidden = false; // keeps its space while it is empty
+    hint.hidden = false; // an empty hint keeps its space
   }
 
   function write(text: string) {
@@ -91,7 +91,7 @@ export function composer(room: Room, { actions, product, offerUndo, onSend }: Ar
     conversation.send({ text, imageRefs, product });
     files.clear();
     write('');
-    box.focus(); // the send button is disabled now
+    box.focus(); // the send button, which had the focus, is disabled now
     onSend();
   }
 
@@ -109,7 +109,7 @@ export function composer(room: Room, { actions, product, offerUndo, onSend }: Ar
     isStopping = false;
     paint();
     if (outcome === 'failed') {
-      // if the owner has left, they are told with the name of the screen
+      // if the owner has left the screen, they are told elsewhere, with the name of the screen
       if (ctx.alive) toast(t('w:agentProgress.stopFailed'), 'error');
     } else toast(t(outcome === 'partly' ? 'w:agentProgress.stoppedPartly' : 'w:agentProgress.stopped'), 'ok');
   }

@@ -114,7 +114,7 @@ export function transcript(
     return { row: h('li.wr-card.ns-row', reason, again), update };
   }
 
-  /** Only if the failed run answered the owner's last message: a later run may have succeeded. */
+  /** A failed run can be repeated only if it answered the owner's last message: a later run may have succeeded. */
   function canAskAgain({ runId }: WorkCard) {
     const last = state.messages.findLast(({ role }) => role === 'user');
     const newestTurn = state.cards.findLast((card) => isTurn(card) && card.runId);
@@ -128,7 +128,8 @@ export function transcript(
   }
 
   /**
-   * `paint` does nothing while a button is pressed, since a change above would move that button. So it runs afterwards.
+   * `paint` does nothing while a button is pressed, because the button could move away from the pointer. So the list is
+   * painted after the release.
    */
   cardList.onpointerup = () => void requestAnimationFrame(paint);
 
@@ -164,7 +165,7 @@ export function transcript(
     );
     replies.show(growing.map((reply) => ({ ...reply, isGrowing: reply.isGrowing && isWorking })));
     paintTyping(!growing.length);
-    end.pinToEnd(); // scrolling may have been held back until now
+    end.pinToEnd(); // `isInHand` may have held back scrolling until now
     offerLatest();
     if (!state.isLoading && log.ariaLive === 'off') requestAnimationFrame(() => (log.ariaLive = 'polite'));
   }

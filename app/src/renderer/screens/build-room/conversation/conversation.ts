@@ -1,5 +1,5 @@
-// One open conversation and everything that follows it. Opening another creates a new one of these, so that late
-// answers can't reach the wrong conversation.
+// One open conversation, with everything that follows its progress. Opening another conversation creates a new object,
+// so that late answers can't reach the wrong conversation.
 import { listeners } from '../../../shared/listeners.ts';
 import { errorText, lifeOf, readFailure } from '../../host/index.ts';
 import { inOwnersWords } from '../model/event-words.ts';

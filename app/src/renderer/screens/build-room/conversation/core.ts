@@ -51,7 +51,7 @@ export interface Core {
   takeMessages(messages: Message[]): void;
   /** Reads the conversation again. Returns whether that worked. */
   read(): Promise<boolean>;
-  /** Reads in a moment; further calls until then cause no other read. */
+  /** Reads the conversation after a short delay. Further calls during the delay cause no other read. */
   readSoon(): void;
   /** Takes over the conversation's id and title from the platform's answer. */
   named(summary: Summary | undefined): void;

@@ -16,13 +16,13 @@ export interface Message {
   /** In the platform's own format. */
   createdAt: unknown;
   state: '' | 'sending' | 'sent' | 'failed';
-  /** Why it failed. */
+  /** Why sending failed. */
   trouble: string;
-  /** Only in the owner's own copy: the images it was sent with. */
+  /** The images sent with the message. Only set in the local copy, before the platform's copy arrives. */
   sent?: { imageRefs: string[] };
 }
 
-/** The owner's own copy, shown until the platform's arrives. */
+/** The local copy of a message that the owner sends, shown until the platform's copy arrives. */
 export const ownMessage = (requestId: string, text: string, imageRefs: string[]): Message => ({
   id: `local:${requestId}`,
   key: requestId,
@@ -48,7 +48,7 @@ export function readMessage(entry: unknown): Message | undefined {
   const isFailed = ['failed', 'error'].includes(asText(message.status));
   return {
     id,
-    // only for the owner's messages: a reply may carry the id of the request that it answers
+    // a reply isn't identified by its request id: it may carry the id of the request that it answers
     key:
       (role === 'user' && requestId) || id || [role, asText(message.created_at), text.slice(0, 40)].join(':'),
     role,
@@ -67,8 +67,8 @@ function textOf({ content, text, message }: Record<string, unknown>): string {
 }
 
 /**
- * Adds new messages at the end. Known ones stay as they are, except that the platform's copy replaces the owner's own.
- * Returns the same array if nothing is new.
+ * Adds new messages at the end. Known messages stay as they are, except that the platform's copy replaces the local
+ * one. Returns the same array if nothing is new.
  */
 export function mergeMessages(held: Message[], incoming: Message[]): Message[] {
   const all = new Map(held.map((message) => [message.key, message]));

@@ -37,7 +37,7 @@ export function runFollower(core: Core) {
 
   const appliedOf = (runId: string) => applied.get(runId) ?? applied.set(runId, new Set()).get(runId)!;
 
-  /** Continues after the last event that was applied, or after `known`. */
+  /** Follows a run from the event after `known`, or after the last event that was applied. */
   async function follow(runId: string, known = '') {
     if (!runId || followed.has(runId)) return;
     const own: Followed = { run: {}, isAbandoned: false };
@@ -130,7 +130,7 @@ export function runFollower(core: Core) {
 
   return {
     follow,
-    /** For a run that the platform lists as active. One that waits isn't followed again. */
+    /** Follows a run that the platform lists as active, unless `held` says that it waits or has ended. */
     followAgain: (runId: string) => void (held.has(runId) || follow(runId)),
     /** Follows a run again after the owner's answer. */
     goOn(runId: string, known?: string) {

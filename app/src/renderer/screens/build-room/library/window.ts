@@ -89,7 +89,7 @@ export function libraryWindow(
     search.value = '';
     own.say(library.isSetAside ? t('cr_wr_lib_damaged') : '');
     view = TABS[tab][1]({ ...own, savesBoxText: own.savesBoxText });
-    own.savesBoxText = false; // only the first tab may take over the text
+    own.savesBoxText = false; // only the tab that is opened first may take over the text of the message box
     search.hidden = !view.search;
     view.search?.('');
     fill(body, view.node);
@@ -106,7 +106,7 @@ export function libraryWindow(
     class: 'wide wr-library',
     body: h('.ns-stack', bar.node, search, body),
     actions: [h('span.ns-faint.ns-grow', t('cr_wr_lib_local')), status],
-    mayClose: async () => (await mayLeave()) && mayDropTyped(node), // such as the values of placeholders
+    mayClose: async () => (await mayLeave()) && mayDropTyped(node), // also asks about typed values of placeholders
     signal: conversation.signal,
   });
 }

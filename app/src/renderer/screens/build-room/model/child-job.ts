@@ -13,7 +13,7 @@ export interface ChildJob {
   phase: string;
   detail: string;
   terminal: boolean;
-  /** Changes whenever the job does. */
+  /** A different text after every change of the job. */
   version: string;
   fields: Fields;
 }
@@ -55,7 +55,7 @@ interface Around {
   capabilityId?: string;
 }
 
-/** Turns a job's state into an event, so that jobs update the cards as events do. */
+/** Turns a job's state into an event, so that jobs and events update the cards in the same way. */
 export function jobEvent(job: ChildJob, around: Around = {}): RoomEvent {
   const { fields, id } = job;
   const latest = asRecord(fields.latest_event);

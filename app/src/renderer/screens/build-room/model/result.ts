@@ -17,7 +17,7 @@ export interface Result {
   /** Path and query on the platform; empty for an address elsewhere. */
   path: string;
   editorPath: string;
-  /** The platform's page that it belongs to, if one of our screens can show it. */
+  /** The page of the platform that the result belongs to, if one of our screens can show that page. */
   page?: SitePage;
   appId?: string;
   draftId?: string;

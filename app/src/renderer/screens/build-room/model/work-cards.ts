@@ -22,7 +22,7 @@ export interface WorkCard {
   childJobId: string;
   childJobType: string;
   approvalId: string;
-  /** The owner has approved or rejected it, here or elsewhere. */
+  /** The owner has approved or rejected the request, here or elsewhere. */
   isDecided: boolean;
   artifact?: Artifact;
   deepLink: string;
@@ -173,7 +173,7 @@ export function withEvents(cards: WorkCard[], events: ToldEvent[]): WorkCard[] {
   );
 }
 
-/** Whether the card only tells the progress of the conversation's own run, which the chat shows in other actions. */
+/** Whether the card only tells how the agent's answer to the owner progresses. The chat shows that in another way. */
 export const isTurn = (card: WorkCard) =>
   card.kind === 'run' &&
   !card.approvalId &&

@@ -25,7 +25,7 @@ import {
 
 const TONES = { unreviewed: '', changes: 'warn', reviewed: 'ok' };
 
-/** `all` answers every result, those opened in tabs first. */
+/** `all` returns every result, those opened in tabs first. */
 export function desk(
   room: Room,
   conversation: Conversation,

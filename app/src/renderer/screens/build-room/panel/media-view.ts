@@ -17,7 +17,7 @@ interface Around {
 
 export interface MediaView {
   node: HTMLElement;
-  /** Does nothing before the length is known. */
+  /** Jumps to a moment. Does nothing before the length of the media is known. */
   seek(seconds: number): void;
   /** Frees what was loaded. */
   leave(): void;

@@ -252,7 +252,7 @@ export function reviewView(
     ),
   );
   say(note, begun ? t('cr_wr_dl_unsaved') : '');
-  note.hidden = false; // keeps its space while it is empty
+  note.hidden = false; // an empty note keeps its space
   paintCues();
   return { node, leave: () => media?.leave() };
 }

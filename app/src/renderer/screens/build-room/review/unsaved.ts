@@ -12,6 +12,6 @@ export interface UnsavedReview {
   cueAt?: number;
 }
 
-/** By the `key` of the result. */
+/** The reviews with unsaved changes, by the `key` of the result. */
 export const unsavedReviews = ({ host }: MakingContext) =>
   copiesIn<UnsavedReview>((key) => host.copyOf('review', key), host.onLeave);

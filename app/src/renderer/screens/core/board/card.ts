@@ -7,7 +7,7 @@ import { t, words } from '../words.ts';
 export interface Card extends Handoff {
   /** Its number among the cards, in order of arrival. */
   order: number;
-  /** Only set if the kind is known. `kindOf` works out the others. */
+  /** Set only if the kind is known from the start. Otherwise `kindOf` guesses it from the goal. */
   kind?: WorkKind;
   /** What its agent does now, in a few words. */
   now: string;
@@ -15,7 +15,7 @@ export interface Card extends Handoff {
   isDoing: boolean;
   steps: Step[];
   made: Made[];
-  /** Address of a picture that shows behind its film. */
+  /** Address of the picture that a tile shows until its film plays. */
   still: string;
   answer: string;
   read: { events: Set<string>; isAnswerRead: boolean; filesAt: number };
@@ -24,7 +24,7 @@ export interface Card extends Handoff {
 export interface Step {
   text: string;
   at: number;
-  /** How many times in a row the agent did this. */
+  /** How many times in a row the agent did this step. */
   count: number;
 }
 
@@ -101,7 +101,7 @@ export function kindWord(kind: WorkKind): string {
   return words.has(key) ? t(key) : '';
 }
 
-/** The first pattern that matches decides. */
+/** Words that tell the kind of work. The first pattern that matches decides. */
 const NAMED_BY: [WorkKind, RegExp][] = [
   ['video', /video|סרטון|וידאו|אווטר|avatar|reel|ריל/i],
   ['research', /research|competitor|מחקר|מתחרים/i],

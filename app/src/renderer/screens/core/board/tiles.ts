@@ -32,7 +32,7 @@ export interface Tile {
   member?: Member;
   approval?: Approval;
   product?: Product;
-  /** How many results it has besides the written answer. */
+  /** How many results the work has besides the written answer. */
   count: number;
   /** The Core itself asks the owner, not one of its agents. */
   isCores?: boolean;
@@ -45,7 +45,7 @@ interface Work {
   /** The runs of the owner's request. */
   runs: ReadonlySet<string>;
   waiting: Approval[];
-  /** Undefined once agents are at work on it. */
+  /** The plan for the request. Undefined once agents are at work on the request. */
   plan: Plan | undefined;
   /** Kinds of the plan's parts, by title. */
   kinds: ReadonlyMap<string, WorkKind>;

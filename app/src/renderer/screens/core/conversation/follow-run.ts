@@ -52,7 +52,7 @@ const LONGEST_MS = 20 * 60_000;
 const BRISK_MS = 15_000;
 /** How far the platform's clock and ours may differ. */
 export const CLOCKS_APART_MS = 5000;
-/** The live conversation is told only of pauses that are longer. */
+/** The live conversation is told of a pause only once the pause has lasted this long. */
 const WORTH_TELLING_MS = 8000;
 
 export interface FollowOptions {
@@ -90,7 +90,7 @@ export function runFollower(parts: Parts, events: Events) {
   let newest = 0;
   /** Number of the typed request that is followed; 0 if there is none. */
   let followed = 0;
-  /** A newer request is being sent. The events of this one show again only if the newer one is refused. */
+  /** A newer request is being sent. The events of the followed request show again only if the newer one is refused. */
   let isAside = false;
   /** Ids of answers that were shown. Two requests may end with the same answer. */
   const told = new Set<string>();
@@ -332,7 +332,7 @@ interface Pause {
   isTold: boolean;
 }
 
-/** Told to the voice model, which puts it into words for the owner. */
+/** Describes a pause for the voice model, which puts the text into its own words for the owner. */
 function pauseWords({ type, what }: Pick<Pause, 'type' | 'what'>) {
   if (type !== 'awaiting_approval')
     return `Not finished yet: the team asks the owner${what ? `: ${what}` : ' a question, on the screen'}.`;

@@ -131,7 +131,7 @@ export function openConversation(parts: Parts, news: CoreNews) {
       const general = status ? `${t('error')} (${status})` : t('error');
       const isLost = noAnswerIn({ code }) !== undefined;
       thread.add('error', isLost ? ctx.errorText(failure) : general);
-      thread.setMode(goesOn ? 'thinking' : isLost ? 'idle' : 'error'); // 'error' says "Try again"
+      thread.setMode(goesOn ? 'thinking' : isLost ? 'idle' : 'error'); // the mode 'error' shows "Try again"
       bringBack();
       return false;
     }
@@ -168,7 +168,7 @@ export function openConversation(parts: Parts, news: CoreNews) {
     return send(text, { isLive: true });
   }
 
-  /** Adds the answers that have come since, whichever run wrote them. */
+  /** Adds the answers that have arrived since the last reading, whichever run wrote them. */
   async function sync() {
     const own = current;
     const agent = manager.now()?.id;

@@ -7,18 +7,18 @@ export type EntryKind = 'you' | 'answer' | 'core' | 'error' | 'agent' | 'done' |
 export interface Entry {
   id: string;
   kind: EntryKind;
-  /** As one line of plain text. */
+  /** The words as one line of plain text. */
   text: string;
-  /** With its line breaks. */
+  /** The words with their line breaks. */
   full: string;
   at: number;
-  /** Id of the platform's message that it comes from. */
+  /** Id of the platform's message that the entry comes from. */
   message?: string;
   /** A second line of a note. */
   detail?: string;
   /** What a press on a note does. */
   open?(): unknown;
-  /** It is from before the conversation was opened here, and appears without an animation. */
+  /** The entry is from before the conversation was opened here, and appears without an animation. */
   isOld?: boolean;
 }
 
@@ -27,8 +27,9 @@ export type EntryExtra = Partial<Pick<Entry, 'full' | 'message' | 'detail' | 'op
 const MOST = 160;
 const LATEST = 12;
 /**
- * An answer may come twice: from the run that is followed, and when the conversation is read again. The message id
- * tells apart two answers in the same words. An answer that was only heard has no id.
+ * Within this time, the same words count as the same answer. An answer may arrive twice: from the run that is followed,
+ * and when the conversation is read again. Two answers in the same words are told apart by their message ids, but an
+ * answer that was only heard has no id.
  */
 const SAME_ANSWER_MS = 90_000;
 
@@ -52,7 +53,7 @@ export function openLog(clock = Date.now) {
 
   return {
     rows: () => rows,
-    /** Returns "told" if the log shows it already, and "empty" if there are no words. */
+    /** Returns "told" if the log already shows the words, and "empty" if there are no words. */
     add(kind: EntryKind, words: string, extra: EntryExtra = {}): 'added' | 'told' | 'empty' {
       const text = plain(words);
       if (!text) return 'empty';

@@ -1,4 +1,4 @@
-// The approvals above the conversation. Those on the board are left out.
+// The approvals above the conversation. Approvals that the board shows are left out.
 import { iconEl } from '../../../look/icons.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { fill, h } from '../../host/index.ts';
@@ -22,7 +22,7 @@ interface Circumstances {
 const OF_REQUEST_MS = 2000;
 const MOST = 3;
 
-/** `waiting` are counted in the heading; `shown` are those of them that are visible. */
+/** The heading counts the `waiting` approvals; only the `shown` ones are visible. */
 function approvalsToPin(now: Circumstances): { waiting: Approval[]; shown: Approval[] } {
   const { runs, requestAt } = now;
   const elsewhere = now.waiting.filter((approval) => !now.isOnBoard(approval));

@@ -11,7 +11,7 @@ export interface Plan {
   text: string;
   /** The step that is being done for the request. */
   step: string;
-  /** Agents have taken it on, or it was split into parts. */
+  /** Agents have taken on the request, or it was split into parts. */
   hasTeam: boolean;
   parts: PlanPart[];
 }
@@ -25,7 +25,7 @@ export function openPlans(changed: () => void) {
     begin() {
       plan = { at: Date.now(), text: '', step: '', hasTeam: false, parts: [] };
     },
-    /** Does nothing if the plan is gone. */
+    /** Changes the plan. Does nothing if there is no plan any more. */
     change(changes: Partial<Plan>) {
       if (!plan) return;
       Object.assign(plan, changes);

@@ -198,7 +198,7 @@ export function openThread(ctx: ScreenContext, { wanted, modeChanged, answered, 
       say('');
       paintLog();
     },
-    /** The last words on the screen. An agent that is asked for help is told them. */
+    /** The last words on the screen. They are sent along when the owner asks an agent for help. */
     place: () => (plain(now.text) || lastSaid).slice(0, 200),
   };
 }

@@ -21,7 +21,7 @@ const QUESTIONS = {
 export function workMode(ctx: ScreenContext, calls: Calls, changed: () => void) {
   const stored = storedChoice(KEY) as WorkMode | null;
   let mode: WorkMode = stored && MODES.includes(stored) ? stored : 'ask';
-  /** The platform has confirmed `mode`. Until then it is only remembered from last time. */
+  /** The platform has confirmed `mode`. Until then, `mode` is only the value that this computer remembers. */
   let isConfirmed = false;
   let isChanging = false;
   const begin = ctx.newest();
@@ -76,7 +76,7 @@ export function workMode(ctx: ScreenContext, calls: Calls, changed: () => void) 
       const answer = await calls.workMode();
       if (isWanted() && !(isConfirmed && answer === mode)) paint(answer, true);
     } catch {
-      if (isWanted()) paint(mode, false); // while unconfirmed, a press on any mode is sent
+      if (isWanted()) paint(mode, false); // while `mode` is unconfirmed, even a press on the marked mode is sent
     }
   }
   /** Reads the mode again, since a colleague may have changed it. */

@@ -15,7 +15,7 @@ const STATES: Record<string, string> = {
 export const WEEK_HOURS = 168;
 
 export function latestWork(calls: Calls, mission: Mission) {
-  /** By agent id, so that the work shows at once the next time. */
+  /** The latest work by agent id, so that it shows at once the next time. */
   const last = new Map<string, Card>();
 
   async function read(member: Member): Promise<Card | undefined> {
@@ -46,7 +46,9 @@ export function latestWork(calls: Calls, mission: Mission) {
     return card;
   }
 
-  /** The task that the agent was given. If the owner began the run, it is their last message in it. */
+  /**
+   * The task that the agent was given. If the owner began the run, the task is the owner's last message in that run.
+   */
   async function goalOf({ id }: Member, run: AgentRun): Promise<string> {
     const handoffs = await calls.handoffs(WEEK_HOURS, 300).catch(() => []);
     const handed = handoffs.find(

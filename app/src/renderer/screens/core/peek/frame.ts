@@ -1,4 +1,4 @@
-// The parts of the large view. They are made anew for each thing that opens in it.
+// The parts of the large view. Everything that opens in the view gets new ones.
 import { h } from '../../host/index.ts';
 import { t } from '../words.ts';
 import type { Peek } from './open-view.ts';
@@ -9,11 +9,11 @@ export interface Frame {
   picks: HTMLElement;
   view: HTMLElement;
   strip: HTMLElement;
-  /** The label of the back button: where it leads. */
+  /** The label of the back button, which names the view that the button leads to. */
   backWord(): string;
   close(): void;
   open(next: Peek, from?: HTMLElement): void;
-  /** Call it after a choice that changes what is shown. */
+  /** Call this after a choice that changes what is shown. */
   repaint(): void;
 }
 

@@ -31,7 +31,7 @@ interface Parts {
   mission: Mission;
   team: Team;
   products: Products;
-  /** A page that gave no picture is left out. */
+  /** Tells which pages gave no picture. The gallery leaves them out. */
   pages: Pick<PagePictures, 'isBlank'>;
   manager(): Manager | undefined;
   conversation(): string;

@@ -16,7 +16,7 @@ import { GROW_MS, workView, type WorkParts } from './work-view.ts';
 const READ_MS = 2500;
 
 interface Parts extends WorkParts, MapParts {
-  /** The large view covers it. */
+  /** The element that the large view covers. */
   stage: HTMLElement;
   calls: Calls;
   manager(): Manager | undefined;
@@ -32,7 +32,7 @@ export function openPeekView(parts: Parts, { changed }: CoreNews) {
   let peek: Peek | undefined;
   let shown: (Filling & { frame: Frame }) | undefined;
   let isReading = false;
-  /** Gets the focus back when the view closes. */
+  /** The element that gets the focus back when the view closes. */
   let opener: HTMLElement | null = null;
   const node = h('section.core-peek', { hidden: true, ariaLabel: t('details') });
 
@@ -144,7 +144,7 @@ export function openPeekView(parts: Parts, { changed }: CoreNews) {
       if (peek) peek.isToManager = true;
       changed.tell();
     },
-    /** Opens the card before or after this one. Returns false if no card is open. */
+    /** Opens the card before or after the open one. Returns false if no card is open. */
     step(by: 1 | -1): boolean {
       if (peek?.of !== 'card') return false;
       const next = neighbourCard(peek, by, work);

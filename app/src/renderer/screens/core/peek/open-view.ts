@@ -54,7 +54,7 @@ export function peekAt(wanted: Wanted, before: Peek | undefined, work: Work): Pe
   }
 }
 
-/** Undefined if the card has left the board, or if the agent has done nothing yet. */
+/** The work that the view shows. Undefined if the card has left the board, or if the agent has done nothing yet. */
 export function cardOf(peek: Peek | undefined, { cards, latestOf }: Work): Card | undefined {
   if (peek?.of === 'card') return cards().find(({ id }) => id === peek.card);
   return peek?.of === 'agent' ? latestOf(peek.member.id) : undefined;
@@ -68,7 +68,7 @@ export function targetOf(peek: Peek | undefined, work: Work): Target | undefined
   return name ? { card, member, name } : undefined;
 }
 
-/** The card before or after the open one; nothing past the ends. */
+/** The card before or after the open one; undefined past the first and the last card. */
 export function neighbourCard(
   { card }: Peek & { of: 'card' },
   by: 1 | -1,

@@ -24,7 +24,7 @@ export async function tellAgent({ calls, thread, conversation }: Ways, target: T
   thread.add('you', message, { full: message });
   if (card?.run && card.agent && !hasEnded(card) && message.length <= LONGEST_NOTE) {
     const told = await calls.steer(card.agent, card.run, message).catch((failure: unknown) => {
-      // the note may have arrived; through the manager it would be said twice
+      // the note may have arrived, and sending it through the manager as well would repeat it
       return isUnsure(failure) && errorText(failure);
     });
     if (told === true) return thread.add('agent', t('toldAgent', { agent: name }));

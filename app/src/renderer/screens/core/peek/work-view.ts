@@ -162,7 +162,7 @@ export function workView(
       return [last ? h('img.core-large', { alt: '', src: last }) : null, previewPane.loader()];
     });
     if (!isNew || type !== 'page') return;
-    // after the view has grown to its full size
+    // wait until the view has grown to its full size
     ctx.later(GROW_MS + 20, async () => {
       const isWanted = () => view.isConnected && view.dataset.url === url;
       if (!isWanted() || (await previewPane.attach(view, products.site.absolute(url))) || !isWanted()) return;

@@ -117,6 +117,6 @@ export function siteAddresses({ origin, second = '' }: Site) {
 
 export type SiteAddresses = ReturnType<typeof siteAddresses>;
 
-/** The text of an event may end in the middle of an address. */
+/** Whether the address is complete: the text of an event may be cut off in the middle of an address. */
 const isWholeAddress = (url: string) =>
   /^https?:\/\/[^/?#]+[.][a-z]{2,}(:\d+)?([/?]|$)/i.test(url) && !CUT_SHORT.test(url);

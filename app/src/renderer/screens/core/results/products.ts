@@ -19,7 +19,7 @@ export interface Product {
   reel?: string[];
   /** Set if the result is part of a business system's record. */
   system?: BusinessSystem;
-  /** Address of a picture that shows behind a film. */
+  /** Address of the picture that shows until a film plays. */
   poster?: string;
   /** What its agent was asked for. */
   goal?: string;

@@ -9,7 +9,7 @@ import { isSoundProduct, type Product, type Products } from './products.ts';
 
 /** Width divided by height. A picture within these limits fills the tile; any other is shown whole. */
 const FILLS = { from: 1.25, to: 2.1 };
-/** Below this, a picture of an e-mail counts as a whole page. */
+/** Below this ratio of width to height, a picture of an e-mail counts as a whole page. */
 const SHEET = 0.9;
 
 interface Deps {
@@ -26,7 +26,7 @@ export function smallViews({ ctx, products, pages, ofSystem }: Deps, { changed, 
   const source = (url: string) => ctx.media(products.site.path(url));
   const die = (url: string) => () => {
     products.died(url);
-    changed.tell(); // the next result takes its place
+    changed.tell(); // another result replaces the one that can't be loaded
   };
 
   function picture(url: string, kind: WorkKind) {
@@ -93,7 +93,7 @@ export function smallViews({ ctx, products, pages, ofSystem }: Deps, { changed, 
 function loopWithoutOpening(video: HTMLVideoElement) {
   const start = () => {
     video.currentTime = Math.min(0.8, video.duration / 4) || 0;
-    video.play().catch(() => {}); // it plays once it can be seen
+    video.play().catch(() => {}); // a film out of sight can't start; it plays once it is in sight
   };
   video.onloadedmetadata = video.onended = start;
 }

@@ -12,7 +12,7 @@ export interface MapNode {
   title: string;
   line: string;
   state?: PartState;
-  /** Opens large when the node is pressed. */
+  /** The result that opens in the large view when the node is pressed. */
   product?: Product;
 }
 

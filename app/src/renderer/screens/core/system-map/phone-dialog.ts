@@ -206,8 +206,8 @@ export function phoneCalls(ctx: ScreenContext, systemCalls: SystemCalls, systems
   }
 
   /**
-   * True if the call was requested, or if the owner is now asked for what it lacks. With `isInForm` other failures are
-   * thrown, for the form to show.
+   * Returns true if the call was requested, or if the owner is now asked for what the call still needs. With
+   * `isInForm`, other failures are thrown, for the form to show.
    */
   async function callPerson(id: string, request: CallRequest, isInForm = false): Promise<boolean> {
     try {

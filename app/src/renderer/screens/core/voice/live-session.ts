@@ -7,9 +7,9 @@ import { openPlayback } from './playback.ts';
 import type { LiveMessage } from './voice.ts';
 
 const READY_WITHIN_MS = 10_000;
-/** 100 ms, in samples. */
+/** The shortest piece of sound that is sent: 100 ms, in samples. */
 const LEAST_SENT = 2400;
-/** 2 s in samples, kept while the platform isn't ready. */
+/** The longest sound that is held back while the platform isn't ready: 2 s, in samples. */
 const MOST_HELD = 48_000;
 /** While the Core speaks, quieter sound is taken for its echo and sent as silence. */
 const SPEAKS_UP = 0.06;

@@ -35,7 +35,7 @@ export function recordUtterance(ctx: ScreenContext, microphone: Microphone, even
   const stop = () => recorder.state !== 'inactive' && recorder.stop();
   const stopMeasuring = ctx.every(MEASURE_MS, measure, { whileHidden: true });
   recorder.ondataavailable = ({ data }) => data.size && pieces.push(data);
-  /** Undefined if nobody spoke. */
+  /** The recorded sound; undefined if nobody spoke. */
   const sound = new Promise<Blob | undefined>((resolve) => {
     recorder.onstop = () => {
       stopMeasuring();

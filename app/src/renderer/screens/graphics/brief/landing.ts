@@ -74,7 +74,7 @@ export function landingSection(studio: Studio) {
         isAnalyzing ? t('w:creativeGen.action.analyzing') : t('w:creativeGen.action.analyze', { cost: COST }),
       ),
     );
-    // unfolds when there is something new to see; after that it stays as the owner left it
+    // the section unfolds when there is something new to see; after that it stays as the owner left it
     const isFilled = !!landing.source || landing.images.length > 0 || isAnalyzing;
     if (isFilled && !wasFilled) node.open = true;
     wasFilled = isFilled;

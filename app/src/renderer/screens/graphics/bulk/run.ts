@@ -44,7 +44,7 @@ export async function addReferences(studio: Studio) {
 
 const lacksPicture = ({ work }: Studio) => work.batch.references.some(({ dataUrl }) => !dataUrl);
 
-/** Returns whether the run should go on. */
+/** Makes one image of the run. Returns whether the run should go on. */
 async function makeItem(studio: Studio, item: Result, references: string[], language: string) {
   const { routes, status } = studio;
   Object.assign(item, { status: 'running', error: '' });

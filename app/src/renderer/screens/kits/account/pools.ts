@@ -13,7 +13,7 @@ export const readAgents = async (ctx: ScreenContext): Promise<Named[]> =>
 export const readOwnedApps = async (ctx: ScreenContext): Promise<Named[]> =>
   ownedApps(await ctx.get('/api/apps')).map(readNamed);
 
-/** The owner's own apps in an answer of "/api/apps", without those that others share with them. */
+/** The owner's own apps in an answer of "/api/apps", without apps that others share with the owner. */
 const ownedApps = (answer: unknown) =>
   listIn(answer, 'apps')
     .map(asRecord)

@@ -12,7 +12,7 @@ export interface Grants {
   apps: Set<string>;
 }
 
-/** By id: true for what is to be shared, false for what no longer is. */
+/** By the id of an agent or app: true to share the connection or secret, false to stop sharing. */
 export type GrantChanges = Record<keyof Grants, Map<string, boolean>>;
 
 export async function readGrants(ctx: Caller, id: string, of?: Shared): Promise<Grants> {
@@ -49,7 +49,7 @@ export function changesBetween(before: Grants, after: Grants): GrantChanges {
   return { agents: changed('agents'), apps: changed('apps') };
 }
 
-/** Shares a connection with one agent, or takes it away. */
+/** Shares a connection with one agent, or stops sharing it. */
 export const shareWith = (ctx: Caller, id: string, agentId: string, isShared: boolean) =>
   ctx.api('PATCH', grantsRoute(id), { agent_id: agentId, enabled: isShared });
 

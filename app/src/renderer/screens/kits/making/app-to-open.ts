@@ -1,4 +1,5 @@
-// The app builder opens the app under this key: the one opened last, or one that another screen has chosen.
+// The app builder opens the app whose id is stored under this key: the one opened last, or one that another screen has
+// chosen.
 import { storeChoice } from '../../../shared/stored-choices.ts';
 import type { MakingContext } from './context.ts';
 

@@ -6,7 +6,7 @@ import { button, type ButtonKind } from './elements.ts';
 
 export interface DialogAction<Value> {
   label: Child;
-  /** A function is called when the button is pressed. */
+  /** What the dialog answers when the button is pressed. A function is called at that moment. */
   value: Value | (() => Value);
   kind?: ButtonKind;
 }

@@ -29,7 +29,7 @@ export function detailText(failure: unknown): string {
   return asText(asRecord(data.detail).message) || asText(data.message);
 }
 
-/** Undefined when the answer doesn't say. */
+/** The credits that are left; undefined when the answer doesn't name them. */
 export function creditsLeft(answer: unknown): number | undefined {
   const { credits, detail } = asRecord(answer);
   const told = [credits, detail, answer]

@@ -76,7 +76,7 @@ export function makingCalls(host: ScreenContext) {
       if (of === id && !host.signal.aborted) onEvent(name, data);
     });
     const stop = host.onLeave(() => {
-      qv2.create.streamStop(id).catch(() => {}); // `done` tells how it ended
+      qv2.create.streamStop(id).catch(() => {}); // `done` tells how the stream ended
     });
     const done = host.qv2.create.stream(id, method, encodedPath(path), body, headers).finally(() => {
       stopHearing();

@@ -2,7 +2,7 @@
 export const SHORTEST_SAMPLE = 10;
 export const LONGEST_SAMPLE = 180;
 
-/** In seconds. */
+/** The part of a recording that is used, in seconds. */
 export interface Segment {
   start: number;
   end: number;
@@ -19,7 +19,10 @@ export function isValidSegment({ start, end }: Segment, duration: number): boole
   );
 }
 
-/** In seconds. Rejects for an unplayable file. A browser's own recording may not state its length, and is decoded. */
+/**
+ * The length of a recording in seconds. Rejects for an unplayable file. A recording made in a browser may not state its
+ * length, so it is decoded to find out.
+ */
 export async function lengthOf(player: HTMLAudioElement, file: Blob): Promise<number> {
   await new Promise<void>((resolve, reject) => {
     player.addEventListener('loadedmetadata', () => resolve(), { once: true });

@@ -10,7 +10,10 @@ const FADES_MS = 12_000;
 export interface Told {
   text: string;
   isTrouble: boolean;
-  /** `waysOut` may depend on it, so a new reason redraws the line even if the text is the same. */
+  /**
+   * Why the step failed. `waysOut` may depend on the reason, so a new reason redraws the line even if the text is the
+   * same.
+   */
   reason?: string;
 }
 

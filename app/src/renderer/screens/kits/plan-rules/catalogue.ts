@@ -9,11 +9,11 @@ interface PlanDiscount {
   /** "amount" takes off US dollars, anything else a percentage. */
   type?: string;
   value?: Figure;
-  /** Without it the offer has no fixed length. */
+  /** How long the offer lasts. Without a number, the offer has no fixed length. */
   duration_months?: Figure;
   show_countdown?: boolean;
   ends_at?: string;
-  /** In English. */
+  /** The message to the owner, in English. */
   message?: string;
   /** The same message by language. */
   messages?: Record<string, string>;
@@ -23,7 +23,7 @@ export interface PlanRecord {
   id: string;
   label?: string;
   sort_order?: Figure;
-  /** Per month, in US dollars. */
+  /** The price per month, in US dollars. */
   price?: Figure;
   /** The same price without an offer. */
   base_price?: Figure;
@@ -51,7 +51,7 @@ export interface PlanRecord {
 export interface PlanCatalogue {
   plans: PlanRecord[];
   current_plan: string;
-  /** A fraction, such as 0.2. */
+  /** The discount for a yearly payment as a fraction, such as 0.2. */
   annual_discount: number;
 }
 

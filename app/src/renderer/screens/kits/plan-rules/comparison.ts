@@ -25,7 +25,7 @@ export type Group = keyof typeof GROUP_TITLE;
 
 interface FeatureRow {
   group: Group;
-  /** A plan with any one of these has the row. */
+  /** A plan that has any one of these features has the row. */
   features: string[];
   label(plan: PlanRecord): string;
 }
@@ -248,7 +248,7 @@ export function importLimit(kind: 'wordpress' | 'crawl', { limits }: PlanRecord)
   const sites = isWordpress ? limits?.wordpress_import_sites : limits?.crawl_import_sites;
   const pages = isWordpress ? limits?.wordpress_import_pages_per_site : limits?.crawl_import_pages_per_site;
   if (sites === null || sites === undefined) return t('upgrade.pricing.importUnlimited', { label });
-  if (sites === 0) return label; // its row says that the plan has none
+  if (sites === 0) return label; // the row says elsewhere that the plan includes none
   const isOne = sites === 1;
   if (pages === null || pages === undefined)
     return t(isOne ? 'plan_import_site_one' : 'upgrade.pricing.importSites', { label, sites });

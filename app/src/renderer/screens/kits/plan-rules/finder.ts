@@ -11,10 +11,10 @@ import type { PlanWord } from './words.ts';
 
 const AGENT_CREDITS_PER_ACTION = 2;
 const DAYS_PER_MONTH = 30;
-/** In actions per day. */
+/** The offered amounts of work for agents, in actions per day. */
 const BASE_WORK_STEPS = [3, 15, 50];
 
-/** `credits` are the build credits that each takes per month. */
+/** `credits` are the build credits that each option takes per month. */
 export const BUILD_OPTIONS = [
   { id: 'site', credits: 50, label: 'upgrade.calc.build.site' },
   { id: 'system', credits: 100, label: 'upgrade.calc.build.system' },

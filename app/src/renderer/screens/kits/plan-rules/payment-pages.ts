@@ -13,7 +13,7 @@ export const STATUS_COPY = {
   canceled: 'acc_plan_status_canceled',
 } as const satisfies Record<string, PlanWord>;
 
-/** Rejects with a sentence for the owner. */
+/** Opens a payment page in the browser. Rejects with a sentence for the owner. */
 export async function openOutside(url: string): Promise<void> {
   const isTaken = /^https:\/\//i.test(url) && (await qv2.openExternal(url).catch(() => ({ ok: false }))).ok;
   if (!isTaken) throw new Error(t('acc_upg_no_url'));

@@ -91,7 +91,7 @@ export function pricingOffer(plan: PlanRecord, { lang, annual, annualSavings }: 
   };
 }
 
-/** Empty for an offer that shows no countdown. */
+/** How much time is left of an offer. Empty for an offer that shows no countdown. */
 export function pricingCountdown(plan: PlanRecord, now: number, lang: string): string {
   const { show_countdown, ends_at } = plan.discount ?? {};
   if (!plan.discount_active || !show_countdown || !ends_at) return '';

@@ -10,7 +10,7 @@ import { drawnIcon, iconEl } from '../../../look/icons.ts';
 
 const own = { bookmark, calendar, heart, lightbulb, music, thumbsUp, upload };
 
-/** One of the icons above, or any of the window's. */
+/** One of the icons above, or any icon of the window. */
 export const icon = (name: string, size = 16): HTMLElement =>
   Object.hasOwn(own, name) ? drawnIcon(own[name as keyof typeof own], size) : iconEl(name, size);
 

@@ -31,8 +31,8 @@ function minutesAndSeconds(seconds: unknown, minimumFractionDigits: number): str
   return `${formatNumber(Math.floor(tenths / 600))}:${rest}`;
 }
 
-/** 65.25 is 1:05.3, and 1:05,3 in German. Empty for anything but a number. */
+/** Minutes and seconds with one decimal: 65.25 is 1:05.3, and 1:05,3 in German. Empty for anything but a number. */
 export const formatTime = (seconds: unknown): string => minutesAndSeconds(seconds, 1);
 
-/** The same, without a decimal for whole seconds: 5 is 0:05. */
+/** Like `formatTime`, but without a decimal for whole seconds: 5 is 0:05. */
 export const formatSeconds = (seconds: unknown): string => minutesAndSeconds(seconds, 0);

@@ -6,7 +6,7 @@ export { canonicalMailbox as normalizeGmail } from '../../../shared/mailbox.ts';
 export const MODES = ['gmail_oauth', 'custom_domain'] as const;
 export type DeliveryMode = (typeof MODES)[number];
 
-/** In the order of the wizard, which asks for the domain after them. */
+/** The fields in the order of the wizard, which asks for the domain after these fields. */
 export const FIELDS = [
   'business_name',
   'website',

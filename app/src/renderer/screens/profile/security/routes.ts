@@ -14,7 +14,7 @@ export interface AccountSecurity {
 export interface SignInSession {
   id: string;
   device: string;
-  /** The sign-in of this app. */
+  /** Whether this is the sign-in of this app. */
   current: boolean;
   country: string;
   ip: string;

@@ -41,7 +41,7 @@ export function twoStepPanel(ctx: ScreenContext, actions: SecurityActions) {
   let isCopied = false;
   const uncopied = uncopiedSecrets(acrossBusinesses(ctx), 'recovery codes', (text) => {
     codes = text.split('\n');
-    if (node.hasChildNodes()) paint(); // otherwise the first paint shows them
+    if (node.hasChildNodes()) paint(); // otherwise the first paint shows the codes
   });
 
   function paint(next = security) {

@@ -14,7 +14,10 @@ const QUIET_TICKS = 10;
 const SIGN_IN_MS = 15 * 60_000;
 const CHECKOUT_MS = 10 * 60_000;
 const BURST = { reads: 5, ms: 1800 };
-/** An earlier focus isn't a return: the window keeps the focus for a moment while the browser opens. */
+/**
+ * A focus of the window before this time isn't the owner's return: the window keeps the focus for a moment while the
+ * browser opens.
+ */
 const REAL_RETURN_MS = 1500;
 
 interface SignIn {
@@ -95,7 +98,7 @@ export function connecting(ctx: ScreenContext, hub: Hub, changed: () => void) {
       if (signIn && Date.now() - signIn.openedAt > SIGN_IN_MS) {
         const { state: old } = signIn;
         endSignIn();
-        if (old) await calls.handBackSignIn(old).catch(() => {}); // the platform ends it by itself later
+        if (old) await calls.handBackSignIn(old).catch(() => {}); // the platform ends the old sign-in by itself later
         return read();
       }
       if (checkoutAt && Date.now() - checkoutAt > CHECKOUT_MS) endCheckout();
@@ -105,7 +108,7 @@ export function connecting(ctx: ScreenContext, hub: Hub, changed: () => void) {
   );
 
   return {
-    /** Callers only read it. */
+    /** Callers must only read the state. */
     state,
     isBusy,
     isConnecting: () => !!state.busyWith && !state.busyWith.startsWith('off:'),
@@ -168,7 +171,7 @@ export function connecting(ctx: ScreenContext, hub: Hub, changed: () => void) {
       return true;
     },
 
-    /** Call it when the owner is back at this window. */
+    /** Call this when the owner is back at this window. */
     returned() {
       void read();
       // another account can be connected now, while this sign-in is still watched

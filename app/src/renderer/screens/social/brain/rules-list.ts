@@ -83,7 +83,7 @@ function ruleRow(ctx: ScreenContext, hub: Hub, id: string, { saved, openItem }: 
   const body = h('p.rule-body', { dir: 'auto', 'data-row-name': '' });
   const box = h('textarea', { rows: 2, dir: 'auto', maxLength: RULE_LENGTH, ariaLabel: t('brain.edit') });
   const line = h('div');
-  /** Only while the rule is edited. */
+  /** The working copy of the text, only while the rule is edited. */
   let copy: WorkingCopy<{ body: string }> | undefined;
   box.oninput = () => copy?.change({ body: box.value });
   ctx.onLeave(() => copy?.leave());

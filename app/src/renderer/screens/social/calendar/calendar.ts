@@ -241,7 +241,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
       days: daysOf(other, zone, weekStart),
     });
     const next = () => [
-      // other days and months are drawn fast enough without this
+      // other days and months are drawn fast enough without preparation
       ...(window.view === 'week' || window.view === 'twoweeks'
         ? ([1, -1] as const).map((by) => inWindow(stepped(window, by, zone)))
         : []),
@@ -320,7 +320,7 @@ function startOf(box: HTMLElement, grid: Grid['node']) {
     const isOtherView = view !== shown.view;
     if (!isOtherView && day === shown.day) return;
     shown = { view, day };
-    // only if it was scrolled: otherwise the browser would lay out the whole calendar for nothing
+    // only scroll back a calendar that was scrolled: otherwise the browser would lay out all of it for nothing
     if (view !== 'day') return void (isOtherView && isScrolled && box.scrollTo({ left: 0 }));
     const columns = grid().querySelectorAll<HTMLElement>('.gantt-column');
     if (!columns[FIRST_HOUR] || isHeld) return;

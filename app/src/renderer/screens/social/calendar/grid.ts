@@ -201,7 +201,7 @@ function viewGrid(hub: Hub, view: CalendarViewName, ways: CellWays, nameOf: (day
     const place = (platform: string, day: ShownDay, hour?: number) => {
       const cell = show(drawn, platform, day, hour);
       shown.add(cell);
-      if (!cell.node.isConnected) cell.node.classList.remove('drop'); // a drag may have left it
+      if (!cell.node.isConnected) cell.node.classList.remove('drop'); // a drag may have left this class
       return cell.node;
     };
 

@@ -17,7 +17,7 @@ interface Ways {
   /** The chip under the focus, if it can be moved. */
   carriedBy(chip: Element | null): Carried | undefined;
   place(carried: Carried, target: Target): void;
-  /** Remembers the dates that are shown. The answer brings them back. */
+  /** Remembers the dates that are shown. The returned function brings them back. */
   remember(): () => void;
   focusOn(carried: Carried): void;
 }
@@ -178,7 +178,7 @@ export function calendarKeys(hub: Hub, box: HTMLElement, shown: () => HTMLElemen
     node: told.node,
     lift,
     isLifting: () => !!lifted,
-    /** Call it after drawing: marks the target's cell again, or gives Tab a control to reach. */
+    /** Call this after drawing: marks the target's cell again, or gives Tab a control to reach. */
     settle() {
       if (lifted) return void ways.cellOf(lifted.target)?.classList.add('drop');
       const grid = shown();

@@ -1,4 +1,4 @@
-// Moves a post to another day, hour or network. It shows there at once, and goes back if the platform refuses.
+// Moves a post to another day, hour or network. The post shows there at once, and goes back if the platform refuses.
 import type { ScreenContext } from '../../host/index.ts';
 import { failureText } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';

@@ -1,4 +1,4 @@
-// Moves a post or an item to another cell, by mouse or by keyboard. Both follow the same rules.
+// Moves a post or an item to another cell, by the same rules for mouse and keyboard.
 import { hhmm, partsInZone } from '../../../../shared/zoned-time.ts';
 import { networkLabel } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
@@ -14,11 +14,14 @@ export interface Target {
   /** Empty in the month view, whose cells belong to no network. */
   platform: string;
   day: ShownDay;
-  /** Only in the day view. */
+  /** The hour of the cell; only in the day view. */
   hour?: number;
 }
 
-/** The whole post, not its id: while it is carried, the calendar may show days that don't hold it. */
+/**
+ * What the owner is moving. This is the whole post, not its id, because the calendar may meanwhile show days without
+ * the post.
+ */
 export type Carried = { slot: Slot; item?: undefined } | { item: Item; slot?: undefined };
 
 export const titleOf = ({ slot, item }: Carried) => (slot ?? item)!.title;
@@ -66,13 +69,13 @@ export function timeHere(
   return isAtHome ? undefined : timeOn(day, hour ?? own.h, own.mi, zone);
 }
 
-/** False if the chosen time has passed or is skipped by a clock change, so that the post got another one. */
+/** Whether the post got the chosen time. False if that time has passed or is skipped by a clock change. */
 export function isAsWanted({ at: from }: Slot, { day, hour }: Target, at: number, zone: string) {
   const [own, given] = [partsInZone(from, zone), partsInZone(at, zone)];
   return dayKey(given) === day.key && given.h === (hour ?? own.h) && given.mi === own.mi;
 }
 
-/** The clock time, with the day if that isn't the target's. */
+/** The time of day, together with the day if `at` isn't on the target's day. */
 export function timeLabel(at: number, { day }: Target, zone: string) {
   const clock = partsInZone(at, zone);
   return dayKey(clock) === day.key ? hhmm(clock) : `${dayText(clock)}, ${hhmm(clock)}`;

@@ -1,4 +1,5 @@
-// The days and networks that the calendar shows, and how it gets to others. All days are in the hub's time zone.
+// The days and networks that the calendar shows, and how the owner moves to others. All days are in the hub's time
+// zone.
 import { partsInZone } from '../../../../shared/zoned-time.ts';
 import { networkIds } from '../../kits/social/index.ts';
 import { dayList, monthGrid, noonOf, shiftMonth, type Day, type WeekStart } from '../rules/calendar-days.ts';

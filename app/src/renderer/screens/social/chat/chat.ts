@@ -38,7 +38,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
   /** How many answers have recorded something. Undefined until the history is loaded, which isn't a change. */
   let recorded: number | undefined;
   let stopPoll = () => {};
-  /** Whether `trouble` says that a poll has failed. The next successful one empties it. */
+  /** Whether `trouble` says that a poll has failed. The next successful poll clears that message. */
   let isUnread = false;
   const begin = ctx.newest();
   let isCurrent = begin();
@@ -143,7 +143,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
       const received = await hub.calls.messages(business, item, after);
       if (!isWanted()) return;
       if (isUnread) say('');
-      const latest = latestUpdate(received); // only polled messages count: those before one just sent may be missing
+      const latest = latestUpdate(received); // a message just sent doesn't count: earlier ones may not have arrived
       if (latest > after) after = latest;
       if (recorded === undefined) recorded = countRecorded(received);
       show(mergeMessages(messages, received));
@@ -153,7 +153,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
       const retry = () => busyButton('ghost', windowWord('request_retry'), load);
       if (recorded === undefined) fill(state, h('.fail-note', h('p.empty', { role: 'alert' }, why), retry()));
       else if (isUnread || !trouble.firstChild) {
-        say(why, failure); // never over what the owner has to know of their own message
+        say(why, failure); // never replaces what the owner must know about their own message
         isUnread = true;
       }
       arm();

@@ -130,7 +130,7 @@ export function commentRow(
     answer.value = text;
     unfold(isPrivate ? 'private' : 'public');
   }
-  /** Call it when the answer was sent or given up. */
+  /** Call this when the answer was sent or given up. */
   function end() {
     answer.value = '';
     copy.end();

@@ -40,7 +40,7 @@ export interface PreviewOf {
   /** The owner has yet to choose one of several accounts. */
   lacksChoice?: boolean;
   format?: string;
-  /** Any change of it loads the preview again. */
+  /** Any change of this text loads the preview again. */
   state?: string;
 }
 
@@ -283,7 +283,10 @@ export function postPreview(ctx: ScreenContext, calls: HubCalls, first: PreviewO
     );
   }
 
-  /** Call it before planning. False if the content was changed elsewhere; the preview shows its new state then. */
+  /**
+   * Call this before planning. Returns false if the content was changed elsewhere; the preview then shows the new
+   * content.
+   */
   async function isStillSo(): Promise<boolean> {
     const { item, account, draft } = of;
     if (draft || !item || !data) return true;

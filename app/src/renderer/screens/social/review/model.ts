@@ -44,7 +44,7 @@ export function openReview(ctx: ScreenContext, hub: Hub, id: string, draw: () =>
     } catch (failure) {
       if (!isWanted()) return undefined;
       state.trouble = errorText(failure, t('genericError'));
-      if (!state.detail) draw(); // else the next poll tries again
+      if (!state.detail) draw(); // if older data is shown, it stays until the next poll
       return undefined;
     }
   }
@@ -68,7 +68,7 @@ export function openReview(ctx: ScreenContext, hub: Hub, id: string, draw: () =>
     draw();
   }
 
-  /** Call it after a change of the item. */
+  /** Call this after a change of the item. */
   async function saved() {
     await load();
     void hub.reloadLists();
@@ -98,7 +98,7 @@ export function openReview(ctx: ScreenContext, hub: Hub, id: string, draw: () =>
     saved,
     change,
     draw,
-    /** Call it only once `state.detail` is loaded. */
+    /** Only call this once `state.detail` is loaded. */
     derived: () => derive(state.detail!, chosen),
     showVersion(version: string) {
       Object.assign(chosen, { version, comment: '' });

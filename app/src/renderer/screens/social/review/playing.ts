@@ -2,9 +2,9 @@
 import { endMedia } from '../../../shared/end-media.ts';
 
 interface Heard {
-  /** Called for every frame while it plays, and after each seek. */
+  /** Called for every frame while the video plays, and after each seek. */
   moved(): void;
-  /** Called when it plays or stops, knows its length, or can't be played. */
+  /** Called when the video plays or stops, knows its length, or can't be played. */
   changed(): void;
 }
 
@@ -24,7 +24,7 @@ export function playVideo(video: HTMLVideoElement, { moved, changed }: Heard) {
     cancelAnimationFrame(frame);
     frame = 0;
   }
-  const toggle = () => void (video.paused ? video.play().catch(() => {}) : video.pause()); // `onerror` says why
+  const toggle = () => void (video.paused ? video.play().catch(() => {}) : video.pause()); // `onerror` tells why
 
   video.onclick = toggle;
   video.onplay = () => {

@@ -23,7 +23,7 @@ export function uploading(review: Review, paint: () => void) {
   const { ctx, hub } = review;
   const state = {
     catalog: undefined as Catalog | undefined,
-    /** The share that has arrived; "checking" while the platform reads the file. */
+    /** The share of the file that has arrived; "checking" while the platform reads the file. */
     progress: undefined as number | 'checking' | undefined,
     batch: undefined as { n: number; m: number } | undefined,
   };

@@ -9,7 +9,7 @@ export const SERIES_MAX = 200;
 export const defaultStartDate = (zone: string, now = Date.now()) =>
   dayKey(partsInZone(noonOf(partsInZone(now, zone), zone, 1), zone));
 
-/** `count` dates, beginning with `first`. Empty if that is no date. */
+/** `count` dates, beginning with `first`. Empty if `first` is no date. */
 export function seriesDates(first: string, count: number, everyDays = 1): string[] {
   const [found, y, m, d] = /^(\d{4})-(\d\d)-(\d\d)$/.exec(first) ?? [];
   if (!found || !(count > 0)) return [];

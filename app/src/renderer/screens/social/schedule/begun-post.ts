@@ -1,5 +1,5 @@
-// Keeps a new post that is being written while the screen is closed. Its text is in its working copy, too; only its
-// files would be lost when the window closes.
+// Keeps a new post that the owner has begun, while the screen is closed. The working copy also stores the text, so only
+// the files would be lost when the window closes.
 import { holdWork, releaseWork, type UnsavedWork } from '../../../shared/unsaved-work.ts';
 import { draftTitle, type Draft } from './draft.ts';
 

@@ -91,7 +91,7 @@ export function fixing(ctx: ScreenContext, hub: Hub, ways: Ways) {
   }
 
   return {
-    /** Callers only read it. */
+    /** Callers must only read the state. */
     state,
     /** Whether a fixed version is being made or waits for approval. The post can't be planned before that. */
     isUnderWay: () => state.isAsking || !!state.version,

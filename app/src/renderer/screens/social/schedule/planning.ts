@@ -68,7 +68,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
   const wish = isAsked ? { network: request.platform!, account: '', format: '' } : begunWish;
   const isAhead = chosenAt > Date.now() && !(request.at && !slot); // a day just pressed on the calendar counts more
   const state = {
-    /** Empty for a new post. */
+    /** The id of the post's item; empty for a new post. */
     item: slot?.item || request.item || begunItem,
     draft: begunPost(shelf) ?? (text ? { text, files: [] } : NOTHING),
     wish,
@@ -160,7 +160,10 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     changed();
   }
 
-  /** Takes over changes made elsewhere. Asks if the owner has changed the same; false if they go on editing. */
+  /**
+   * Takes over changes made elsewhere. If the owner has changed the same fields, asks what counts, and returns false if
+   * the owner goes on editing.
+   */
   async function follow({ id }: Slot): Promise<boolean> {
     const value = await mergeBeforeSave(copy, {
       async read() {
@@ -315,7 +318,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
   }
 
   return {
-    /** Callers only read it. */
+    /** Callers must only read the state. */
     state,
     item,
     kind,
@@ -368,7 +371,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
       take(copy.value());
     },
 
-    /** Call it when the sheet is closed. What was only written is dropped; a "Schedule" under way goes on. */
+    /** Call this when the sheet is closed. What was only written is dropped; a "Schedule" under way goes on. */
     close() {
       drop();
       copy.leave();
@@ -376,7 +379,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
       sayOnBoard();
       if (made.item) void hub.reloadLists();
     },
-    /** Call it when the screen is left. What was only written is kept; a "Schedule" under way goes on. */
+    /** Call this when the screen is left. What was only written is kept; a "Schedule" under way goes on. */
     leave() {
       copy.leave();
       if (state.phase || made.item) drop();

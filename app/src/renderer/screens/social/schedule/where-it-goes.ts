@@ -1,5 +1,5 @@
-// Decides on which network and account a post is published, and in which format. The owner's wish counts where it is
-// possible. Elsewhere something possible replaces it, and the wish is kept for later.
+// Decides on which network and account a post is published, and in which format. The owner's choice counts where it is
+// possible. Otherwise a possible value takes its place, and the choice is kept for later.
 import { networkIds } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
 import {

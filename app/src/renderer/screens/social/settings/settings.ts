@@ -58,7 +58,7 @@ export function settingsSheet(hub: Hub): OpenDialog {
   const note = h('p', { role: 'status' });
   const whenOther = { zones: whenDifferent(), phone: whenDifferent(), unread: whenDifferent() };
 
-  /** A switch that shows the saved state. A press only changes it once that is saved. */
+  /** A switch that shows the saved state. A press changes the switch only once the new state is saved. */
   function toggleRow(label: string, press: () => Promise<unknown>) {
     const { toggle, box } = makeToggle(false);
     box.onclick = (event) => {

@@ -32,7 +32,7 @@ const RETRY_MS = 1500;
 class Told extends Error {}
 
 export function openCall(ctx: ScreenContext, calls: Calls, events: Events) {
-  /** Must be part of the page: only then the web view plays it without a click. */
+  /** This element must be part of the page: only then the web view plays the sound without a click. */
   const sound = Object.assign(document.createElement('audio'), { autoplay: true });
   sound.setAttribute('playsinline', '');
   const transcript = openTranscript(events.transcriptChanged);

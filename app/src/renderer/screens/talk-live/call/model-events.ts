@@ -67,7 +67,7 @@ export function modelEvents(
     }
   }
 
-  /** Waits until the model has finished, because it can't be asked to speak while it does. */
+  /** Waits until the model has finished, because the model can't be asked to speak while it is speaking. */
   async function answerTool(callId: string, output: string, onReply?: () => void) {
     for (let step = 0; isOpen() && isResponding && step < MOST_STEPS; step++)
       await new Promise<void>((resolve) => ctx.later(STEP_MS, resolve));

@@ -28,7 +28,7 @@ export function togglePick(
   ];
 }
 
-/** Has defaults, because the director may name an agent that wasn't chosen. */
+/** The chosen agent with this id. There is a default, because the director may name an agent that wasn't chosen. */
 export const speakerOf = (picked: readonly MeetingPick[], id: string) =>
   picked.find((one) => one.id === id) ?? { ...OTHERS, name: t('agent_default') };
 

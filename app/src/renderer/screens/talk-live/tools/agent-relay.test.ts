@@ -13,7 +13,7 @@ const bill = approval('bill', 'Pay the mill 1,240', '', 'last week');
 const message = approval('message', 'Send a message to the mill', 'email.send');
 const charge = approval('charge', 'Charge 90', 'payments.charge');
 
-/** `waits` are the requests that already wait for approval. Each `ask` adds those that it is given. */
+/** `waits` are the requests that already wait for approval. Each `ask` adds the requests that it is given. */
 function openCall(...waits: Approval[]) {
   let waiting = waits;
   let lookedUp: Promise<unknown> = Promise.resolve();

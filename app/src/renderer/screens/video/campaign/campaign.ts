@@ -139,7 +139,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
       // the message wasn't received, so the owner gets it back
       const error = failed(failure, t('w:videoStudio.campaign.err.generic'));
       Object.assign(work, { goal: before, messages, error });
-      // before what was typed meanwhile
+      // the returned text stands before what was typed meanwhile
       const texts = [text.trimEnd(), state.text].filter(Boolean).join('\n\n');
       Object.assign(state, { text: texts, files: [...files, ...state.files] });
       if (ctx.alive) keep();
@@ -301,7 +301,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
     if (hasSent) void loadJobs();
   }
 
-  /** A failure is ignored and leaves what is shown. */
+  /** Reads the campaign's log. A failure is ignored, and the log on display stays. */
   async function readLog(work: Work) {
     if (!work.id) return;
     const answer = await routes.log(work.id).catch(() => undefined);

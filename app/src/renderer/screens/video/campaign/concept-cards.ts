@@ -102,7 +102,7 @@ export function conceptCards(campaign: Campaign) {
         ];
       },
     );
-    // only what the clip is made of, so that polling doesn't restart a clip that plays
+    // redrawn only when the clip itself has changed, so that polling doesn't restart a playing clip
     const video = livePart(
       '',
       () => job() && [job()!.status, job()!.videoUrl, job()!.error],
@@ -122,7 +122,7 @@ export function conceptCards(campaign: Campaign) {
         if (story.textContent !== next.story) story.textContent = next.story;
         row.dataset.status = next.status;
         const made = job();
-        picture.node.hidden = !!made && isFinished(made); // the clip shows it as its first picture
+        picture.node.hidden = !!made && isFinished(made); // the clip begins with the same picture
         for (const part of [picture, video, acts]) part.update();
       },
     };

@@ -5,9 +5,9 @@ import type { Job } from '../records.ts';
 export interface Attachment {
   type: 'image' | 'file';
   name: string;
-  /** Only for a picture. */
+  /** The content of a picture; not set for other files. */
   data_url?: string;
-  /** Only for any other file: the part of its text that is sent. */
+  /** The part of the text that is sent, for a file that is no picture. */
   text?: string;
 }
 
@@ -38,7 +38,7 @@ export interface Concept {
   story: string;
   imagePrompt: string;
   videoPrompt: string;
-  /** Empty until the picture is made, and if that has failed. */
+  /** Address of the picture. Empty until the picture is made, or if making it has failed. */
   image: string;
   status: string;
   isDrawing: boolean;

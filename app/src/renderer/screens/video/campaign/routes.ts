@@ -91,7 +91,10 @@ export function campaignRoutes(ctx: MakingContext) {
       );
       return concept ? readConcept({ ...told, ...asRecord(concept) }) : undefined;
     },
-    /** Only for a concept without a video: if the answer is lost, a video that exists by then must be this one. */
+    /**
+     * Orders the video of a concept that has none: if the answer is lost, a video that exists by then must be the
+     * ordered one.
+     */
     async film(campaign: string, { id, title, videoPrompt, image }: Concept) {
       const path = route`/api/video-studio/generate`;
       const order = {

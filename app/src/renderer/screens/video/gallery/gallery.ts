@@ -1,5 +1,5 @@
-// All videos of the owner. Those being made are kept up to date. A clip is loaded only when it is pointed at or
-// focused.
+// All videos of the owner. The state of videos that are being made is kept up to date. A clip is loaded only when the
+// owner points at it or focuses it.
 import { fixed } from '../../../words/figures.ts';
 import { emptyNote } from '../../host/index.ts';
 import { button, errorNote, fill, h, icon } from '../../kits/making/index.ts';

@@ -101,7 +101,10 @@ export function editing(maker: Maker) {
     );
   }
 
-  /** Saves the open text, also before anything is made from it. False if the owner goes on editing. */
+  /**
+   * Saves the text that is being edited, also before anything is made from it. Returns false if the owner goes on
+   * editing.
+   */
   async function saveOpen(show: Slideshow): Promise<boolean> {
     const { open } = state;
     if (!open) return true;
@@ -148,7 +151,7 @@ export function editing(maker: Maker) {
   });
 
   return {
-    /** Callers only read it. */
+    /** Callers must only read the state. */
     state,
     save,
     /** Saves the open text of another slide first. */
@@ -177,7 +180,7 @@ export function editing(maker: Maker) {
       keep();
     },
 
-    /** Changes the texts of one slide, or of all. Returns whether that was done. */
+    /** Changes the texts of one slide, or of all slides. Returns whether the texts were changed. */
     async improve(instruction: string, slide?: Slide): Promise<boolean> {
       let isDone = false;
       await work(slide?.index ?? 'all', async (show) => {

@@ -133,7 +133,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     const script = begun.show?.isScript ? begun.show : undefined;
     state.show = begun.show = undefined;
     const known = isHistoryRead ? state.history : undefined;
-    const goal = brief.goal.trim(); // the owner may go on writing
+    const goal = brief.goal.trim(); // the goal as ordered: the owner may go on writing
     await order.place(async () => {
       const { photos } = brief;
       const written = writtenIn(brief);
@@ -175,7 +175,10 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     return generate({ enhanced: false, scriptOnly: false });
   }
 
-  /** Loads a saved brief, and shows its slideshow or (`isRun`) makes a new one. False if the present brief stays. */
+  /**
+   * Loads a saved brief, and shows its slideshow or (`isRun`) makes a new one. Returns false if the present brief
+   * stays.
+   */
   async function load(listed: HistoryItem, isRun: boolean): Promise<boolean> {
     const isWanted = beginShow();
     const item = isRun ? listed : await routes.historyItem(listed.id).catch(() => listed);
@@ -241,7 +244,8 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
   }
 
   /**
-   * Call it before drawing or publishing. False if the slideshow was changed elsewhere; its new state is shown then.
+   * Call this before drawing or publishing. Returns false if the slideshow was changed elsewhere; the view then shows
+   * the changed slideshow.
    */
   async function isAsSeen(show: Slideshow): Promise<boolean> {
     const seenIn = (slides: Slide[]) =>

@@ -54,7 +54,7 @@ const writtenOn = ({ caption, isScheduled, time }: Outlet) => ({ caption, isSche
 interface Written {
   tikTok: ReturnType<typeof writtenOn>;
   instagram: ReturnType<typeof writtenOn>;
-  /** Only if the owner has chosen them. */
+  /** Only set if the owner has chosen accounts. */
   accounts?: string[];
 }
 
@@ -71,7 +71,7 @@ export function publishing(maker: Maker) {
     chosen: [] as string[],
     outcomes: [] as Awaited<ReturnType<typeof routes.publishInstagram>>['targets'],
   };
-  /** Whether the owner has chosen accounts, or none. Then nothing is preselected. */
+  /** Whether the owner has ticked or unticked accounts. After that, no account is preselected. */
   let isChosenByHand = false;
 
   /** The working copy of the shown slideshow. */
@@ -116,7 +116,10 @@ export function publishing(maker: Maker) {
     maker.paint();
   }
 
-  /** One thing at a time. If another slideshow is shown by then, a toast tells the result. */
+  /**
+   * Runs one action at a time for each network. If another slideshow is shown when the action ends, a toast tells the
+   * result.
+   */
   const working = (on: Outlet, act: () => Promise<string>, show?: Slideshow) =>
     on.place(async () => {
       const [sent, was] = [copy, written()];
@@ -238,7 +241,7 @@ export function publishing(maker: Maker) {
   return {
     tikTok,
     instagram,
-    /** Callers only read it. */
+    /** Callers must only read the state. */
     state,
     connectTikTok: () => connect(tikTok, routes.tikTokSignIn, loadTikTok),
     connectInstagram: () => connect(instagram, routes.instagramSignIn, loadInstagram),
@@ -254,7 +257,7 @@ export function publishing(maker: Maker) {
     publishTikTok,
     publishInstagram,
     start() {
-      loadTikTok().catch(() => {}); // the box then offers to connect, and that tells what is wrong
+      loadTikTok().catch(() => {}); // if this fails, the box offers to connect, and connecting tells what is wrong
       loadInstagram().catch(() => {});
       ctx.every(POST_MS, loadPost);
       ctx.whenOutdated(loadPost);

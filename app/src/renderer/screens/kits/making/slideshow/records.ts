@@ -84,7 +84,7 @@ export interface Slide {
   subtext: string;
   /** A description of the picture. */
   visual: string;
-  /** Empty until the picture is made, and if that failed. */
+  /** Address of the picture. Empty until the picture is made, or if making it has failed. */
   url: string;
   /** The owner's photo from which the picture was made. */
   sourceImage: string;
@@ -120,7 +120,7 @@ export interface Slideshow {
   slides: Slide[];
   credits: number;
   cost?: { total: number; images: number; count: number; each: number; script: number };
-  /** It has only texts; no picture was made yet. */
+  /** The slideshow has only texts; no picture was made yet. */
   isScript: boolean;
   warnings: string[];
   unresolved: string[];

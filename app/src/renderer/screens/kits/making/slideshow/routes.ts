@@ -18,7 +18,7 @@ import { generationRequest, type GenerationMode } from './rules.ts';
 
 export interface PostRequest {
   caption: string;
-  /** Empty to post at once. */
+  /** When to post; empty to post at once. */
   scheduledFor: string;
 }
 

@@ -185,7 +185,7 @@ export function captionOf({ caption, hook, concept, goal, slides }: Slideshow, m
   return `${(space < 0 ? line.slice(0, 90) : head.slice(0, space)).replace(/[\s,.;:-]+$/, '')}…`;
 }
 
-/** Empty to post at once; undefined for a time that is missing or less than a minute away. */
+/** When to post: empty to post at once, undefined for a time that is missing or less than a minute away. */
 export function scheduleOf(isScheduled: boolean, at: string, now = Date.now()): string | undefined {
   if (!isScheduled) return '';
   const time = new Date(at).getTime();

@@ -92,7 +92,7 @@ export function scriptCard(maker: Maker, edits: Editing, first: Row): LiveRow<Ro
       if (isOpen && subtext.value !== open.subtext) subtext.value = open.subtext;
       editor.hidden = !isOpen;
       closed.hidden = isOpen;
-      // locked while something is made from these texts, since it would lack any later change
+      // locked while pictures or texts are made from these texts, since the result would lack any later change
       rest(busy !== undefined, text, subtext);
       save.disabled = change.disabled = busy !== undefined;
       own.update();

@@ -1,4 +1,4 @@
-// A slide with its picture. Both can be made again, and new slides can be added on either side.
+// A slide with its picture. Text and picture can be made again, and new slides can be added on either side.
 import { route } from '../../../../../shared/platform-path.ts';
 import { openCopy } from '../../../../controls/working-copy.ts';
 import type { LiveRow } from '../../../../shared/rows-by-id.ts';

@@ -2,7 +2,7 @@ import type { ScreenContext } from '../../../host/index.ts';
 import type { ReviewComment } from '../../records.ts';
 import type { Review, TabName } from '../model.ts';
 
-/** One tab of the review. It is built when it is opened, and dropped when another one is. */
+/** One tab of the review. A tab is built when it is opened, and dropped when another tab is opened. */
 export interface ReviewTab {
   node: HTMLElement;
   /** Called when the item was read again or the owner has chosen something else. It has to keep what is being typed. */

@@ -21,7 +21,7 @@ export const newDraft = (language: string) => ({
   verifiedPhone: '',
   otherPhone: '',
   destinations: [] as string[],
-  /** An account was proposed once. None is proposed again, since the owner may want none. */
+  /** An account was proposed once. No account is proposed again, since the owner may want none. */
   isProposed: false,
   publish: readPublishOptions(),
   timezone: localTimeZone(),
@@ -105,7 +105,7 @@ const CARDS: Record<string, WordKeyOf> = {
 /** The title of the form's card in which a field stands. */
 export const cardOf = (field: string) => t(CARDS[field] ?? 'cr_gr_au_s1');
 
-/** What the owner would lose if the form were replaced, without changed notes, which are saved one by one. */
+/** What the owner would lose if the form were replaced. Changed notes don't count: they are saved one by one. */
 export const writtenIn = (draft: Draft) => JSON.stringify([requestOf(draft), draft.note]);
 
 /** The part of `writtenIn` that is replaced by loading a slideshow's settings. */

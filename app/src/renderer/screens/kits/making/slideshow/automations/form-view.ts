@@ -29,7 +29,7 @@ export function formView(planner: Planner) {
   const { state, ctx } = planner;
   const updates: (() => void)[] = [];
   const draft = () => state.draft;
-  /** Keeps a box at the draft's value, and writes to it only if it shows another one. */
+  /** Keeps a box at the draft's value. The box is written to only if it shows another value. */
   function follow<Box extends HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement>(
     box: Box,
     value: () => string,

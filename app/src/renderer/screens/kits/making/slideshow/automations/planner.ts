@@ -68,7 +68,7 @@ export function openPlanner(ctx: MakingContext) {
   /** Writes the form into its working copy, after each change. */
   function keep() {
     const { draft, stored } = begun;
-    if (!state.readiness && !state.loadFailure) return; // else proposed values would count as changes
+    if (!state.readiness && !state.loadFailure) return; // otherwise proposed values would count as the owner's changes
     if (copy.place.id !== ctx.host.copyOf('automation', draft.id).id) {
       copy.end();
       copy.leave();
@@ -107,7 +107,10 @@ export function openPlanner(ctx: MakingContext) {
     Object.assign(state, { message, isTrouble });
     paint();
   }
-  /** The platform's own words, if it gave some. Without an answer, a change may have been carried out. */
+  /**
+   * The reason of a failure: the platform's own words, if it gave some. Without an answer, a change may have been
+   * carried out.
+   */
   const reasonOf = (failure: unknown, isChange = true) =>
     detailText(failure) ||
     asText(refusalOf(failure).data.error) ||
@@ -171,7 +174,8 @@ export function openPlanner(ctx: MakingContext) {
   const runs = shownRuns(routes, { changed: paint, fail: (failure) => say(reasonOf(failure, false), true) });
 
   /**
-   * One change at a time, also when the owner leaves and comes back: seeing no sign of a save, they would save twice.
+   * One change at a time, also when the owner leaves and comes back: an owner who saw no sign of a running save would
+   * save twice.
    */
   const order = openOrder<Done>(ctx.host, 'automation', {
     changed: paint,
@@ -278,7 +282,8 @@ export function openPlanner(ctx: MakingContext) {
       const sent = (begun.stored = { ...written, startsNow: false, note: '' });
       draft.startsNow = false;
       const isChangedSince = writtenIn({ ...draft, note: '' }) !== writtenIn(sent);
-      // it stays open for later changes: after closing, saving those would create another automation
+      // the automation stays in the form for later changes: if it were closed, saving them would create another
+      // automation
       if (id && (isChangedSince || hasLooseNote(draft))) return { message: t('cr_gr_au_updated') };
       Object.assign(draft, { id: '', notes: new Map() });
       if (draft.note === note) draft.note = ''; // else the owner has begun another note
@@ -374,7 +379,10 @@ export function openPlanner(ctx: MakingContext) {
     const over = allIn(state.draft);
     return change(async () => ({ copied: { copy: await routes.duplicate(id), over } }));
   }
-  /** Opens the duplicate in the form, unless the owner has written there since asking. It is in the list, too. */
+  /**
+   * Opens the duplicate in the form, unless the owner has written there since asking. The list shows the duplicate in
+   * any case.
+   */
   function editCopy({ copy, over }: NonNullable<Done['copied']>) {
     if (!ctx.alive || allIn(state.draft) !== over) return false;
     edit(state.automations.find(({ id }) => id === copy.id) ?? copy);

@@ -15,7 +15,7 @@ export interface Account {
 /** What must be in place before an automation can run. */
 export interface Readiness {
   canSend: boolean;
-  /** Digits only. */
+  /** The verified phone numbers, digits only. */
   verifiedPhones: string[];
   template: { isReady: boolean; status: string; error: string; name: string; language: string };
   accounts: Account[];
@@ -51,8 +51,8 @@ export function readReadiness(answer: unknown): Readiness {
 }
 
 /**
- * When nothing is published; the platform's sleep mode. `form-view.ts` edits it, and `saved-view.ts` sums it up. What
- * it did to a run is in `Run.quiet`.
+ * The hours in which nothing is published, which the platform calls sleep mode. `form-view.ts` edits these hours, and
+ * `saved-view.ts` sums them up. What they did to a run is in `Run.quiet`.
  */
 export interface QuietHours {
   enabled: boolean;
@@ -69,8 +69,9 @@ export const USUAL_QUIET_HOURS: QuietHours = {
 };
 
 /**
- * Sent as it was read, with fields that this version doesn't know. A part that can be changed alone, such as the quiet
- * hours, needs a field of its own in `fieldsOf` and `draftIn` of `draft.ts`, and a row in its `CARDS`.
+ * The options are sent as they were read, with fields that this version doesn't know. A part that can be changed alone,
+ * such as the quiet hours, needs a field of its own in `fieldsOf` and `draftIn` of `draft.ts`, and a row in its
+ * `CARDS`.
  */
 export interface PublishOptions {
   auto_add_music: boolean;
@@ -109,12 +110,12 @@ export interface Automation {
   phone: string;
   destinations: string[];
   publish: PublishOptions;
-  /** Oldest first. */
+  /** The notes, oldest first. */
   notes: Note[];
   noteCount: number;
   runCount: number;
   runsByStatus: Record<string, unknown>;
-  /** Newest first; the platform lists only a few of them here. */
+  /** The latest runs, newest first. The platform lists only a few of them here. */
   recentRuns: Run[];
   nextRun: string;
   lastError: string;
