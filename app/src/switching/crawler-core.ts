@@ -1,5 +1,5 @@
 // Loads the crawler into a JavaScript context without access to files, processes or modules. Each capture gets a new
-// one, so that nothing remains of earlier captures.
+// context, so that nothing remains of earlier captures.
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createContext, runInContext } from 'node:vm';
@@ -8,7 +8,7 @@ import type * as functions from './core/page/functions.ts';
 
 export interface LoadedCore extends CrawlerCore {
   page: typeof functions;
-  /** Whether it is one of the crawler's own functions. No others may run in the captured pages. */
+  /** Whether a function is one of the crawler's own. Only these may run in the captured pages. */
   permits(func: unknown): boolean;
 }
 

@@ -11,8 +11,8 @@ import type { SourceWindow } from './source-window.ts';
 
 const FETCH_MS = 20_000;
 /**
- * A page that has arrived may go on loading forever, for example because of a frame that waits for news. After this time
- * the crawler itself decides how long it waits for the rest.
+ * How long the browser is waited for after a new page has arrived. The page may load for ever, for example because of a
+ * frame that waits for news. So the crawler itself then decides how long it waits for the rest.
  */
 const MOST_LOADING_MS = 3000;
 const MOST_ANSWER_MS = 60_000;
@@ -29,7 +29,7 @@ export interface CrawlerHostOptions {
   onInterrupted(reason: string): void;
 }
 
-/** The part of `CaptureHost` that concerns the page. `capture-setup.ts` adds the rest. */
+/** The functions of `CaptureHost` that concern the page. `capture-setup.ts` adds the others. */
 export type PageHost = Omit<
   CaptureHost,
   'apiBase' | 'authFetch' | 'storage' | 'notify' | 'keepAlive' | 'release' | 'onPaused' | 'onFinished'
@@ -42,8 +42,8 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
   let ending = new AbortController();
 
   /**
-   * Loads an address. Gives up when the crawl is to end, or when no answer comes: the browser itself would wait for
-   * minutes. The empty page always loads, and must.
+   * Loads an address. Gives up if the crawl is to end or if no answer comes, since the browser itself would wait for
+   * minutes. The empty page is always waited for: it always loads, and the crawler relies on it.
    */
   async function load(url: string, from?: string): Promise<LoadOutcome> {
     const { signal } = ending;
@@ -73,7 +73,10 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
       })
       .join('\n');
 
-  /** Takes a picture. If the window is minimised meanwhile, none comes, and it is tried again later. */
+  /**
+   * Takes a picture of the page. If the window is minimised meanwhile, the browser doesn't deliver the picture, so
+   * another one is taken later.
+   */
   async function picture(jpegQuality: number): Promise<Buffer> {
     for (;;) {
       await source.untilNotMinimised(ending.signal);
@@ -98,7 +101,9 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
         origins.every((one) => one === `${source.origin}/*`),
     },
     windows: {
-      /** Returns the owner's window. Doesn't open one, or a window that the owner has closed would come back. */
+      /**
+       * Returns the owner's window. It never opens one, since a window that the owner has closed would then come back.
+       */
       async create() {
         if (!source.window) throw new Error('source_window_closed');
         return { id: WINDOW, tabs: [{ id: tabId() }] };
@@ -121,7 +126,7 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
           throw new Error('foreign_origin');
         const bare = (address: string) => address.replace(/#.*/s, '');
         source.strayedTo = '';
-        // if only the part after "#" differs, the browser would keep the old document
+        // loads the empty page first: if only the part after "#" differs, the browser would keep the old document
         if (bare(view.address) === bare(url) && url !== 'about:blank') await view.load('about:blank');
         const outcome = await load(url, from);
         if (source.strayedTo) throw new Error('source_redirect_out_of_scope');

@@ -4,7 +4,10 @@ import { requestOutside } from '../platform/request.ts';
 
 const FETCH_MS = 20_000;
 
-/** An application on the internet mustn't reach local addresses through this app. One that runs locally may. */
+/**
+ * Loads a file for the application at the address `source`. An application on the internet must not reach addresses in
+ * the local network through this app. An application that runs in the local network may.
+ */
 export async function fetchOutside(address: string, source: string): Promise<Response> {
   if (!/^https?:$/.test(new URL(address).protocol)) throw new Error('invalid_asset_url');
   const staysOutside = !(await liesHere(source));

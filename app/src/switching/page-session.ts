@@ -1,4 +1,4 @@
-// The DevTools session of the captured page, with its frames and the scripts that run in them.
+// The DevTools session of the captured page, with the page's frames and the scripts that run in them.
 import { randomUUID } from 'node:crypto';
 import type { Inspector, ShellView } from '../shell/index.ts';
 import type { DetachListener, EventListener, Fields, ScriptRegistration } from './core/host.ts';
@@ -9,9 +9,9 @@ export const COMMAND_MS = 20_000;
 const CANARY_MS = 5000;
 
 interface Frame {
-  /** The frame's id in DevTools. */
+  /** The frame's id in the DevTools protocol. */
   frameId: string;
-  /** Stays the same during the capture. 0 is the top document. */
+  /** The frame's number for the crawler. It stays the same during the capture; 0 is the top document. */
   id: number;
 }
 
@@ -39,11 +39,11 @@ export function makePageSession(
   const numbers = new Map<string, number>();
   const mainContexts = new Map<string, number>();
   let attached: { view: ShellView; tabId: string; inspector: Inspector } | undefined;
-  /** Commands without an answer yet. The browser never answers those of a page that is gone. */
+  /** Commands that have got no answer yet. If their page was closed, the browser never answers them. */
   const unanswered = new Map<(failure: Error) => void, Inspector>();
   let canary: (() => void) | undefined;
 
-  /** Each page below the bar gets its own id. */
+  /** The ids of the pages below the bar. When the page is replaced, the new one gets another id. */
   const tabIds = new WeakMap<ShellView, string>();
   function tabId() {
     const { view } = source;
@@ -65,7 +65,8 @@ export function makePageSession(
         if (asked === inspector) fail(new Error('source_window_closed'));
       if (attached !== own) return;
       forget();
-      if (!source.window || source.view !== own.view) return; // the page was closed on purpose
+      // the app itself has closed the page, so this is no interruption
+      if (!source.window || source.view !== own.view) return;
       for (const listener of onDetach.listeners) listener({ tabId: own.tabId }, 'target_closed');
       if (source.mode === 'scan') onInterrupted('debugger_detached');
     });
@@ -111,7 +112,8 @@ export function makePageSession(
       };
       if (auxData.isDefault) mainContexts.set(auxData.frameId, id);
     } else if (event === 'Runtime.executionContextsCleared') mainContexts.clear();
-    else if (event === 'Page.frameDetached' && values['reason'] === 'swap') missFrame(); // from now on the frame runs in another process
+    // the frame now runs in another process, which this session can't reach
+    else if (event === 'Page.frameDetached' && values['reason'] === 'swap') missFrame();
     const request = values['request'] as Parameters<typeof observedRequest>[0] | undefined;
     if (event === 'Fetch.requestPaused' && request?.url === source.canary) {
       const { requestId } = values;
@@ -125,7 +127,7 @@ export function makePageSession(
     tell(event, values);
     if (event !== 'Network.requestWillBeSent' || source.mode !== 'scan' || !request) return;
     if (request.url === source.canary) return;
-    // the browser doesn't always report requests that the barrier refused
+    // reports the refusal itself, since the browser doesn't always report requests that the barrier refused
     const asked = observedRequest(request, String(values['type'] ?? ''));
     if (sourceRequestDecision(rules, source.origin, asked).allow === false)
       tell('Network.loadingFailed', {
@@ -136,7 +138,7 @@ export function makePageSession(
       });
   }
 
-  /** Records that a frame couldn't be captured. Frames seen while signing in don't count. */
+  /** Notes that a frame couldn't be captured. Frames that appear while the owner is signing in don't count. */
   function missFrame() {
     if (source.mode === 'scan') source.gaps.add('cross_origin_frame_not_captured');
   }
@@ -157,7 +159,7 @@ export function makePageSession(
   }
 
   async function evaluate({ frameId }: Frame, expression: string, isMain: boolean): Promise<unknown> {
-    // the same context for all calls into a document, so that they can share data
+    // all calls into a document use the same JavaScript context, so that they can share data
     const worldName = 'qve2-switching-collector';
     const contextId = isMain
       ? mainContexts.get(frameId)
@@ -169,7 +171,7 @@ export function makePageSession(
     return (result as Fields)['value'];
   }
 
-  /** Turns on the interception of requests, and checks with a test request that it works. */
+  /** Turns the interception of requests on, and checks by a test request that it works. */
   async function raiseInterception(values: object): Promise<Fields> {
     source.isProven = false;
     source.canary = `${source.origin}/__qve2_barrier_${randomUUID()}`;
@@ -197,7 +199,7 @@ export function makePageSession(
   const session = {
     onEvent,
     onDetach,
-    /** Scripts that run before a page's own code. They are lost when the connection ends. */
+    /** The scripts that run before a page's own code. They are lost when the connection ends. */
     scripts: new Map<string, ScriptRegistration & { identifier: string }>(),
     tabId,
     checkTab,
@@ -211,7 +213,7 @@ export function makePageSession(
     frames,
     evaluate,
     raiseInterception,
-    /** Call when the origin changes, since the new pages have other frames. */
+    /** Call this when the origin changes, since the new pages have other frames. */
     forgetFrames: () => numbers.clear(),
   };
   return session;

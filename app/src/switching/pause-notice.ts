@@ -1,9 +1,9 @@
-// Chooses the notice for a capture that has paused by itself.
+// Chooses the notice that the owner gets when a capture has paused without their doing.
 import { captureFailureWord, pauseFailure, type CaptureFailureWord } from '../shared/capture-failure.ts';
 
 /**
- * What the capture waits for: a sign-in to the application (`login`) or the platform (`session`), disk space (`full`),
- * or the owner.
+ * Why a capture has paused. Some reasons tell what the owner has to do: sign in to the application (`login`) or to the
+ * platform (`session`), or free disk space (`full`).
  */
 export type PauseNotice =
   'login' | 'session' | 'failed' | 'full' | 'unreachable' | 'refused' | 'unfinished' | 'slept';
@@ -18,7 +18,10 @@ const notices: Partial<Record<CaptureFailureWord, PauseNotice>> = {
   sw_disk_full: 'full',
 };
 
-/** Undefined if the owner closed the window: the main window, which they see then, shows that. */
+/**
+ * The notice for a pause. Undefined if the owner has closed the application's window: then they see the main window,
+ * which says so.
+ */
 export function pauseNotice(pause_reason: string, last_error?: string): PauseNotice | undefined {
   const failure = pauseFailure({ status: 'paused', pause_reason, last_error });
   return failure ? (notices[captureFailureWord(failure)] ?? 'failed') : undefined;

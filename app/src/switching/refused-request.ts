@@ -1,8 +1,10 @@
-/** A request that the barrier in the window's page refused. */
+/** A request that was refused by the barrier in the page of the app's own window. */
 export interface RefusedRequest {
   url: string;
   method: string;
-  /** As the browser names it, such as "xmlhttprequest", "main-frame", "ping" or "websocket". */
+  /**
+   * The type of the request as the browser names it: "xmlhttprequest", "main-frame", "ping", "websocket" and others.
+   */
   type: string;
   body: string;
   headerNames: string[];

@@ -1,5 +1,5 @@
-// Runs captures, one at a time: handles what the panel and the bar ask for, in order, from the sign-in to the end. Late
-// events of a replaced capture are ignored.
+// Runs captures, one at a time, from the owner's sign-in to the end. Carries out what the owner does in the panel and
+// in the bar, one action after the other. Ignores late events of a capture that was replaced.
 import { inTime } from '../foundation/in-time.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { apiBase } from '../platform/address.ts';
@@ -19,11 +19,11 @@ export interface CaptureServiceOptions {
   pagesFolder: string;
   /** Brings the owner back to the main window. */
   onReturn(): void;
-  /** The capture has paused by itself. The owner may be looking elsewhere. */
+  /** Called when a capture has paused without the owner's doing. The owner may be looking at something else. */
   onPaused(why: PauseNotice): void;
-  /** The capture has ended by itself while the owner was looking elsewhere. */
+  /** Called when a capture has ended by itself while the owner was looking at something else. */
   onReady(application: string): void;
-  /** The main window's theme; the bar has no access to it. */
+  /** The main window's theme, which the bar can't read itself. */
   theme(): Promise<string>;
   show?: boolean;
   settings?: Partial<CrawlSettings>;
@@ -36,7 +36,10 @@ export function makeCaptureService(options: CaptureServiceOptions) {
   const turns = makeTurns();
   let owner: CaptureOwner | undefined;
   let capture: Capture | undefined;
-  /** Changes with every new capture and disconnect, to recognise late events. */
+  /**
+   * The number of the present capture. It changes with every new capture and every sign-out, so that late events can be
+   * recognised.
+   */
   let epoch = 0;
 
   const queued = <Result>(work: () => Promise<Result>) => turns.take(['switching'], work);
@@ -73,7 +76,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
       const own = await beginCapture(opened, unfinished.origin);
       own.pendingUrl = unfinished.current || unfinished.origin;
     }
-    // only now, or a new capture would replace the unfinished one on the disk
+    // `owner` is set last: a new capture could otherwise replace the unfinished one on the disk
     return (owner = opened);
   }
 
@@ -93,7 +96,8 @@ export function makeCaptureService(options: CaptureServiceOptions) {
         );
         if (isSeen) onReturn();
       },
-      onRefused: () => void interruptUnseen('sign_in_required').catch(() => {}), // the failed call reports it too
+      // the platform's refusal is reported by the failed call too
+      onRefused: () => void interruptUnseen('sign_in_required').catch(() => {}),
       onPaused: tellPaused,
       onFinished({ status, origin = '' }) {
         if (own.source.isInFront()) onReturn();
@@ -134,14 +138,14 @@ export function makeCaptureService(options: CaptureServiceOptions) {
     return snapshot();
   }
 
-  /** Seals the page to which the owner has signed in, and sets it as the crawl's start. */
+  /** Seals the page to which the owner has signed in, and makes it the page at which the crawl begins. */
   async function sealSource(own: Capture) {
     const { source, pages, engine, core } = own;
     const current = source.currentUrl();
     const assertInReach = async () => {
       if (await own.renewal.isNeeded()) throw new Error(source.hindrance);
     };
-    await assertInReach(); // first, because the address itself may contain the session
+    await assertInReach(); // this check comes first, because the address itself may contain the session
     if (originToCapture(current, apiBase(), crawl()) !== source.origin) {
       source.bindSource(current);
       pages.forgetFrames();
@@ -165,7 +169,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
     const own = capture;
     if (!own?.source.window) throw new Error('open_source_first');
     const { source, engine } = own;
-    // once sealed, the crawler knows where to go on, even if the last page didn't load
+    // if the page was sealed in an earlier try, the crawler knows where to continue, even if the last page didn't load
     if (source.mode === 'login') {
       source.assertReady();
       await sealSource(own);
@@ -175,7 +179,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
       if (running) await engine.resume();
       else await engine.start({ startUrl, settings: { hud: false, ...options.settings } });
     } catch (failure) {
-      // shows the application again instead of an empty page, after which the failure is reported
+      // shows the application again instead of an empty page, and then reports the failure
       if (!crawl() && source.window) await inTime(LONGEST_ARRIVAL_MS, source.view.load(startUrl));
       throw failure;
     }
@@ -187,18 +191,19 @@ export function makeCaptureService(options: CaptureServiceOptions) {
     const store = owner?.store;
     const engine = capture?.engine;
     const generation = epoch;
-    /** True if the capture was replaced, or the owner is finishing it. */
+    /** Whether the capture was replaced, or the owner is finishing it. */
     const isOver = () => generation !== epoch || !crawl() || crawl()?.status === 'stopped';
     if (!engine || !store || isOver()) return;
     await engine.pause().catch(() => {});
     if (isOver()) return;
     const { switching_state: stored } = await store.get(['switching_state']);
     if (!stored) return;
-    await store.set({ switching_state: { ...stored, pause_reason: reason } }).catch(() => {}); // if the disk is full, `load` reads it from memory
+    // even if the disk is full, `load` gets the reason, since the store also keeps it in memory
+    await store.set({ switching_state: { ...stored, pause_reason: reason } }).catch(() => {});
     await engine.load();
   }
 
-  /** Pauses the crawl for a reason that the owner can't see, and so notifies them. */
+  /** Pauses the crawl for a reason that the owner can't see, and notifies the owner. */
   async function interruptUnseen(reason: string) {
     const wasRunning = crawl()?.status === 'running';
     await interrupt(reason);
@@ -213,7 +218,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
     await own?.source.dispose();
   }
 
-  /** Ends everything of this owner. Their unfinished capture stays on disk. */
+  /** Ends everything that belongs to the present owner. Their unfinished capture stays on the disk. */
   async function endAll() {
     const own = owner;
     own?.endCalls();
@@ -228,7 +233,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
   }
 
   const service = {
-    /** Doesn't wait for other actions, because it shows their progress. */
+    /** The status of the capture. This doesn't wait for other actions, because it shows their progress. */
     status: async () => {
       if (!owner?.isSignedIn()) await queued(async () => owner?.isSignedIn() || identify());
       return snapshot();
@@ -242,9 +247,11 @@ export function makeCaptureService(options: CaptureServiceOptions) {
         return snapshot();
       }),
     stop() {
-      if (!crawl()) capture?.source.cancelLoading(); // so that a page that doesn't load can't block the queue
+      // otherwise a page that doesn't finish loading could block the queue of actions
+      if (!crawl()) capture?.source.cancelLoading();
       return queued(async () => {
-        if (signedInOwner().isRefused()) await identify(); // otherwise the capture could never be finished
+        // if the platform has refused the session, signs in again; otherwise the capture could never be finished
+        if (signedInOwner().isRefused()) await identify();
         if (crawl()) await capture?.engine.stop();
         else {
           await endCapture();
@@ -261,16 +268,16 @@ export function makeCaptureService(options: CaptureServiceOptions) {
         capture.source.show();
         return true as const;
       }),
-    /** The address of the platform's page that shows the capture. */
+    /** The path of the platform's page that shows the capture. */
     review(): string {
       const { summary } = signedInOwner();
       const id = crawl()?.capture_id ?? summary?.capture_id;
       return `/switching?${id ? `capture=${encodeURIComponent(id)}&` : ''}source=desktop`;
     },
     busy: () => crawl() !== undefined,
-    /** Whether the application's window is open. Its page must be emptied before it closes. */
+    /** Whether the application's window is open. Its page must be emptied before the window closes. */
     isOpen: () => Boolean(capture?.source.window),
-    /** Pauses only a running crawl, so that an earlier pause keeps its reason. */
+    /** Pauses the crawl if it is running. If it is already paused, the earlier pause keeps its reason. */
     async interrupt(reason: string) {
       if (crawl()?.status === 'running') await interruptUnseen(reason);
     },

@@ -1,6 +1,6 @@
 // Finds applications that can't be captured because they would ask for a sign-in again and again. Some renew the
-// sign-in with a request that writes whenever a page loads, others have it in their addresses; a capture allows
-// neither. Before the start, a second page that can only read tries it.
+// sign-in by a request that writes whenever a page loads. Others have the sign-in in their addresses. A capture allows
+// neither. To find out before it starts, a second page that can only read opens the application.
 import { setTimeout as pause } from 'node:timers/promises';
 import { inTime } from '../foundation/in-time.ts';
 import type { ShellView } from '../shell/index.ts';
@@ -8,10 +8,10 @@ import type { LoadedCore } from './crawler-core.ts';
 import { withoutCredential } from './source-address.ts';
 import type { SourceWindow } from './source-window.ts';
 
-/** Requests that a page sends by itself within this time belong to its loading. */
+/** If a page sends a request by itself within this time, the request belongs to the loading of the page. */
 const LOADING_MS = 10_000;
 const MOST_LOADING_MS = 15_000;
-/** A page that can't renew its sign-in shows the sign-in form within this time. */
+/** If a page can't renew its sign-in, it shows the sign-in form within this time. */
 const SIGNED_OUT_MS = 5000;
 const LOOK_MS = 250;
 
@@ -31,9 +31,9 @@ export function makeSessionRenewal(
   onFound: () => void,
 ) {
   let arrivedAt = 0;
-  /** Whether the present page sent a write by itself while loading. */
+  /** Whether the present page has sent a request that writes by itself while it was loading. */
   let hasWritten = false;
-  /** The links contain a session, but pages load without it too. */
+  /** Whether pages also load without the session that their links contain. */
   let needsNoAddress = false;
   let trial: Promise<boolean> | undefined;
 
@@ -60,7 +60,7 @@ export function makeSessionRenewal(
   }
 
   const renewal = {
-    /** Watches a page's requests. Call before it loads anything. */
+    /** Watches the requests of a page. Call this before the page loads anything. */
     async follow(view: ShellView) {
       const inspector = await view.inspect();
       inspector.on((event, values) => {
@@ -76,18 +76,22 @@ export function makeSessionRenewal(
         hasWritten = false;
       });
       view.on('loaded', () => {
-        // a portal may have led to another application, which can be captured
+        // the sign-in may have led from a portal to another application, which can perhaps be captured
         if (!['null', source.origin].includes(originOf(view.address))) source.hindrance = '';
         void renewal.isNeeded().catch(() => {});
       });
     },
-    /** Whether the present page needs its writes or the session in its address to stay signed in. */
+    /**
+     * Whether the present page would lose its sign-in if it couldn't send requests that write, or if its address
+     * contained no session.
+     */
     async isNeeded(): Promise<boolean> {
       if (source.mode !== 'login' || source.hindrance) return source.hindrance !== '';
       if (trial) return trial;
       const { view } = source;
       const { address } = view;
-      await pause(Math.max(0, arrivedAt + 1500 - Date.now())); // a page may send its first requests only after loading
+      // waits a moment, since a page may send its first requests only after loading
+      await pause(Math.max(0, arrivedAt + 1500 - Date.now()));
       const isThere = view.address === address && originOf(address) === source.origin;
       if (!isThere || (await asksForSignIn(view))) return false;
       const isInAddress = !needsNoAddress && (await linksCarrySession(view)) === true;

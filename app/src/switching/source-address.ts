@@ -1,7 +1,7 @@
-// Checks the addresses of captured applications: none may contain a sign-in.
+// Checks the addresses of captured applications. An address that contains a sign-in isn't accepted.
 
 const CREDENTIAL = /token|password|secret|code|session|sessid|key/i;
-/** Some servers put the session after the path. */
+/** A session at the end of the path, where some servers put it. */
 const BESIDE_PATH = /;\w*sess(?:ion|id)\w*=[^/?#]*/i;
 
 export const carriesCredential = (url: URL) =>

@@ -1,4 +1,4 @@
-// Decides what happens when the owner asks for an address while a capture may exist.
+// Decides what happens when the owner wants to open an address while there may be a capture already.
 import { sourceUrl } from './source-address.ts';
 
 interface ExistingCrawl {
@@ -6,7 +6,10 @@ interface ExistingCrawl {
   origin: string;
 }
 
-/** `act`: bring the running capture to the front, sign in to a paused one again, or begin a new one. */
+/**
+ * Decides what to do: "show" brings the running capture to the front, "sign in" lets the owner sign in to a paused one
+ * again, "begin" starts a new one.
+ */
 export function openingOf(address: string, platform: string, crawl: ExistingCrawl | undefined) {
   const { href, origin } = sourceUrl(address);
   refusePlatform(origin, platform);
@@ -16,7 +19,10 @@ export function openingOf(address: string, platform: string, crawl: ExistingCraw
   return { act: 'sign in', href } as const;
 }
 
-/** The application to which the sign-in led. Throws if a paused capture waits for another one. */
+/**
+ * The origin of the application that the owner's sign-in has opened. Throws if a paused capture waits for another
+ * application.
+ */
 export function originToCapture(current: string, platform: string, crawl: ExistingCrawl | undefined): string {
   const { origin } = sourceUrl(current);
   refusePlatform(origin, platform);

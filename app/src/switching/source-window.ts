@@ -1,5 +1,5 @@
-// The window in which the owner signs in to an application and in which it is captured. Until Start it is a normal
-// browser; after that, nothing that could change the application is sent.
+// The window in which the owner signs in to an application and in which the application is captured. Until "Start" it
+// is a normal browser. After that, no request is sent that could change something in the application.
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { inTime } from '../foundation/in-time.ts';
@@ -19,14 +19,14 @@ export interface SourceWindowOptions {
   rules: SealRules;
   /** False keeps the window hidden, for tests. */
   show: boolean;
-  /** Serves the files of the bar's page. */
+  /** Returns the files of the bar's page. */
   barFiles(request: Request): Promise<Response>;
   onInterrupted(reason: string): void;
-  /** Asks for the bar to be drawn again. */
+  /** Called when the bar has to be drawn again. */
   onChange(): void;
-  /** Another document has loaded. */
+  /** Called when another document has loaded. */
   onArrival(): void;
-  /** Prepares a new page below the bar before it loads anything. */
+  /** Prepares a new page below the bar before the page loads anything. */
   prepare(view: ShellView): Promise<void>;
 }
 
@@ -43,36 +43,39 @@ export function makeSourceWindow(options: SourceWindowOptions) {
   let open: { window: ShellWindow; view: ShellView } | undefined;
   let opening: Promise<ShellWindow> | undefined;
   let isDisposed = false;
-  /** Whether the window was in front when it was closed. */
+  /** Whether the owner was using the window when it was closed. */
   let wasInFront = false;
-  /** The first address is still loading. The browser reports the empty page before that as loaded. */
+  /**
+   * Whether the first address is still loading. The browser can't tell, since it reports the empty page before as
+   * loaded.
+   */
   let isArriving = false;
 
   const source = {
     origin: options.origin,
     mode: 'login' as 'login' | 'scan',
     loadFailed: false,
-    /** The other site to which the page tried to go during the crawl. */
+    /** The address on another site that the page tried to open during the crawl. Empty if there was none. */
     strayedTo: '',
-    /** The crawler's interception of requests is on and was tested. */
+    /** Whether the crawler's interception of requests is on and was tested. */
     isProven: false,
     canary: '',
-    /** The window is minimised, which stops the crawl. */
+    /** Whether the window is minimised. The crawl waits as long as it is. */
     isOutOfSight: false,
-    /** A form is being filled with test values, which no request may send. */
+    /** Whether a form is being filled with test values, which no request may send. */
     isFilling: false,
-    /** Why the application can't be captured. Its pages would only show the sign-in. */
+    /** Why the application can't be captured. Its pages would only show the sign-in form. */
     hindrance: '' as '' | 'source_renews_session' | 'source_session_in_address',
     gaps,
     get window() {
       return open?.window;
     },
-    /** Throws if the window was closed. */
+    /** The page that shows the application. Throws if the window was closed. */
     get view(): ShellView {
       if (!open) throw new Error('source_window_closed');
       return open.view;
     },
-    /** Whether a page is loading during the sign-in. Always false while the application is captured. */
+    /** Whether a page is loading while the owner signs in. Always false while the application is being captured. */
     get isLoading(): boolean {
       return source.mode === 'login' && open !== undefined && (isArriving || open.view.isLoading);
     },
@@ -80,8 +83,8 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     currentUrl: () => open?.view.address ?? '',
     show: () => open?.window.show(),
     /**
-     * Whether the owner is looking at the window, or was when it closed. If so, the main window is shown when the
-     * capture ends.
+     * Whether the owner is using the window, or was when it closed. If so, the main window is shown when the capture
+     * ends.
      */
     isInFront: () => open?.window.isFocused() ?? wasInFront,
     open(url: string): Promise<ShellWindow> {
@@ -90,8 +93,8 @@ export function makeSourceWindow(options: SourceWindowOptions) {
       return (opening ??= make(url).finally(() => (opening = undefined)));
     },
     /**
-     * Opens the window again for a sign-in. Cookies stay, but data that the application stored to send later is
-     * deleted.
+     * Opens the window again, so that the owner can sign in. Keeps the cookies, but deletes what the application has
+     * stored to send later.
      */
     async allowLogin(url: string) {
       await destroy();
@@ -99,7 +102,7 @@ export function makeSourceWindow(options: SourceWindowOptions) {
       source.mode = 'login';
       await source.open(url);
     },
-    /** Sets the application to capture: the one to which the sign-in led. */
+    /** Sets which application is captured: the one that the owner's sign-in has opened. */
     bindSource(url: string) {
       const { address } = source.view;
       const { origin } = sourceUrl(url);
@@ -113,11 +116,14 @@ export function makeSourceWindow(options: SourceWindowOptions) {
       if (view.isLoading || view.address !== expected) throw new Error('source_changed');
       await source.seal();
       source.mode = 'scan';
-      // the sign-in page may have open sockets and timers, so it is replaced by a new document
+      // loads an empty page, since the sign-in page may have open sockets and timers
       await view.load(EMPTY);
     },
     seal: () => sealPage(source.view),
-    /** Opens a hidden second page with the owner's sign-in. From its first document on it can only read. */
+    /**
+     * Opens a hidden second page in which the owner is signed in too. From its first document on, this page can only
+     * read.
+     */
     async openBeside(): Promise<ShellView> {
       if (!open) throw new Error('source_window_closed');
       const view = open.window.addView({ ...pageOptions, muted: true });
@@ -136,7 +142,7 @@ export function makeSourceWindow(options: SourceWindowOptions) {
       if (source.isLoading) throw new Error('source_loading');
     },
     cancelLoading: () => open?.view.stopLoading(),
-    /** Waits while the window is minimised, because its page isn't drawn then. */
+    /** Waits as long as the window is minimised, because the browser doesn't draw its page meanwhile. */
     async untilNotMinimised(ending: AbortSignal) {
       while (open && !ending.aborted && (await open.window.isMinimisedByNow().catch(() => false))) {
         source.isOutOfSight = true;
@@ -153,7 +159,10 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     },
   };
 
-  /** Filters the page's requests. Call again when the test address changes or a form is filled. */
+  /**
+   * Lets the page send only requests that read. Call this again when the address for the test request changes, or when
+   * a form is filled.
+   */
   function sealPage(view: ShellView) {
     const { origin, canary, isFilling: filling } = source;
     return view.seal({
@@ -193,7 +202,7 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     window.on('placed', () => void place());
     await barLoaded;
     await place();
-    if (options.show) window.show(); // only when the bar's buttons are there
+    if (options.show) window.show(); // the window is shown only when the bar has its buttons
     await view.load(EMPTY);
     await options.prepare(view);
     if (url !== EMPTY)
@@ -233,9 +242,10 @@ export function makeSourceWindow(options: SourceWindowOptions) {
       if (hasEnded) options.onChange();
     });
     view.on('loading', options.onArrival);
-    view.on('document-ready', () => (source.loadFailed = false)); // not raised for the browser's own error page
+    // this event doesn't occur for the browser's own error page
+    view.on('document-ready', () => (source.loadFailed = false));
     view.on('failed', ({ reason }) => {
-      // a refused request isn't a failed load; the page stays
+      // the page stays, since only a request was refused
       if (/BLOCKED_BY_CLIENT/.test(reason)) return;
       source.loadFailed = true;
       options.onChange();
@@ -267,7 +277,7 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     for (const listener of refusedListeners) listener(request);
   }
 
-  /** Ends the page's scripts first, while the barrier still holds back its writes. */
+  /** Closes the window. Ends the page's scripts first, while the barrier still refuses their writes. */
   async function destroy() {
     const own = open;
     if (!own) return;

@@ -62,12 +62,15 @@ export function makeRefusedWrites(
   return {
     observedForms,
     hold,
-    /** Records a write that was held back inside the page, where no interception sees it. */
+    /** Records a request to write that was held back inside the page, so that nothing outside the page saw it. */
     keepWrite(contract: Omit<WriteContract, 'at'>) {
       if (contracts.length < MOST_CONTRACTS)
         contracts.push({ ...network.withoutPageWords(contract), at: Date.now() });
     },
-    /** Assigns all writes refused from now on to this control. The answer counts those refused for their method. */
+    /**
+     * Assigns all requests that are refused from now on to this control. The returned function counts those that were
+     * refused for their method.
+     */
     watchRefusals(trigger: Trigger): () => number {
       const before = contracts.length;
       return () => {

@@ -1,4 +1,4 @@
-// The crawl's log, warnings, present step and remaining time.
+// The crawl's log, warnings, present step and remaining time, for the panel and the platform.
 import type { Crawl, CrawlRecord } from './crawl-record.ts';
 
 export type Report = ReturnType<typeof makeReport>;
@@ -85,7 +85,7 @@ export function makeReport(
     },
     statusOf,
     status: () => (crawl.record ? statusOf(crawl.record) : { active: false as const }),
-    /** Sent to the platform with every change of status. */
+    /** The figures that the platform gets with every change of the capture's status. */
     captureStats() {
       const { stats, warnings, runs, queue, visited, advice, audit, redirects = {} } = crawl.now;
       return {

@@ -1,6 +1,6 @@
-// Decides which labels and addresses change something, for the whole capture: most in English and Hebrew, the next and
-// the previous page in every language of the app (`page-words.ts`). The patterns are strings, because functions inside
-// the captured pages compile the same ones.
+// Decides for the whole capture which labels and addresses change something. Most of the words are English and Hebrew;
+// those for the next and the previous page exist in every language of the app (`page-words.ts`). The patterns are
+// strings, because functions inside the captured pages compile the same patterns.
 import { wordsOnPages } from './page-words.ts';
 import { parseUrl } from './parse-url.ts';
 import { isSecretName } from './secret-names.ts';
@@ -13,10 +13,10 @@ const FORWARD_ARROWS = ['»', '›', '>>', '>', '▶', '▸', '⟩', '→'];
 const BACKWARD_ARROWS = ['«', '‹', '<<', '<', '◀', '◂', '⟨', '←'];
 const ARROW = `(?:${[...FORWARD_ARROWS, ...BACKWARD_ARROWS].join('|')})`;
 
-/** A pattern for labels that are one of these words, with or without an arrow at either side. */
+/** A pattern for labels that consist of one of these words, with or without an arrow at either side. */
 const pager = (...words: string[]) => `^(?:${ARROW}\\s*)?(?:${words.join('|')})(?:\\s*${ARROW})?$`;
 
-/** Names that many pages give their arrows, such as "go to the next page". */
+/** A label that many pages give their arrows for screen readers, such as "go to the next page". */
 const toPage = (which: string) => `(?:go to (?:the )?)?${which} page`;
 
 const MORE = ['(?:load|show|view) more(?: (?:data|rows|results|records|items|entries))?', 'more results'];
@@ -34,7 +34,10 @@ const PAGING_BACKWARD = [
   wholeLabel(...BACKWARD_ARROWS),
 ];
 
-/** Words and actions in an address that change something with a plain GET, whatever else it contains. */
+/**
+ * Words and actions in an address that change something even by a plain GET request, whatever else the address
+ * contains.
+ */
 const ACTING_URL_PATTERNS = [
   '(?:^|/)(?:log-?out|sign-?out|exit|disconnect)(?:[/?#]|$)',
   '(?:^|/)(?:delete|remove|destroy|purge|toggle|enable|disable)(?:[/?#]|$)',
@@ -43,7 +46,10 @@ const ACTING_URL_PATTERNS = [
 const DOWNLOAD = '\\.(?:pdf|xlsx?|csv|docx?|zip|rar|7z|exe|msi|dmg|pkg|apk)(?:[?#]|$)';
 const OTHER_SCHEME = '^(?:mailto|tel|javascript|data|blob|file|chrome|chrome-extension|about):';
 
-/** The marker that the form filler types. The owner can search for it afterwards. */
+/**
+ * The marker in the test values that the crawler enters into forms. By it the owner can find test values that were
+ * stored all the same.
+ */
 export const FILL_SENTINEL = 'QVE2SW-DO-NOT-USE';
 
 export const SAFETY = {
@@ -153,11 +159,14 @@ const plain = (label: string) => label.replace(/\s+/g, ' ').trim();
 export const isDestructiveLabel = (label: string) => matches(SAFETY.DESTRUCTIVE_LABELS, plain(label));
 export const isSignOutLabel = (label: string) => matches(SIGN_OUT, plain(label));
 
-/** Such as "Dismiss this notice". The link only hides a part of its page, and the server may remember that for good. */
+/**
+ * Labels such as "Dismiss this notice". Their links only hide a part of the page, and the server may remember that for
+ * good.
+ */
 const DISMISSALS = ["^(?:dismiss|hide|don[’']?t show|close)\\b", '^(?:הסתר|סגור|אל תציג)(?= |$)'];
 export const isDismissal = (label: string) => matches(DISMISSALS, plain(label));
 
-/** Labels of links that lead to a form. Only what is sent from the form changes something. */
+/** Labels of links that only open a form. Nothing changes before the form is submitted. */
 const OPENS_FORM = [
   wholeWords('create', 'add new', 'new record', 'add'),
   wholeWords('update (?:my |your )?(?:profile|account|details|password|settings|preferences)'),
@@ -171,12 +180,14 @@ export const opensForm = (label: string) =>
   );
 
 export const isCommitLabel = (label: string) => matches(SAFETY.COMMIT_LABELS, plain(label));
-/** `text`: all names and labels of a field. */
+/** Whether a field is for a secret. `text` contains all names and labels of the field. */
 export const isSecretField = (text: string) =>
   isSecretName(text) || matches(SAFETY.SECRET_FIELD_PATTERNS, text);
 export const isPaymentField = (text: string) => matches(SAFETY.PAYMENT_FIELD_PATTERNS, text);
 
-/** Strict on purpose: "Close deal" doesn't close a dialog but changes something. */
+/**
+ * Whether a control closes its dialog. Most labels with a word for closing don't count: "Close deal" changes something.
+ */
 export function isCloserLabel(label: string): boolean {
   const text = plain(label);
   if (!text || text.length > 12 || !matches(SAFETY.CLOSER_LABELS, text)) return false;
@@ -188,7 +199,7 @@ function isPageSizeLabel(label: string): boolean {
   return text.length <= 24 && matches(SAFETY.PAGE_SIZE_LABELS, text);
 }
 
-/** "Save and next" isn't a pager. */
+/** Whether a control turns the pages of a list. "Save and next" doesn't count, since it also saves. */
 export function isPagingLabel(label: string): boolean {
   const text = plain(label);
   if (!text || text.length > 32 || isDestructiveLabel(text) || isPageSizeLabel(text)) return false;
@@ -197,7 +208,10 @@ export function isPagingLabel(label: string): boolean {
 
 export const isNoFillOption = (text: string) => matches(SAFETY.NO_FILL_LABELS, text);
 
-/** "new" and "edit" are missing on purpose: their addresses lead to forms, which should be captured. */
+/**
+ * Words in a path that change something. "new" and "edit" aren't among them: their addresses lead to forms, which
+ * should be captured.
+ */
 const WRITE_WORDS = new Set(
   (
     'delete remove destroy drop purge erase wipe truncate logout signout signoff activate deactivate enable ' +
@@ -208,8 +222,8 @@ const WRITE_WORDS = new Set(
 );
 
 /**
- * Splits a text into words: "deleteUser", "delete_user" and "delete.user" have two each. "settings" doesn't contain
- * "set".
+ * The words in a part of an address. "deleteUser", "delete_user" and "delete.user" have two words each. Only whole
+ * words are compared, so that "settings" doesn't count as "set".
  */
 function urlWords(text: string): string[] {
   const spaced = text.replace(/([a-z0-9])([A-Z])/g, '$1 $2').replace(/([A-Z]+)([A-Z][a-z])/g, '$1 $2');
@@ -219,24 +233,30 @@ function urlWords(text: string): string[] {
 export const isWriteWord = (word: string) => WRITE_WORDS.has(word);
 export const hasWriteWord = (text: string) => urlWords(text).some(isWriteWord);
 
-/** Only count as the value of an action, since "/data/set" and "/surveys/7/take" may be pages. */
+/**
+ * Words that change something only as the value of an action, as in "?action=take". In a path they may name pages, such
+ * as "/data/set" and "/surveys/7/take".
+ */
 const ACTIONS = new Set('set take untake steal claim'.split(' '));
 export const isWriteAction = (value: string) =>
   urlWords(value).some((word) => isWriteWord(word) || ACTIONS.has(word));
 
-/** Parameter names that change something, whatever their value: "delete=5", "MoveRuleDown=1". */
+/** Names of parameters that change something, whatever their value is: "delete=5", "MoveRuleDown=1". */
 const ACTING_NAMES = new Set('delete remove destroy purge erase wipe save move reorder dismiss'.split(' '));
 /**
- * These may also name columns and forms, such as "update_time=2024" and "create=1". They only count with a button's
- * label as value.
+ * Names of parameters that may belong to a button. They count only if the value is a button's label, since they may
+ * also name columns and forms: "update_time=2024", "create=1".
  */
 const BUTTON_NAMES = new Set('add create insert update send approve reject'.split(' '));
 const ANY_BUTTON = /^(?:submit|commit|button|btn)$/;
-/** Labels that say nothing, because buttons beside a search have them too. */
+/** Button labels that don't tell whether something changes, because buttons beside a search have them too. */
 const PLAIN_LABEL = /^(?:submit|commit|apply|reset)$/;
 const isLabel = (value: string) => /^[\p{Lu}\p{Lo}]/u.test(value);
 
-/** Finds the clicked button in an address: a form sent by GET adds its name and label, as in "?name=all&save=Save". */
+/**
+ * Whether a parameter shows that a button was clicked that changes something. If a form is sent by GET, its address
+ * contains the name and the label of the clicked button, as in "?name=all&save=Save".
+ */
 export function isWriteParameter(name: string, value: string): boolean {
   const words = urlWords(name);
   if (!value || /^(?:0|no|off|false)$/i.test(value) || /^(?:is|has)$/.test(words[0] ?? '')) return false;
@@ -250,13 +270,14 @@ export function isWriteParameter(name: string, value: string): boolean {
 
 const CREDENTIAL_KEYS = /^(?:token|access_token|refresh_token|id_token|password|secret|session|api_key)$/i;
 
-/** Whether the address itself shows that it changes something, even if it ends like a file. */
+/** Whether the address shows that opening it changes something, even if it ends like the address of a file. */
 export const isActingUrl = (address: string) => matches(ACTING_URL_PATTERNS, address);
 export const isDownload = (address: string) => matches([DOWNLOAD], address);
 export const hasOtherScheme = (address: string) => matches([OTHER_SCHEME], address);
 
 /**
- * Links are opened instead of clicked under the seal, so addresses that change something with a GET are refused here.
+ * Whether a link must not be opened. The crawler opens links directly instead of clicking them while the seal is up, so
+ * addresses that change something by a GET request are refused here.
  */
 export function isUnsafeUrl(address: string): boolean {
   const text = address.trim();

@@ -22,12 +22,15 @@ export interface CapturedScreen {
   key: string;
   id: string;
   meta: ScreenMeta;
-  /** The links to follow. A page that shows the password "admin" has no "/admin" in its record any more. */
+  /**
+   * The links that the crawler follows. They are kept apart from `meta`, in which secrets are hidden: if the page shows
+   * the password "admin", its link to "/admin" is damaged there.
+   */
   links: Pick<ScreenMeta, 'nav' | 'interactive'>;
-  /** Links in the page's frames. */
+  /** The addresses of links in the page's frames. */
   frameLinks: string[];
   content: ContentFrame | null;
-  /** The screen couldn't be restored, so its controls aren't tried. */
+  /** Set if the screen couldn't be restored. Then its controls aren't clicked. */
   isUnsafeToProbe?: boolean;
 }
 
@@ -49,7 +52,7 @@ export function makeScreenCapture(
   const { exec, execAllFrames } = calls;
   const { gatherFiles } = makeScreenFiles(crawl, calls, settling);
 
-  /** Captures a queued address. Undefined if it redirects to a known screen. */
+  /** Captures an address from the queue. Undefined if it redirects to a screen that was captured before. */
   async function captureScreen(item: CrawlItem, queuedNorm: string): Promise<CapturedScreen | undefined> {
     await settling.navigate(item);
     const { url: reached } = await settling.tab();

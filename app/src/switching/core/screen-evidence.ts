@@ -1,4 +1,4 @@
-// Judges how complete the evidence of a screen is, so that missing or cut parts are reported.
+// Judges how complete the data about a screen is, so that the owner is warned of missing or shortened parts.
 import type { FrameResult } from './host.ts';
 import type { page } from './page-calls.ts';
 import type { PageRecord } from './page/record/collect-page.ts';
@@ -12,14 +12,17 @@ export interface Issue {
 
 const TEXT: keyof typeof page = 'swVisibleText';
 
-/** Counts frames that a document contains but that haven't answered. */
+/** Counts the frames that are on the page but from which nothing could be collected. */
 export function absentDocuments(records: PageRecord[]): Issue[] {
   const named = records.reduce((sum, { frames }) => sum + frames.length, 0);
   const count = named + 1 - records.length;
   return count > 0 ? [{ kind: 'embedded_documents_unavailable', count }] : [];
 }
 
-/** Problems of a collector, for documents that answered before. */
+/**
+ * The problems of one collector: documents from which it got nothing although others did, and documents that it had to
+ * shorten.
+ */
 export function issuesOf(collector: string, answers: FrameResult[], documents: number[]): Issue[] {
   return documents.flatMap((frameId) => {
     const answer = answers.find((one) => one.frameId === frameId)?.result as { truncated?: boolean } | null;
@@ -57,7 +60,7 @@ export function warningsOf(quality: ReturnType<typeof qualityOf>, url: string): 
   ];
 }
 
-/** The page asks for a password and has little other text. */
+/** Whether a page is for signing in: it asks for a password and has little other text. */
 export const looksLikeSignIn = ({ forms, text }: PageRecord) =>
   text.length < 1500 &&
   forms.some((form) =>

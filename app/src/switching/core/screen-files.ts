@@ -1,4 +1,5 @@
-// Collects the files of a screen other than pictures: markup, styled elements, styles, accessibility tree and text.
+// Collects the files of a screen, except for pictures: markup, styled elements, style sheets, accessibility tree and
+// text.
 import type { ScreenFiles } from './client.ts';
 import type { Crawl } from './crawl-record.ts';
 import type { FrameResult, PageFunction } from './host.ts';
@@ -8,7 +9,7 @@ import { issuesOf, type Issue } from './screen-evidence.ts';
 import type { Settling } from './settling.ts';
 
 export function makeScreenFiles(crawl: Crawl, { exec, execAllFrames }: PageCalls, { fetchText }: Settling) {
-  /** Collects the files of all documents of the page, which share the size limits. */
+  /** Collects the files of the page and its frames. All these documents share the same limits on size. */
   async function gatherFiles(record: PageRecord, others: FrameResult<PageRecord>[], isPage: boolean) {
     const { settings } = crawl.now;
     const files: ScreenFiles = {};
@@ -35,7 +36,7 @@ export function makeScreenFiles(crawl: Crawl, { exec, execAllFrames }: PageCalls
     return { files, issues };
   }
 
-  /** The page's style sheets. Those that the page itself may not read are loaded by the crawler. */
+  /** The text of the page's style sheets. If the page's own scripts may not read a sheet, the crawler loads it. */
   async function sheets(): Promise<string> {
     const own = await exec(page.swStylesheetsText, [{ maxBytes: 1_500_000 }]);
     let css = own?.css ?? '';
@@ -50,7 +51,7 @@ export function makeScreenFiles(crawl: Crawl, { exec, execAllFrames }: PageCalls
   return { gatherFiles };
 }
 
-/** Joins the trees of all documents. */
+/** Joins what was collected from the page and from its frames. */
 function combined(answers: FrameResult[], others: FrameResult<PageRecord>[]) {
   const top = answers.find(({ frameId }) => frameId === 0)?.result as object | null | undefined;
   const urlOf = (frameId: number) => others.find((one) => one.frameId === frameId)?.result.url ?? '';

@@ -1,4 +1,5 @@
-// Builds what the platform stores about a screen: the page's record, short records of its frames, and its identity.
+// Builds the record of a screen that the platform stores: the page's own record, short records of its frames, and what
+// identifies the screen.
 import type { Via } from './crawl-record.ts';
 import type { FrameResult } from './host.ts';
 import type { PageRecord } from './page/record/collect-page.ts';
@@ -45,7 +46,10 @@ export const shortened = ({ frameId, result }: FrameResult<PageRecord>) => ({
 
 type Shown = Pick<PageRecord, 'title' | 'overlay'>;
 
-/** The platform keeps one screen for each key: a screen captured again replaces the first. */
+/**
+ * What identifies a screen. The platform keeps one screen for each `screen_key`, so a screen that is captured again
+ * replaces the earlier one.
+ */
 export const identityOf = (wish: ScreenWish, shown: Shown) => ({
   screen_key: screenKey(wish.norm, fingerprintOf(wish, shown)),
   url: wish.url,
@@ -67,7 +71,7 @@ function fingerprintOf({ state, fingerprint, frameUrl }: ScreenWish, { title, ov
 type Part = Record<string, unknown>;
 const listOf = (value: unknown) => (Array.isArray(value) ? (value as Part[]) : []);
 
-/** Drops the least important parts, for a platform that refused the whole record. */
+/** Removes the least important parts of a screen's record. Used after the platform has refused the whole record. */
 export function slimMeta(meta: Record<string, unknown>): Record<string, unknown> {
   const slimTable = ({ rows, deep, ...table }: Part) => {
     const { samples: _samples, ...kept } = (deep ?? {}) as Part;

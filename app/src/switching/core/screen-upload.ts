@@ -1,4 +1,4 @@
-// Uploads screens to the platform. All uploads of screens go through here.
+// Uploads screens to the platform. No other module uploads any.
 import { messageOf } from '../../shared/error-mark.ts';
 import {
   isPassing,
@@ -20,7 +20,7 @@ export function makeScreenUpload(crawl: Crawl, client: Pick<CaptureClient, 'uplo
   /** Whether the last screen was refused for its size, even without its least important parts. */
   let isTooLarge = false;
 
-  /** Uploads a screen. If it is too large, it is sent again without its least important parts. */
+  /** Uploads a screen. If it is too large, sends it again without its least important parts. */
   async function uploadScreenSafe(
     meta: ScreenMeta,
     files: ScreenFiles,
@@ -36,7 +36,8 @@ export function makeScreenUpload(crawl: Crawl, client: Pick<CaptureClient, 'uplo
         return answer;
       });
     } catch (failure) {
-      if (!crawl.isRunning()) throw new Error('capture_interrupted', { cause: failure }); // its page is captured again later
+      // the capture was paused, so the screen's page is captured again later
+      if (!crawl.isRunning()) throw new Error('capture_interrupted', { cause: failure });
       const { status } = failure as PlatformFailure;
       isTooLarge = tooLarge.includes(status ?? 0);
       crawl.count('errors');

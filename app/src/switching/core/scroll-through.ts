@@ -1,10 +1,10 @@
-// Scrolls through a page, so that it loads what it only loads when scrolled to.
+// Scrolls through a page, so that it also loads the content that it only loads when somebody scrolls to it.
 import { pause, type Crawl } from './crawl-record.ts';
 import { page, type PageCalls } from './page-calls.ts';
 import type { Readout } from './readout.ts';
 import type { Report } from './report.ts';
 
-/** Within this time a scrolled page begins to load or draw more. */
+/** How long a page may take to begin loading or drawing more after it was scrolled. */
 const SCROLLED_MS = 400;
 const MOST_SCROLLS = 40;
 
@@ -25,7 +25,7 @@ export function makeScrollThrough(
         const next = Math.min(y + size.h, Math.max(0, size.docH - size.h), ceiling);
         if (next <= y) break;
         await exec(page.swScrollTo, [next]);
-        await pause(SCROLLED_MS); // not when scrolling back, which shows nothing new
+        await pause(SCROLLED_MS); // this pause isn't needed when scrolling back, which shows nothing new
         y = next;
         await settle();
         const after = await exec(page.swScrollInfo);
@@ -39,7 +39,7 @@ export function makeScrollThrough(
       await execAllFrames(page.swScrollInnerPanes, [{ action: 'restore' }]).catch(() => {});
     }
     await settle();
-    await paintHud(); // a new document has no card any more
+    await paintHud(); // draws the card with the progress again, since it is missing in a new document
   }
 
   async function scrollPanes() {

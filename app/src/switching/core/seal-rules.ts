@@ -1,5 +1,6 @@
-// Decides whether a request of the captured application may be sent: only if its method, path and parameters show that
-// it reads. In doubt it is refused. Then a part of the captured page may stay empty, but the owner's data is safe.
+// Decides whether a request of the captured application may be sent. It may only if its method, path and parameters
+// show that it reads. In doubt it is refused: then a part of the captured page may stay empty, but the owner's data is
+// safe.
 import { isFireberryReadQuery, isFireberryViewRead } from './crm-reads.ts';
 import { parseUrl } from './parse-url.ts';
 import {
@@ -18,19 +19,19 @@ export interface SealRequest {
   method?: string;
   url: string;
   body?: string;
-  /** The type as the browser names it; the names vary. */
+  /** The type of the request, such as "script". Different parts of the browser use different names for the types. */
   resourceType?: string;
-  /** The value of a header that overrides the method. */
+  /** The value of a header by which the server treats the request as one of another method. */
   methodOverride?: string;
-  /** False if there is a body that couldn't be read. */
+  /** False if the request has a body that couldn't be read. */
   bodyKnown?: boolean;
 }
 
 export interface RequestDecision {
-  /** Null when it can't be decided. */
+  /** Null if this layer can't decide. */
   allow: boolean | null;
   reason: string;
-  /** The refusal shows how the application saves data, and is recorded. */
+  /** Whether the refused request shows how the application saves data. Such requests are recorded. */
   contract?: boolean;
 }
 
@@ -58,14 +59,14 @@ function partsOf(address: string) {
 }
 
 /**
- * Pages of WordPress that are named after an action. Without a query they only show a list or a form. Other applications
- * may import or update something as soon as such an address is opened.
+ * Pages of WordPress whose names are words for actions. Without a query they only show a list or a form. In other
+ * applications, opening an address with such a name may import or update something.
  */
 const KNOWN_PAGES = /\/wp-admin\/(?:import|plugin-install|theme-install|update-core)\.php$/;
 
 /**
- * The last part of a path that names an action, skipping ids. A long word looks like an id; it still counts if it has
- * no digit and contains a word for writing.
+ * The last part of a path that may name an action. Skips the ids of records. A long word looks like an id, but it still
+ * counts if it has no digit and contains a word for writing.
  */
 function actionOf(path: string): string {
   const segments = path.split('/').filter(Boolean).reverse();
@@ -76,7 +77,10 @@ function actionOf(path: string): string {
   return '';
 }
 
-/** The method after overrides by header or parameter. Only an override to a write counts. */
+/**
+ * The method by which the server treats a request. A header or a parameter may replace the request's own method. This
+ * counts only if the new method writes.
+ */
 function realMethod(method: string, query: string, { body = '', methodOverride = '' }: SealRequest) {
   const tunnel = /(?:^|&)_method=([a-z]{3,7})/i.exec(body) ?? /[?&;]_method=([a-z]{3,7})/i.exec(query);
   const wishes = [methodOverride, tunnel?.[1] ?? ''].map((one) => one.toUpperCase());
@@ -129,7 +133,7 @@ const SUFFIXES: Record<string, RegExp> = {
   media: /\.(?:mp4|webm|ogg|mp3|wav)$/i,
 };
 
-/** Scripts and styles in a typical folder of the application's own site. */
+/** Whether the request loads a script or style sheet from a typical folder of the application's own site. */
 const isOwnScript = ({ resourceType = '' }: SealRequest, path: string) =>
   /^(?:script|stylesheet)$/i.test(resourceType) &&
   SUFFIXES[resourceType.toLowerCase()]!.test(path) &&
@@ -138,14 +142,17 @@ const isOwnScript = ({ resourceType = '' }: SealRequest, path: string) =>
     .slice(0, -1)
     .some((folder) => SCRIPTS.test(folder));
 
-/** Folders of pictures. An icon may be named after an action, such as "delete.png". */
+/** Names of folders with pictures. An icon there may be named after an action, such as "delete.png". */
 const PICTURES = /^(?:images?|img|icons?)$/i;
 
-/** Folders of program files. A script there may be named after an action, such as "cancel.js". */
+/** Names of folders with a program's files. A script there may be named after an action, such as "cancel.js". */
 const STATIC = /^(?:assets?|static|dist|build)$/i;
 const SCRIPTS = /^(?:js|javascripts?|scripts?|lib|vendor|css|styles?)$/i;
 
-/** A file of a known type in a folder for static files, or with a fingerprint in its name. */
+/**
+ * Whether the request loads a file that belongs to the application's program: a file of a known type that is in a
+ * folder for such files, or has a fingerprint in its name.
+ */
 export function isStaticResource({ method = 'GET', url: address, resourceType = '' }: SealRequest): boolean {
   const suffix = SUFFIXES[resourceType.toLowerCase()];
   const url = parseUrl(address);

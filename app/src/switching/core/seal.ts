@@ -1,5 +1,6 @@
-// The crawler's own interception of requests. The window's barrier refuses writes from Start on; this one records,
-// while controls are tried, which control caused which request.
+// Intercepts the requests of the captured page while the crawler clicks controls, and records which control caused
+// which request. This is a second layer: from "Start" on, the barrier in the window already refuses requests that
+// write.
 import { methodOverride } from '../../shared/method-override.ts';
 import { pause, type Crawl } from './crawl-record.ts';
 import type { CaptureClient } from './client.ts';
@@ -22,11 +23,11 @@ interface PausedRequest {
 
 export type Seal = ReturnType<typeof makeSeal>;
 
-/** Whether there is a debugger connection, and whether it intercepts requests. */
+/** The state of the debugger connection: to which tab it leads, and whether it intercepts requests. */
 export const makeDebugState = () => ({
   tab: '',
   isSealed: false,
-  /** The connection broke while a page was explored, which must end then. */
+  /** Whether the connection broke while a page was being explored. Then the exploration must end. */
   wasLost: false,
 });
 
@@ -40,10 +41,10 @@ export function makeSeal(
 ) {
   const paused = new Set<string>();
   const writes = makeRefusedWrites(crawl, host, client, report, network);
-  /** Why no more forms are filled in this capture; empty while they may be. */
+  /** Why no more forms are filled in this capture. Empty as long as forms may be filled. */
   const filling = { disabled: '' };
   let isFilling = false;
-  /** The interception of this connection was tested with a request. */
+  /** Whether the interception of this connection was tested with a request. */
   let isProven = false;
   let isListeningForEnd = false;
 
@@ -67,7 +68,7 @@ export function makeSeal(
       network.reset();
       await command('Network.enable', { maxResourceBufferSize: 20_000_000, maxTotalBufferSize: 60_000_000 });
       await command('Page.enable');
-      // otherwise a tried control could open a file dialog on the owner's screen
+      // otherwise a clicked control could open a file dialog on the owner's screen
       await command('Page.setInterceptFileChooserDialog', { enabled: true });
       host.debugger.onEvent.removeListener(hear);
       host.debugger.onEvent.addListener(hear);
@@ -93,7 +94,7 @@ export function makeSeal(
     if (event === 'Fetch.requestPaused') void judge(values as unknown as PausedRequest);
     else if (event === 'Page.javascriptDialogOpening') {
       const accept = !['confirm', 'prompt'].includes(String(values['type']));
-      // the shell may have answered it already
+      // this may fail, since the shell may have answered the dialog already
       void command('Page.handleJavaScriptDialog', { accept }).catch(() => {});
     } else network.hear(event, values);
   };
@@ -116,7 +117,9 @@ export function makeSeal(
     }
   }
 
-  /** Continues or refuses every paused request, whatever happens. */
+  /**
+   * Decides on a request that the browser has paused. Each one must be continued or refused, or it would wait for ever.
+   */
   async function judge(event: PausedRequest) {
     const { requestId, networkId, request, resourceType = '' } = event;
     paused.add(requestId);
@@ -133,7 +136,7 @@ export function makeSeal(
           blockedBySeal: true,
         });
     } catch {
-      // the page is gone, and the request with it
+      // the page was closed, which also ended its requests
     } finally {
       paused.delete(requestId);
     }
@@ -145,10 +148,10 @@ export function makeSeal(
     command,
     ...writes,
     ...makePageScripts(crawl, host, report, isAttached, filling),
-    /** Requests are intercepted, so that every control may be tried. */
+    /** Whether requests are being intercepted, so that every control may be clicked. */
     isLive: () => isAttached() && state.isSealed,
     wasLost: () => state.wasLost,
-    /** Call when a new page is opened: its connection isn't tested yet. */
+    /** Call this when a new page is opened, since its connection hasn't been tested yet. */
     forgetPage() {
       state.tab = '';
       isProven = false;
@@ -163,7 +166,10 @@ export function makeSeal(
       host.debugger.onDetach.removeListener(lost);
       isListeningForEnd = false;
     },
-    /** Turns on the interception. True if no request that changes the application can be sent from now on. */
+    /**
+     * Turns the interception on. Returns true if from now on no request can be sent that changes something in the
+     * application.
+     */
     async raise(): Promise<boolean> {
       if (!isAttached()) return false;
       network.trigger = undefined;
@@ -195,8 +201,8 @@ export function makeSeal(
       await host.holdAll(holds);
     },
     /**
-     * Tests the interception before a form is filled: a forbidden request must fail, and must be counted as refused.
-     * Each alone proves nothing, since a request may fail for many reasons.
+     * Tests the interception before a form is filled. A forbidden request must fail and must also be counted as
+     * refused. Failing alone proves nothing, since a request may fail for many reasons.
      */
     async proveCanary(ask: (address: string) => Promise<boolean>): Promise<boolean> {
       if (!isAttached() || !state.isSealed) return false;
@@ -204,7 +210,7 @@ export function makeSeal(
       const blocked = () => crawl.now.stats.writesBlocked ?? 0;
       const before = blocked();
       const hasFailed = await ask(`${crawl.now.origin}/__qve2sw_canary/delete?probe=1`).catch(() => false);
-      // the barrier reports it a moment later
+      // waits a moment, since the barrier reports a refused request later than the page
       for (let waited = 0; hasFailed && blocked() === before && waited < 2000; waited += 50) await pause(50);
       isProven = hasFailed && blocked() > before;
       if (isProven) return true;

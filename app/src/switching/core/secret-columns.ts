@@ -1,5 +1,5 @@
-// Finds columns of secrets in the data of a captured application: by their headings, or because the page shows the secret
-// of one row.
+// Finds columns of secrets in the data of a captured application. They are recognised by their headings, or because the
+// page shows the secret of one row.
 import { areNamedSecret, isMadeUp, namesSecret, type Field } from './named-values.ts';
 import { isSecretName } from './secret-names.ts';
 
@@ -8,7 +8,7 @@ export type Hide = (cell: unknown) => unknown;
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
-/** A value as text, also if it is alone in a record or list of its own. */
+/** A value as text. If a record or list contains only one value, the text of that value. */
 export function textOf(value: unknown): string {
   if (typeof value !== 'object' || value === null)
     return typeof value === 'boolean' ? '' : String(value ?? '');
@@ -21,7 +21,7 @@ const textsOf = (row: object): Field[] =>
 
 const isSecretHead = (head: unknown) =>
   isRecord(head) ? namesSecret(textsOf(head)) : typeof head === 'string' && isSecretName(head);
-/** How a heading says where its column is in the rows, as in { title: "Password", field: "c7" }. */
+/** Keys by which a heading says where the values of its column are, as in { title: "Password", field: "c7" }. */
 const LEADS_TO = /^(?:data(?:_?index)?|field|name|id|key|prop|accessor(?:_?key)?|mapping|index)$/i;
 const keysOf = (head: unknown) =>
   isRecord(head) ? Object.keys(head).flatMap((key) => (LEADS_TO.test(key) ? String(head[key]) : [])) : [];
@@ -30,7 +30,7 @@ const MOST_COLUMNS = 200;
 const areHeads = (list: unknown): list is unknown[] =>
   Array.isArray(list) && list.length <= MOST_COLUMNS && !list.some(Array.isArray) && list.some(isSecretHead);
 
-/** Hides the cells under these headings. */
+/** Makes a function that hides the cells below those headings that name a secret. */
 function under(heads: unknown[], hide: Hide) {
   const isSecret = heads.map(isSecretHead);
   const keys = heads.filter(isSecretHead).flatMap(keysOf);
@@ -41,7 +41,7 @@ function under(heads: unknown[], hide: Hide) {
     if (rows.every(isRow)) return rows.map(hideIn);
     if (!rows.every(isRecord))
       return isRow(rows) ? rows.map((cell, at) => (isMadeUp(textOf(cell)) ? hideIn(rows)[at] : cell)) : rows;
-    // as in { id: 7, cell: ["Orders", "…"] }
+    // for rows whose cells are in a list of their own, as in { id: 7, cell: ["Orders", "…"] }
     const below = Object.keys(rows[0] ?? {}).find((name) => rows.every((row) => isRow(row[name])));
     const hideOne = ([key, own]: [string, unknown]) => [
       key,
@@ -52,15 +52,16 @@ function under(heads: unknown[], hide: Hide) {
 }
 
 /**
- * Hides columns named like a secret, as in { columns: ["name", "smtp_pass"], rows: [["Orders", "…"]] }. The headings may
- * also be in a record of their own.
+ * Hides the cells of columns whose headings name a secret, as in { columns: ["name", "smtp_pass"], rows: [["Orders",
+ * "…"]] }. The headings may also be in a record of their own.
  */
 export function withoutSecretColumns(
   fields: [string, unknown][],
   { isForeign, hide }: { isForeign: boolean; hide: Hide },
 ): [string, unknown][] {
   const lists = fields.flatMap(([, own]) => (isRecord(own) ? Object.values(own) : [own])).filter(areHeads);
-  const heads = lists.find((list) => isForeign || !list.some(isRecord)); // the crawler's own lists describe controls
+  // lists of records that the crawler made describe controls, not headings
+  const heads = lists.find((list) => isForeign || !list.some(isRecord));
   if (!heads) return fields;
   const hideCells = under(heads, hide);
   return fields.map(([key, own]) => [
@@ -71,7 +72,10 @@ export function withoutSecretColumns(
   ]);
 }
 
-/** The same for rows of which the first has the headings. A list of names and values looks alike. */
+/**
+ * Like `withoutSecretColumns`, for rows of which the first one contains the headings. Leaves a list of names and values
+ * as it is, although it looks similar.
+ */
 export function withoutColumnsBelow(rows: unknown[], hide: Hide): unknown[] {
   const [heads, ...others] = rows;
   const areBelow =
@@ -88,7 +92,10 @@ export function withoutColumnsBelow(rows: unknown[], hide: Hide): unknown[] {
 
 const DEEPEST = 3;
 
-/** Where a row has known secrets, such as "cell 2". Those that are named beside them say nothing of other rows. */
+/**
+ * The places in a row where known secrets are, such as "cell 2". Leaves out secrets whose name is beside them in the
+ * row, since other rows may have something else in that place.
+ */
 function placesIn(row: unknown, isKnown: (value: unknown) => boolean, depth = 0): string[] {
   if (typeof row !== 'object' || row === null || depth === DEEPEST) return [];
   const texts = textsOf(row);
@@ -108,7 +115,10 @@ function withoutPlaces(row: unknown, places: Set<string>, hide: Hide, above = ''
   return Array.isArray(row) ? cells.map(([, own]) => own) : Object.fromEntries(cells);
 }
 
-/** An answer may have more rows than the page shows. Where one of them has a known secret, the others do too. */
+/**
+ * Hides the values in all places where one of the rows has a known secret. The page may show only some of the rows, so
+ * the secrets of the others aren't known by themselves.
+ */
 export function withoutSecretPlaces(
   rows: unknown[],
   isKnown: (value: unknown) => boolean,

@@ -1,25 +1,31 @@
 // Decides which names of fields, labels, columns, classes and ids stand for a password, key or token, in all languages
-// of the app (`page-words.ts`). Fields, lists, markup, answers, scripts and pictures are all judged by this. Only values
-// are hidden, never the names themselves.
+// of the app (`page-words.ts`). Fields, lists, markup, answers, scripts and pictures are all checked by these
+// functions. Only the values are hidden, never the names themselves.
 import { joinedWords, spacedWords, wordsOnPages } from './page-words.ts';
 
-/** What stands before "pass" where it is no password: "bypass", "Reisepass", "boarding pass". */
+/** Beginnings of words that end in "pass" but don't mean a password: "bypass", "Reisepass", "boarding pass". */
 const OTHER_PASS =
   'by|[ck]om|over|under|sur|tres|reise|eng|impf|' +
   '(?:ski|day|week|month|season|year|annual|bus|train|rail|travel|city|museum|boarding|parking|gate|vip|festival|event|mountain|yoga|gym|class)[ _-]?|' +
   '(?:first|second|low|high|band)[ _-]';
 
-/** Endings of names: "smtp_pass" and "Mailpasswort" match; "bypass", "passenger" and "passwordPolicy" don't. */
+/**
+ * Words for a secret that must be at the end of a name. "smtp_pass" and "Mailpasswort" match; "bypass", "passenger" and
+ * "passwordPolicy" don't.
+ */
 const ENDINGS = [
   String.raw`pass[ _-]?(?:word|phrase|code)s?|pass?w(?:o?r?d)?s?|pswd?|pwd|pass(?<!(?:${OTHER_PASS})pass)`,
   String.raw`(?:pw|psk)(?<=(?<![\p{L}\d])(?:bind|root|user|admin|login|mail|smtp|ftp|db|wpa)?p(?:w|sk))`,
   String.raw`secrets?|token|nonce(?<!annonce)|[cx]srf`,
   spacedWords('secret'),
 ].join('|');
-/** A name may continue after these. */
+/** Words for a secret after which the name may continue, in languages that are written without spaces. */
 const INSIDE = joinedWords('secret');
 
-/** A plain "key" may also be the name of a record or a stored file, so its value must look random. */
+/**
+ * Words for "key". A key may also be the name of a record or of a stored file, so its value is hidden only if it looks
+ * random.
+ */
 const KEY = `keys?|${wordsOnPages('key')}`;
 const KINDS =
   'api|private|secret|licen[cs]e|consumer|auth(?:entication)?|encryption|signing|security|activation|master|webhook|ssh|' +
@@ -28,12 +34,12 @@ const KINDS_BEHIND = `(?:d(?:[ai'’]|el?) ?)?(?:api|wi[ _-]?fi|wlan|wpa2?|wep)|
 const SURE_KEY = `(?:${KINDS}|access(?=[ _-]))[ _-]?(?:${KEY})|(?:${KEY}) (?:${KINDS_BEHIND})`;
 
 const WHICH = String.raw`\d{1,2}|text|value|hash|md5|salt|plain|clear|old|new|current|admin|confirm\w*|repeat|again`;
-/** Matches a secret's name directly before its value in a text. */
+/** Matches the name of a secret right before its value in a text. */
 export const SECRET_NAME = String.raw`(?:(?:${ENDINGS}|${SURE_KEY})(?:[ _-]?(?:${WHICH}))?(?!\p{L})|${INSIDE})`;
 
 export const KEY_NAME = `(?:${KEY})`;
 
-/** Words after which a name only describes a secret, such as "password length". */
+/** Words that may follow the name of a secret if the whole name only describes one, such as "password length". */
 const ABOUT =
   'polic(?:y|ies)|length|size|count|qty|quantity|last|age|expir|valid|strength|reset|recovery|setting|option|rule|requir|protect|hint|' +
   'question|ur[il]|link|page|path|type|label|title|name|ids?|date|time|at|on|by|ttl|status|state|level|score|enabled|' +
@@ -48,39 +54,45 @@ const CALLED = new RegExp(
 );
 const CALLED_KEY = new RegExp(String.raw`(?<![\p{L}\d])(?:ה|ال)?(?:${KEY}|tokens)(?!\p{L})`, 'iu');
 
-/** Separates words that are joined by capitals, such as "smtpPass" and "SMTPPass". */
+/** Separates words that are joined by capitals: "smtpPass" becomes "smtp_Pass", and "SMTPPass" becomes "SMTP_Pass". */
 export const splitJoined = (name: string) =>
   name.replace(/([\p{Ll}\d])(?=\p{Lu})/gu, '$1_').replace(/(\p{Lu})(?=\p{Lu}\p{Ll})/gu, '$1_');
 
-/** All values with such a name are hidden. */
+/** Whether a name stands for a secret. All values with such a name are hidden. */
 export const isSecretName = (name: string) => CALLED.test(splitJoined(name));
 const SIGNS_IN = /^(?:(?:proxy-)?authorization|(?:set-)?cookie)$/i;
-/** In a name with brackets, such as `settings[api_key][]`, the last part names the value. */
+/** Whether a key in data stands for a secret. Also true for the headers that contain a sign-in. */
 export const isSecretKey = (key: string) => SIGNS_IN.test(key) || isSecretName(key);
-/** For classes and ids, where "token" also marks coloured code or a chosen tag, and "pass" a passed test. */
+/**
+ * Classes and ids that contain a word for a secret but mean something else: "token" marks coloured code or a chosen
+ * tag, "pass" a passed test.
+ */
 const OTHER_MARK =
   /^(?:(?!.*(?:api|auth|access|csrf|refresh|session))(?:[a-z]+-)*token|(?:(?:tests?|status|state|result|check|badge|label|icon|text|is|has)-)?pass)$/i;
 export const isSecretMark = (name: string) => isSecretName(name) && !OTHER_MARK.test(name);
-/** Values with such a name are hidden if they look random. */
+/** Whether a name stands for a key or a secret. Values with such a name are hidden if they look random. */
 export const isKeyName = (name: string) => CALLED_KEY.test(splitJoined(name)) || isSecretName(name);
 
-/** A password that contains the word for one, such as "Password2024!". */
+/** A password that itself contains the word "password" or a similar one, such as "Password2024!". */
 const CONTAINS_NAME = /^\S*(?:\p{L}\d{2}|[\p{L}\d][!@#$%^&+])\S*$/u;
-/** Whether a value is the name of a secret, as in { label: "SMTP password" }. */
+/** Whether a value isn't a secret but the name of one, as in { label: "SMTP password" }. */
 export const isNameAlone = (text: string) => isSecretKey(text) && !CONTAINS_NAME.test(text);
 
-/** False for dots that stand for a secret, and for words that only say whether there is one. */
+/**
+ * Whether a text may be the value of a secret. False for dots in place of a secret, and for words that only say whether
+ * there is one.
+ */
 export const isValue = (text: string) =>
   text.trim().length > 3 &&
   !/^(?:[\s•●∙·*.…_–—-]+|none|null|true|false|empty|unset|not set)$/i.test(text.trim()) &&
   (!isNameAlone(text) || /^[^\s#]*\d[^\s#]*\d\S*$/.test(text));
 
 /**
- * Whether a secret is so unusual that it can be hidden everywhere. Others, such as "sunshine", may be ordinary words
- * elsewhere on the page.
+ * Whether a secret is so unusual that it can be hidden in every text. Others, such as "sunshine", may be ordinary words
+ * elsewhere.
  */
 export const isDistinctive = (value: string) =>
   value.length > 5 &&
-  !/\s|^\w+:\/\/|^\/|^[^@]+@[^@]+\.\p{L}+$/u.test(value) && // an address
-  !/^[\d.,:/%-]*[.,:/%-][\d.,:/%-]*$/.test(value) && // a sum, a date, a time
+  !/\s|^\w+:\/\/|^\/|^[^@]+@[^@]+\.\p{L}+$/u.test(value) && // not a path or an address
+  !/^[\d.,:/%-]*[.,:/%-][\d.,:/%-]*$/.test(value) && // not a sum, a date or a time
   /\d|\p{L}[^\p{L}]+\p{L}|\p{Ll}\p{Lu}/u.test(value);

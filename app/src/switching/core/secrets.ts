@@ -1,4 +1,4 @@
-// Hides passwords, keys and tokens in everything that is sent to the platform.
+// Hides passwords, keys and tokens in everything that the app sends to the platform about a capture.
 import { joinedWords, spacedWords } from './page-words.ts';
 import { areNamedSecret, hasName, isMadeUp, namedValues, namesSecret, QUOTE } from './named-values.ts';
 import {
@@ -15,18 +15,21 @@ import { textOf, withoutColumnsBelow, withoutSecretColumns, withoutSecretPlaces 
 
 export const REDACTED = '[redacted]';
 
-/** Words joined as programs do, such as "ordersList2Title". */
+/** A name that consists of joined words, as in programs: "ordersList2Title". */
 const JOINED_WORDS = /^(?:(?:^|[A-Z]|[\W_])[a-z]{2,}|V?\d|[\W_])+$/;
 
-/** Whether letters and digits, or small letters and capitals, alternate as in no word, name or date. */
+/**
+ * Whether a text looks random: letters and digits, or small letters and capitals, alternate more often than in words,
+ * names and dates.
+ */
 export const isRandom = (text: string) =>
   /\d/.test(text) &&
   !JOINED_WORDS.test(text) &&
   (text.match(/[a-z](?=[A-Z])|[a-zA-Z](?=\d)|\d(?=[a-zA-Z])/g) ?? []).length > 3;
 
 /**
- * Names of pictures, documents and recordings aren't secrets. Those of calendars and feeds are, because anybody who has
- * the address can read them.
+ * Names of pictures, documents and recordings, which aren't secrets even if they look random. Those of calendars and
+ * feeds aren't in this list, because anybody who has their address can read them.
  */
 const FILE_NAME =
   /\.(?:jpe?g|png|gif|webp|avif|heic|svg|ico|pdf|docx?|xlsx?|pptx?|zip|mp[34]|m4[av]|mov|webm|wav|ogg)$/i;
@@ -36,67 +39,84 @@ const isKey = (value: string) => /^[\w+/=.~-]{16,}$/.test(value) && isRandom(val
 const isKeyValue = (key: string, value: unknown) =>
   (/key$/i.test(key) || isKeyName(key)) && typeof value === 'string' && isKey(value);
 
-/** `&` and quotes may be written as in HTML or JSON inside a text. */
+/** A secret in the query of an address. Inside a text, "&" and quotes may be encoded as in HTML or JSON. */
 const IN_QUERY =
   /((?:\?|&(?:amp;|#38;)?|\\u0026)(?:token|access_token|refresh_token|id_token|code|key|api_key|password|secret|session)=)[^&#\s"'<>\\]*/gi;
-/** The address of a feed can be read without a sign-in, so its random part is a secret. */
+/**
+ * The random part in the address of a feed or calendar. It is a secret, since anybody with the address can read the
+ * feed without signing in.
+ */
 const IN_FEED =
   /(\/(?:rss|atom|feeds?|i?cal|calendar|ics)\/(?:[^\s"'<>/?#]+\/){0,2}(?:private-)?)[\da-f]{16,}/gi;
 /** A password in an address, as in "smtp://till:word@mail.example". */
 const IN_ADDRESS = /(:(?:\\*\/){2}[^\s:/?#@"'<>\\]{0,200}:)[^\s/?#@"'<>\\]+(?=@)/g;
 const CREDENTIALS = /(bearer\s+|authorization.{1,16}?basic\s+)[\w.~+/=-]+/gi;
 const ANY_NAME = new RegExp(`${SECRET_NAME}|authorization`, 'iu');
-/** What may stand between a field's name and its value. Brackets in a name are %5B and %5D in an address. */
+/**
+ * What may be between the name of a field and its value: "=", ":", quotes and brackets, also as an address or a program
+ * encodes them.
+ */
 const IS =
   String.raw`(?:\]|%5d)?(?:\[\]|%5b%5d)?${QUOTE}?` +
   String.raw`(?:;s:\d+:|(?:\]?(?<=[\]'";])\s*=(?:>|&gt;)|\s*(?:[:：=]{1,3}|%(?:25)?3[ad]))\s*(?:\w+\(\d+\)\s*)?)`;
 const NAME = SECRET_NAME + IS;
 const BARE = String.raw`(?!\[redacted\]|[[{])[^\s"'\\&,;<>}]+`;
 
-/** "name": "value", up to the closing quote. A quote after a text such as "Password:" may be a closing one. */
+/**
+ * A field such as "password": "value", up to the closing quote. The pattern makes sure that the quote before the value
+ * is an opening one, since a text such as "Password:" may end in a quote too.
+ */
 const QUOTED_FIELD = new RegExp(
   String.raw`(${NAME}(${QUOTE}))(?<!\2[?&]?[/#]{0,2}[\w\p{L}](?:(?!\2)[^"'\x60\n]){0,80}\2)(?!\s)(?:(?!(?<!\\)\2)[^\n])+`,
   'giu',
 );
-/** "name=value" of a sent form. */
+/** A field without quotes, such as "password=value" in a form that was sent. */
 const BARE_FIELD = new RegExp(`(${NAME})${BARE}`, 'giu');
-/** A whole line, as settings write it: "DB_PASSWORD=two words". */
+/** A field whose value is the rest of its line, as in files with settings: "DB_PASSWORD=two words". */
 const IN_LINE = new RegExp(
   String.raw`((?:^|\n)[ \t]*[\w.[\]-]{0,80}${SECRET_NAME}[ \t]*=[ \t]*)(?![^\n]*(?:[;{}<>()"'\\]|&[\w.%[\]-]+=))[^\s][^\n]*`,
   'giu',
 );
-/** In code, a name without quotes is followed by more code, so only numbers and values inside texts count. */
+/**
+ * A field without quotes in a program's code. There the name is usually followed by more code, so only numbers, and
+ * values inside texts, count as secrets.
+ */
 const BARE_FIELD_IN_CODE = new RegExp(String.raw`(${NAME})(?:(?=\d)|(?<=["'\x60?&][\w-]*=))${BARE}`, 'giu');
 /**
- * The value in `define('DB_PASSWORD', '…')` and `setPassword('…')`. It is left as it is if it looks like a name, a
- * sentence or an address, since these are rarely secrets.
+ * The value in `define('DB_PASSWORD', '…')` and `setPassword('…')`. A value that looks like a name, a sentence or an
+ * address isn't hidden, since it is rarely a secret.
  */
 const IN_PAIR = new RegExp(
   String.raw`(${SECRET_NAME}(?:${QUOTE}\s*,|\()\s*(${QUOTE}))(?![/#.]|https?:|[\p{L}_]+\d{0,2}\2)` +
     String.raw`(?=(?:(?!\2)\S){0,200}\d)(?=(?:(?!\2)\S){0,200}\p{L})(?:(?!\2)\S){5,200}(?=\2)`,
   'giu',
 );
-/** What a program writes into a field or compares with it, as in `$('#smtp_pass').val('…')` or `form.password.value = '…'`. */
+/**
+ * A value that a program writes into a field or compares with it, as in `$('#smtp_pass').val('…')` or
+ * `form.password.value = '…'`.
+ */
 const IN_FIELD = new RegExp(
   String.raw`(${SECRET_NAME}["'\])\s]{0,6}\.\s*(?:value\s*={1,3}|(?:val|set(?:Raw)?Value)\s*\()\s*(${QUOTE}))((?:(?!(?<!\\)\2)[^\n])+)`,
   'giu',
 );
-/** The first value in a record or list that is called a secret, as in {"smtp_pass":{"type":"text","value":"…"}}. */
+/**
+ * The first value in a record or list whose name stands for a secret, as in {"smtp_pass":{"type":"text","value":"…"}}.
+ */
 const IN_RECORD = new RegExp(
   String.raw`(${NAME}(?:\[\s*|\{[^}\n]{0,200}?(?<![\p{L}\d])(?:value|val|current|default|saved|stored|string)${QUOTE}?\s*[:=]>?\s*)(${QUOTE}))((?:(?!(?<!\\)\2)[^\n])+)`,
   'giu',
 );
 const PRIVATE_KEY = /(-----BEGIN [A-Z ]*PRIVATE KEY[A-Z ]*-----)(?:(?!-----END)[^"'<>])+/g;
 /**
- * In sentences such as "Your password is 5ecre7" or "Password for the till: 5ecre7", only values with letters and digits
- * count.
+ * The value in a sentence such as "Your password is 5ecre7" or "Password for the till: 5ecre7". It counts only if it
+ * contains both letters and digits.
  */
 const IN_SENTENCE = new RegExp(
   String.raw`(${SECRET_NAME}(?:\s[^\n:：="'<>]{1,30}?)?\s*(?:(?<!\p{L})(?:is|${spacedWords('is')})(?!\p{L})|[:：](?!\d\d\b)|[–—]|${joinedWords('is')})\s*:?\s*${QUOTE}?)` +
     String.raw`(?=\S{0,200}\d)(?=\S{0,200}\p{L})[^\s"'<>]{4,}[\p{L}\d]`,
   'giu',
 );
-/** The secrets that a text names itself, as in "Password: …". */
+/** The secrets in a text whose names are in the same text, as in "Password: …". */
 export const namedIn = (text: string): string[] =>
   text.length > 8
     ? [
@@ -109,7 +129,10 @@ export const namedIn = (text: string): string[] =>
         ...(ANY_NAME.test(text) ? namedValues(text) : []).map(({ from, to }) => text.slice(from, to)),
       ]
     : [];
-/** The text of an XML element whose name stands for a secret, and the value of such a field in a multipart form. */
+/**
+ * The text of an XML element whose name stands for a secret. `IN_PART` finds the same for the fields of a multipart
+ * form.
+ */
 const IN_ELEMENT = new RegExp(
   String.raw`(<[\w:.-]{0,80}${SECRET_NAME}(?:\s[^<>]*)?>\s*(?:<(?:\w+:)?(?:value|string|text)>\s*)?(?:<!\[CDATA\[)?)[^<\s][^<]*`,
   'giu',
@@ -118,7 +141,7 @@ const IN_PART = new RegExp(String.raw`(\bname="[^"\n]{0,80}${SECRET_NAME}\]?"\r?
 const KEY_FIELD = new RegExp(String.raw`(${KEY_NAME}${IS}${QUOTE}?)([\w+/=.~-]{16,})`, 'giu');
 const MAP_IN_SCRIPT = /(sourceMappingURL=data:[^,\s]*,)[^\s"'*\\]+/g;
 
-/** Also matches tags cut off at the end, because long answers are shortened. */
+/** An input or meta tag. The tag may end without ">", because long answers are cut. */
 const TAG = /(?:<|&lt;)(input|meta)\b(?:[^>=]+|=\s*(\\*["']|&quot;)[^]*?(?:\2|$)|=)*/gi;
 const ATTRIBUTE = /([^\s"'<>/=\\;]+)(\s*=\s*)(?:(\\*["']|&quot;)[^]*?(?:\3|$)|[^\s>]+)/g;
 
@@ -131,14 +154,17 @@ const withoutFieldValues = (markup: string) =>
         ),
   );
 
-/** A class or name that ends like a secret, the rest of its tag, and the text after it. */
+/**
+ * The end of an attribute's value that ends in a word for a secret, then the rest of the tag, and the text after the
+ * tag.
+ */
 const MARKED = new RegExp(String.raw`(${SECRET_NAME})(?=\s|\\*["']|&quot;)[^<>]{0,1000}>([^<]+)`, 'giu');
-/** Elements that name a value or link to its settings instead of showing it. */
+/** Elements whose text names a secret or leads to its settings, but doesn't contain it. */
 const NAMING = /^<(?:a|button|label|legend|th|dt|h\d|option|summary|script|style|title)\b/i;
 const SAYS_WHAT =
   /\s(class|id|name|key|headers|aria-label|data-[\w-]+)\s*=\s*(?:\\*["']|&quot;)?(?:[^"'=<>{]*\s)?([^"'=<>{\s]*)$/i;
 
-/** Hides values that are named by another one beside them. */
+/** Hides secrets whose name is another value beside them. */
 function withoutNamedValues(text: string): string {
   let rest = '';
   let end = 0;
@@ -150,7 +176,10 @@ function withoutNamedValues(text: string): string {
   return rest + text.slice(end);
 }
 
-/** Hides texts in elements whose class or name stands for a secret, such as hidden rows that fill a form. */
+/**
+ * Hides the texts of elements whose class or name stands for a secret. Pages may have such elements in hidden rows,
+ * from which scripts fill a form.
+ */
 const withoutMarkedTexts = (markup: string) =>
   markup.replace(MARKED, (whole: string, end: string, text: string, at: number) => {
     const before = markup.slice(Math.max(0, at - 1000), at);
@@ -161,13 +190,13 @@ const withoutMarkedTexts = (markup: string) =>
     return isMarked ? whole.slice(0, -text.length) + REDACTED : whole;
   });
 
-/** A text with a pattern for what may follow it. */
+/** One way in which a secret may be written: its beginning as plain text, and a pattern for the rest. */
 interface Known {
   text: string;
   rest: string;
 }
 
-/** The secrets that the captured pages have shown, with the ways in which they may be written. */
+/** The secrets that the captured pages have shown, each with the ways in which it may be written. */
 const shown = new Map<string, Known[]>();
 let anyShown: RegExp | undefined;
 
@@ -176,28 +205,33 @@ const inMarkup = (text: string) =>
   text.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;').replace(/"/g, '&quot;');
 const inJson = (text: string) => JSON.stringify(text).slice(1, -1);
 
-/** The ways in which texts, markup, addresses and programs write it. */
+/** The ways in which texts, markup, addresses and programs write the same secret. */
 function spellingsOf(text: string): string[] {
-  const sent = encodeURIComponent(text.toWellFormed()); // a page may have half a sign
-  const inForm = new URLSearchParams({ '': text }).toString().slice(1); // encodes more, such as "!"
+  // a page may contain half of a character, which `encodeURIComponent` refuses
+  const sent = encodeURIComponent(text.toWellFormed());
+  // forms encode more characters than addresses, such as "!"
+  const inForm = new URLSearchParams({ '': text }).toString().slice(1);
   const written = [text, inMarkup(text), inJson(text), inJson(inMarkup(text))];
   return [...new Set([...written, sent, sent.replace(/%20/g, '+'), inForm])];
 }
 
-/** The browser's engine ends the app if a pattern is nested for thousands of letters. */
+/**
+ * The number of a secret's letters that become part of a pattern. With a pattern that is nested for thousands of
+ * letters, the browser's engine would end the app.
+ */
 const MOST_LETTERS = 200;
 
-/** Of a long secret the pattern has only the beginning, and its length. */
+/** The ways to write a whole secret. For a long secret, the pattern contains only its beginning and its length. */
 const wholeOf = (secret: string): Known[] =>
   spellingsOf(secret).map((text) => ({
     text: text.slice(0, MOST_LETTERS),
     rest: text.length > MOST_LETTERS ? `[^]{0,${text.length - MOST_LETTERS}}` : '',
   }));
 
-/** What finds the secret, also if it is cut at the end of a text. */
+/** The ways to write a secret, including those in which the secret is cut at the end of a text. */
 function waysToWrite(secret: string): Known[] {
   if (isKey(secret)) return [{ text: secret.slice(0, 16), rest: '[\\w+/=.~-]*' }];
-  // the beginning alone may be a word, as in "Password2024!"
+  // how many letters at least identify the secret, since its beginning may be an ordinary word, as in "Password2024!"
   const letters = [...secret.slice(0, MOST_LETTERS)];
   const least = letters.findIndex((_, at) => at >= 8 && isDistinctive(letters.slice(0, at).join('')));
   if (least < 0) return wholeOf(secret);
@@ -206,12 +240,12 @@ function waysToWrite(secret: string): Known[] {
 }
 
 /**
- * A pattern for any of these. What they begin with alike is only written once, or thousands of them would take seconds
- * for each text.
+ * A pattern that finds any of the given secrets. Secrets that begin with the same letters share them in the pattern.
+ * Otherwise a pattern for thousands of secrets would take seconds for each text.
  */
 function anyOf(known: Known[]): string {
   const ended = known.filter(({ text }) => !text).map(({ rest }) => rest);
-  ended.sort((one, other) => other.localeCompare(one, 'en', { numeric: true })); // the longest first
+  ended.sort((one, other) => other.localeCompare(one, 'en', { numeric: true })); // tries the longest rest first
   const groups = new Map<string, Known[]>();
   for (const one of known) if (one.text) groups.set(one.text[0]!, [...(groups.get(one.text[0]!) ?? []), one]);
   const longer = [...groups.values()].map((group) => {
@@ -225,8 +259,8 @@ function anyOf(known: Known[]): string {
 }
 
 /**
- * Hides these secrets in all later texts. Returns those that are ordinary words, which are only hidden on their own
- * page.
+ * Hides these secrets in all texts that are sent later. Returns the ones that are ordinary words, since those are
+ * hidden only in data of their own page.
  */
 export function hideEverywhere(secrets: string[]): string[] {
   const before = shown.size;
@@ -237,7 +271,7 @@ export function hideEverywhere(secrets: string[]): string[] {
   return secrets.filter((secret) => !isKey(secret) && !isDistinctive(secret));
 }
 
-/** Hides words in data from the page that showed them as secrets. */
+/** Hides ordinary words in data of the page that has shown them as secrets. */
 export function withoutWords<Value>(value: Value, words: string[]): Value {
   if (!words.length) return value;
   const any = words.flatMap(wholeOf).map(({ text, rest }) => literal(text) + rest);
@@ -274,11 +308,11 @@ const scrubNamed = (text: string, bareField: RegExp) =>
 
 const hide = (cell: unknown) => (isValue(textOf(cell)) ? REDACTED : cell);
 
-/** What is known of the place of a value. */
+/** What is known about the place of a value in the data. */
 interface Place {
-  /** The data was made by the captured application, not by the crawler. */
+  /** Whether the data was made by the captured application, not by the crawler. */
   isForeign: boolean;
-  /** The record around it names a secret, and the value stands there under this key. */
+  /** The value's key in the record around it, if that record names a secret. */
   below?: string;
 }
 
@@ -312,7 +346,7 @@ function scrubList(list: unknown[], { isForeign, below }: Place, isRow = false):
 
 const IN_JSON = /"(?:[^"\\]|\\.)*(?:"|$)|[[\]{}]/g;
 
-/** What is missing at the end of JSON that was cut: the quote of its last text, and its brackets. */
+/** The end that is missing in JSON that was cut: the closing quote of the last text, and the closing brackets. */
 function missingIn(json: string): string {
   const open: string[] = [];
   for (const [part] of json.matchAll(IN_JSON)) {
@@ -323,7 +357,10 @@ function missingIn(json: string): string {
   return open.join('');
 }
 
-/** Data that is written as a text is judged like data, also if it was cut. Undefined if it is no data. */
+/**
+ * Hides secrets in a text that contains JSON, in the same way as in data. The JSON may have been cut. Undefined if the
+ * text isn't JSON.
+ */
 function scrubJson(text: string): string | undefined {
   if (!/^\s*[[{]\s*["[{\d]/.test(text)) return undefined;
   const missing = missingIn(text);
@@ -337,7 +374,10 @@ function scrubJson(text: string): string | undefined {
   }
 }
 
-/** Hides columns of secrets in a list written as lines, such as "user;password". The last line may be cut. */
+/**
+ * Hides columns of secrets in a text whose lines are the rows of a table, with headings such as "user;password". The
+ * last line may have been cut.
+ */
 function withoutColumnsInLines(text: string): string {
   const first = /^[^\n]{3,400}(?=\r?\n)/.exec(text)?.[0] ?? '';
   const mark = ['\t', ';', '|', ','].find((one) => first.includes(one));
@@ -364,10 +404,11 @@ export function scrub(value: unknown, key = '', place: Place = { isForeign: fals
   return typeof value === 'object' && value !== null ? scrubFields(value, inside) : value;
 }
 
-/** Hides the secrets in a file of a screen. `field` is the file's name. */
+/** Hides the secrets in one of a screen's files. `field` is the file's name. */
 export function evidence(field: string, value: unknown): unknown {
   if (typeof value !== 'string') return scrub(value, '', { isForeign: field === 'state' });
-  const isCode = field === 'scripts' || field === 'styles'; // code is treated apart, or the markup that it writes would be damaged
+  // code has patterns of its own, since the usual ones would damage the markup that it contains
+  const isCode = field === 'scripts' || field === 'styles';
   if (isCode) return scrubText(value.replace(MAP_IN_SCRIPT, `$1${REDACTED}`), BARE_FIELD_IN_CODE);
   return scrub(field === 'html' ? value.replace(/<script\b[^]*?<\/script\s*>/gi, '') : value);
 }

@@ -1,9 +1,12 @@
-// The default settings of a capture. 0 means no limit.
+// The default settings of a capture. For the limits, 0 means that there is none.
 export const DEFAULTS = {
   maxScreens: 0,
   maxDepth: 0,
   probesPerScreen: 60,
-  /** How many screens of one kind. No limit, because a number in a path may also stand for a whole area. */
+  /**
+   * How many screens of one kind are captured. There is no limit, because a number in a path may also stand for a whole
+   * area of the application.
+   */
   templateSamples: 0,
   delayMs: 800,
   settleTimeoutMs: 60_000,

@@ -1,4 +1,4 @@
-// Loads pages in the window and waits until they have settled.
+// Loads pages in the window and waits until they have settled, which means that they no longer change.
 import { pause, type Crawl, type CrawlItem } from './crawl-record.ts';
 import { makeContentFrames, type ContentFrame } from './content-frame.ts';
 import type { CaptureHost, Tab } from './host.ts';
@@ -13,14 +13,17 @@ import { requestGuard } from './seal-rules.ts';
 import { kindOfPage, normalizeUrl } from './url-identity.ts';
 
 const POLL_MS = 350;
-/** A page that never settles is no longer waited for when its last request is this long ago. */
+/** If a page never settles, the crawler stops waiting for it this long after its last request. */
 const RESTLESS_MS = 2500;
-/** The longest wait for such a page if its requests never end. */
+/** The longest time that the crawler waits for a page that never settles and always sends new requests. */
 const MOST_RESTLESS_MS = 8000;
-/** If so many kinds of pages never settled, none of the application is expected to. */
+/** If this many kinds of pages have never settled, the crawler doesn't expect it of any page of the application. */
 const ENOUGH_RESTLESS = 3;
 
-/** A known page whose controls are all there needn't be quiet for as long as a new one. */
+/**
+ * How long a page must be quiet when it is loaded again. That is shorter than for a new page, since its controls are
+ * also compared with the earlier ones.
+ */
 const KNOWN_QUIET_MS = 700;
 
 const within = (value: number, usual: number, least: number, most: number) =>
@@ -29,8 +32,9 @@ const within = (value: number, usual: number, least: number, most: number) =>
 type Destination = Pick<CrawlItem, 'url'> & Partial<CrawlItem>;
 
 /**
- * The page with the link to an address; without it some applications ask before they show a form. For a record's
- * address it is left out unless a click led there, because such a question may protect the record.
+ * The page with the link to an address. Without that page as the referrer, some applications ask a question before they
+ * show a form. For the address of a record it is given only if a click led there, because the question may protect the
+ * record.
  */
 const openerOf = ({ url, parent = '', via }: Destination) =>
   via?.effect === 'navigate' || !kindOfPage(url).includes('{id}') ? parent.replace(/#state:.*/s, '') : '';
@@ -47,12 +51,12 @@ export function makeSettling(
   readout: Readout,
 ) {
   const { exec, execAllFrames } = calls;
-  /** The page's state when it last settled. */
+  /** The state in which the page settled last. */
   let rest = {
     ...{ signature: '', size: 0, version: '', stirred: -1, frameId: undefined as number | undefined },
-    /** In milliseconds since 1970. */
+    /** Since when the page has been quiet, in milliseconds since 1970. */
     since: 0,
-    /** The page never settled, and was captured in this state. */
+    /** Whether the page never settled and was captured in this state all the same. */
     isMoving: false,
   };
 
@@ -77,7 +81,10 @@ export function makeSettling(
     }
   }
 
-  /** True while controls are tried. If the page tries to go to another site then, a control has caused it. */
+  /**
+   * Whether controls are being clicked at the moment. If the page then tries to open another site, a click has caused
+   * that.
+   */
   let isTrying = false;
 
   async function navigate(item: Destination, quietMs?: number) {
@@ -85,7 +92,7 @@ export function makeSettling(
     isTrying = false;
     try {
       network.forgetDocuments();
-      network.trigger = undefined; // requests while loading aren't caused by a control
+      network.trigger = undefined; // requests that are sent while the page loads weren't caused by a control
       calls.stirred++;
       await host.untilNotMinimised();
       await host.tabs.update(crawl.now.tabId ?? '', { url: item.url, from: openerOf(item), active: true });
@@ -93,13 +100,15 @@ export function makeSettling(
       await execAllFrames(page.swHardenDialogs, [], 'MAIN').catch(() => {});
       await seal.injectHookLate();
       await settle(undefined, { quietMs });
-      await readout.paintHud(); // a new document has no card
+      await readout.paintHud(); // draws the card with the progress again, since it is missing in a new document
     } finally {
       isTrying = wasTrying;
     }
   }
 
-  /** Whether the page may ask for a password although the session is valid, as one to change the password does. */
+  /**
+   * Whether the page may ask for a password although the owner is signed in, as a page for changing the password does.
+   */
   async function mayAskForPassword(): Promise<boolean> {
     const { inFlight, passwordPages = {} } = crawl.now;
     const { normalized, template } = normalizeUrl(inFlight?.url ?? '');
@@ -109,7 +118,7 @@ export function makeSettling(
       : here.template === template && template in passwordPages;
   }
 
-  /** Throws if the page asks for a sign-in or reports an error, because it mustn't be captured. */
+  /** Throws if the page asks for a sign-in or reports an error, because such a page must not be captured. */
   async function assertReady() {
     if (!isTrying && host.strayedTo()) throw new Error('source_redirect_out_of_scope');
     const signIns = await execAllFrames(page.swIsAuthenticationPage);
@@ -127,15 +136,16 @@ export function makeSettling(
     async () => (await tab()).status === 'complete',
   );
 
-  /** Whether this kind of page, or the whole application, never settled before. */
+  /** Whether pages of this kind, or most pages of the application, have never settled before. */
   function isKnownRestless(): boolean {
     const { restless = [], current } = crawl.now;
     return restless.length >= ENOUGH_RESTLESS || restless.includes(kindOfPage(current));
   }
 
   /**
-   * Waits until the page has no new requests, texts or controls. False for a page that never settles and is captured as
-   * it is. `wasRefused`: a click's request was refused, so the page may wait for it forever.
+   * Waits until the page has no new requests, texts or controls. Returns false if the page never settles and is
+   * captured as it is. `wasRefused` tells whether a request was refused after a click, since the page may then wait for
+   * it for ever.
    */
   async function settle(
     frameId?: number,
@@ -148,12 +158,16 @@ export function makeSettling(
     const started = Date.now();
     report.phase('settling', crawl.now.current);
     crawl.now.readiness = null;
-    // nothing was done since the page settled, so one check shows whether it has changed by itself
+    // since the page last settled, the crawler has done nothing to it, so one check shows whether it has changed by
+    // itself
     const isAtRest = rest.stirred === calls.stirred && rest.frameId === frameId;
     const isRestless = (isAtRest && rest.isMoving) || isKnownRestless();
     let quiet = isAtRest && !rest.isMoving ? started - rest.since : 0;
     let before = isAtRest ? rest.signature : '';
-    /** States seen before, such as those of a blinking element, count as no change. */
+    /**
+     * The states that the page has shown during this wait. If one of them appears again, as with a blinking element,
+     * that doesn't count as a change.
+     */
     const seen = new Set<string>();
     let asked = { version: '', at: started };
     for (let poll = 0; ; poll++) {
@@ -168,7 +182,8 @@ export function makeSettling(
       const { pending, count, version } = await requests.underWay();
       const { size } = sample;
       const signature = JSON.stringify([sample.signature ?? size, sample.layout_signature, version]);
-      // after scrolling it may look different without a change, for example because of a header that stays visible
+      // after scrolling, the page may look different without having changed, for example because of a header that stays
+      // visible
       const isOnlyMoved = isAtRest && !poll && size === rest.size && version === rest.version;
       const isSame = signature === before || isOnlyMoved || seen.has(signature);
       quiet = !count && !loading && !blank && isSame ? quiet + POLL_MS : 0;
@@ -201,7 +216,7 @@ export function makeSettling(
       if (!isLate && !(isHopeless && isLeft)) continue;
       if (blank) throw new Error('source_blank');
       if (isLate) noteRestless();
-      // a spinner alone isn't captured, unless a click caused it
+      // a page that shows only signs of loading isn't captured, unless a click has caused them
       if (only_loading && !isTrying) throw new Error('source_still_loading');
       leave(true);
       await assertReady();
@@ -224,7 +239,7 @@ export function makeSettling(
   return {
     ensureWindow,
     tab,
-    /** Replaces the document with an empty page. */
+    /** Replaces the document with an empty page. Returns whether that worked. */
     async retireDocument(): Promise<boolean> {
       try {
         await host.tabs.update(crawl.now.tabId ?? '', { url: 'about:blank' });
@@ -233,14 +248,14 @@ export function makeSettling(
         return false;
       }
     },
-    /** The page's address if it is no longer the item's; empty otherwise. */
+    /** The page's present address if it differs from the item's. Empty if the page is still there. */
     async leftFor({ url }: Pick<CrawlItem, 'url'>): Promise<string> {
       const now = (await tab()).url;
       return now && normalizeUrl(now).normalized !== normalizeUrl(url).normalized ? now : '';
     },
-    /** The other site to which the last click tried to go. */
+    /** The address on another site that the page tried to open after the last click. Empty if there was none. */
     takeStray: () => host.strayedTo({ forget: true }),
-    /** While this runs, an attempt to go to another site doesn't end the screen. */
+    /** While `work` runs, an attempt of the page to open another site doesn't end the capture of the screen. */
     async whileTrying<Result>(work: () => Promise<Result>): Promise<Result> {
       isTrying = true;
       try {
@@ -252,7 +267,7 @@ export function makeSettling(
     },
     navigate,
     settle,
-    /** Whether the page was captured before it had settled. */
+    /** Whether the page was captured although it hadn't settled, and nothing was done to it since. */
     isMoving: () => rest.isMoving && rest.stirred === calls.stirred,
     assertReady,
     mayAskForPassword,
@@ -260,7 +275,10 @@ export function makeSettling(
     contentFrame,
     frameByUrl,
     clearSubStamps,
-    /** Loads the screen again, and gives its controls the same numbers. `ok` is false if the controls have changed. */
+    /**
+     * Loads the screen again, and gives its controls the same numbers as before. `ok` is false if the controls have
+     * changed.
+     */
     async restoreScreen(
       item: CrawlItem,
       frame: ContentFrame | null,
@@ -282,10 +300,10 @@ export function makeSettling(
       await navigate(item, KNOWN_QUIET_MS);
       const known = await number();
       if (known.ok) return known;
-      await settle(); // some controls may still be loading
+      await settle(); // some controls may still have been loading
       return number();
     },
-    /** Empty if it can't be loaded. */
+    /** The text of a file. Empty if it can't be loaded. */
     async fetchText(url: string, maxBytes = 1_000_000): Promise<string> {
       try {
         const answer = await host.sourceFetch(url);

@@ -1,4 +1,5 @@
-// Runs once for each capture, in a JavaScript context of its own, and stores there the functions that the app calls.
+// The entry of the crawler. It runs once for each capture, in a JavaScript context of its own, and leaves there the
+// functions that the app calls.
 import { createClient } from './client.ts';
 import { createEngine } from './engine.ts';
 import { scrub } from './secrets.ts';

@@ -1,10 +1,10 @@
-// Tells the platform the status of a capture. The owner waits at most ten seconds for its answer. A status without an
-// answer is sent again until it is confirmed, also after a restart of the app.
+// Tells the platform the status of a capture. The owner waits at most ten seconds for the platform's answer. If there
+// is none, the status is sent again until the platform confirms it, even after a restart of the app.
 import { isPassing, NO_ANSWER, type CaptureClient, type PlatformFailure } from './client.ts';
 import type { Crawl, CrawlRecord, Ending } from './crawl-record.ts';
 import type { Report } from './report.ts';
 
-/** How long the owner waits for the platform when they start, pause, resume or finish a capture. */
+/** How long the owner waits for the platform's answer when they start, pause, resume or finish a capture. */
 export const LAST_CALL_MS = 10_000;
 const AGAIN_MS = 15_000;
 
@@ -13,7 +13,10 @@ export const isEnding = (status: CrawlRecord['untold']): status is Ending =>
 
 export type Telling = ReturnType<typeof makeTelling>;
 
-/** `again` is called while a status isn't confirmed. */
+/**
+ * Makes the functions that tell the platform. `again` is called from time to time as long as the platform hasn't
+ * confirmed a status.
+ */
 export function makeTelling(
   crawl: Crawl,
   client: Pick<CaptureClient, 'updateCapture'>,
@@ -24,7 +27,9 @@ export function makeTelling(
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   const telling = {
-    /** Sends a request for which the owner waits, with a time limit and clear errors. */
+    /**
+     * Sends a request for whose answer the owner waits. It has a time limit, and its errors tell what the owner can do.
+     */
     async ask<Answer>(question: (signal: AbortSignal) => Promise<Answer>): Promise<Answer> {
       const own = (call = new AbortController());
       const limit = setTimeout(() => own.abort(), LAST_CALL_MS);
@@ -45,10 +50,12 @@ export function makeTelling(
       try {
         await telling.ask((signal) => client.updateCapture(now.captureId, told, signal));
       } catch (failure) {
-        // the owner has deleted the capture there, so nobody needs its end
+        // if the owner has deleted the capture on the platform, its end needn't be told
         const isDeleted = (failure as PlatformFailure).status === 404;
         if (!isDeleted || status === 'running' || status === 'paused') {
-          now.untold = status === 'running' ? 'paused' : status; // the platform may have received "running", which isn't true now
+          // the platform may have received "running" although the call failed, so it must be told that the capture is
+          // paused
+          now.untold = status === 'running' ? 'paused' : status;
           telling.later();
           throw failure;
         }
@@ -56,13 +63,13 @@ export function makeTelling(
       delete now.untold;
       if (crawl.lastError === NO_ANSWER) crawl.lastError = '';
     },
-    /** Ends the present call, because the status has changed. */
+    /** Ends the present call, because the status that it tells is no longer true. */
     interrupt: () => call.abort(),
     later(ms = AGAIN_MS) {
       clearTimeout(timer);
       timer = crawl.record?.untold && setTimeout(again, ms);
     },
-    /** Call when another capture or owner replaces this one. */
+    /** Call this when another capture or another owner replaces this one. */
     end() {
       clearTimeout(timer);
       timer = undefined;

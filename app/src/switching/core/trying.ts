@@ -1,4 +1,4 @@
-// Clicks a control and finds out what happened, on the page or in an opened menu or dialog.
+// Clicks a control on the page, or in an open menu or dialog, and finds out what happened.
 import type { Clicks } from './clicks.ts';
 import { pause, type Crawl } from './crawl-record.ts';
 import type { KeptValues } from './kept-values.ts';
@@ -10,7 +10,7 @@ import { STAMP, SUB, type Seal } from './seal.ts';
 import type { Settling } from './settling.ts';
 import { hashString } from './url-identity.ts';
 
-/** Time in which a page draws a change for which it needs no request. */
+/** How long a page may take to draw a change for which it needs no request. */
 const DRAWN_MS = 700;
 
 export type Look = NonNullable<ReturnType<typeof page.swFingerprint>> & { at: number };
@@ -18,8 +18,8 @@ export type Look = NonNullable<ReturnType<typeof page.swFingerprint>> & { at: nu
 type Times = Pick<Look, 'times' | 'at'>;
 
 /**
- * The times on a page that have changed by more than clocks do meanwhile, such as another day's free hours. A single
- * one may be a renewed session, so it doesn't count.
+ * The times on a page that have changed by more than clocks would have done meanwhile, such as another day's free
+ * hours. If only one time has changed, it doesn't count, since it may be the time left of a session that was renewed.
  */
 export function newTimes(before: Times, after: Times): number[] {
   const ticks = (after.at - before.at) / 1000 + 2;
@@ -39,13 +39,15 @@ export function makeTrying(
   clicks: Clicks,
   kept: KeptValues,
 ) {
-  /** Null if the document can't be read. */
+  /** Describes what the document shows at the moment. Null if the document can't be read. */
   async function look(frameId?: number): Promise<Look | null> {
     const seen = await exec(page.swFingerprint, [], frameId).catch(() => null);
     return seen && { ...seen, at: Date.now() };
   }
 
-  /** Like `look`, but other times count as a change, because nothing else may tell two days apart. */
+  /**
+   * Like `look`, but appointments at other times count as a change too, because two days may differ in nothing else.
+   */
   async function lookAgain(before: Look, frameId?: number): Promise<Look | null> {
     const after = await look(frameId);
     const times = after ? newTimes(before, after) : [];
@@ -57,9 +59,12 @@ export function makeTrying(
 
   return {
     look,
-    /** The last control wasn't clicked, because it is outside the window. */
+    /** Whether the last control wasn't clicked because it is outside the window. */
     wasOutside: () => clicks.wasOutside,
-    /** Clicks a control, and files the writes that it caused under this screen. Undefined if the click missed. */
+    /**
+     * Clicks a control, and uploads the writes that the click caused with this screen. Undefined if the click didn't
+     * reach the control.
+     */
     async press(
       trigger: Trigger & { swid: number },
       frameId: number | undefined,
@@ -67,25 +72,26 @@ export function makeTrying(
       before: Look,
     ) {
       const { swid, label, kind, in_overlay } = trigger;
-      await seal.flushRefusedWrites(screenId); // earlier writes weren't caused by this click
+      await seal.flushRefusedWrites(screenId); // uploads earlier writes first, since this click didn't cause them
       const { version } = network;
       const refusals = () => crawl.now.stats.writesBlocked ?? 0;
       const refusedBefore = refusals();
       const putBack = await kept.remember();
       network.trigger = trigger;
       if (!(await clicks.click(swid, { attribute: in_overlay ? SUB : STAMP, frameId }))) return undefined;
-      await putBack(); // at once, or the next request would send a changed cookie
+      await putBack(); // right after the click, since the next request would send a changed cookie
       crawl.count('probes');
       report.phase('probing', label || (in_overlay ? 'overlay control' : kind));
       await pause(in_overlay ? 500 : 600);
-      // most controls cause no requests; one that sends something may need time until that is refused
+      // most controls send no request, so the page needn't settle; a control that may send something gets time until
+      // its request was refused
       const hasEnded = (await seal.flushRefusedWrites(screenId)) > 0 && !network.inFlight.size;
       const maySend = kind === 'submit' || isDestructiveLabel(label);
       const isQuiet = hasEnded || (!maySend && network.version === version);
       const isIdle = isQuiet && (await lookAgain(before, frameId))?.hash === before.hash;
       const wasRefused = () => refusals() > refusedBefore;
       if (!isIdle) {
-        // another page is waited for when it is captured
+        // if the click has opened another page, that page is waited for when it is captured itself
         const hasLeft = !frameId && Boolean(await settling.leftFor(before));
         await settling.settle(frameId, { quietMs: isQuiet || hasLeft ? DRAWN_MS : undefined, wasRefused });
         await seal.flushRefusedWrites(screenId);
@@ -95,9 +101,9 @@ export function makeTrying(
       const after = await lookAgain(before, frameId);
       return {
         after,
-        /** The other site to which the page tried to go. */
+        /** The address on another site that the page tried to open. Empty if there was none. */
         elsewhere: settling.takeStray(),
-        /** The page waits for a refused request, maybe forever. */
+        /** Whether the page still waits for a request that was refused, maybe for ever. */
         isStuck: !isIdle && wasRefused() && settling.isMoving(),
       };
     },

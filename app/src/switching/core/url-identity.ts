@@ -6,7 +6,7 @@ export interface UrlIdentity {
   /** `normalized` with the ids of records replaced by "{id}". */
   template: string;
   pathTemplate: string;
-  /** The route that a single-page application keeps after "#". */
+  /** The page that a single-page application names after "#". Empty if there is none. */
   hashRoute: string;
   origin: string;
 }
@@ -32,7 +32,7 @@ export const isIdSegment = (segment: string) =>
   /^[0-9a-f]{10,}$/i.test(segment) ||
   /^[\w-]{22,}$/.test(segment);
 
-/** Removes random parts of names, as in "editor-dda1f792-…". */
+/** Removes the random parts of names, as in "editor-dda1f792-…". */
 export const withoutMadeUp = (text: string) =>
   text
     .replace(/[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/gi, '')
@@ -50,7 +50,7 @@ const byText = (one: string, other: string) => (one < other ? -1 : one > other ?
 
 const known = new Map<string, UrlIdentity>();
 
-/** Cached, since the queue is compared with every link of every page. */
+/** Identifies an address. The results are cached, since every link of every page is compared with the whole queue. */
 export function normalizeUrl(raw: string): UrlIdentity {
   const found = known.get(raw) ?? identityOf(raw);
   if (known.size > 20_000) known.clear();
@@ -93,21 +93,22 @@ function identityOf(raw: string): UrlIdentity {
 }
 
 /**
- * The address with "&" between the parts of its query, because some applications use semicolons. Only for comparisons.
+ * The address with "&" between the parameters of its query, because some applications separate them by semicolons. Use
+ * it only for comparisons.
  */
 export const asRead = (address: string) =>
   address.replace(/\?[^#]*/, (query) => query.replace(/;(?=[\w.%[\]-]+=)/g, '&'));
 
-/** Identifies the kind of a page. */
+/** A text that identifies the kind of a page. */
 export const kindOfPage = (address: string) => normalizeUrl(asRead(address)).template;
 
-/** The folder of the last part of the path, with ids replaced. */
+/** The address without the last part of its path, and with "{id}" for the ids of records. */
 export const folderOf = (address: string) => {
   const { origin, pathTemplate } = normalizeUrl(address);
   return origin + pathTemplate.replace(/[^/]*$/, '');
 };
 
-/** The ids of records in a query. */
+/** The ids of records in the query of an address. */
 export const recordIds = ({ searchParams }: URL) =>
   [...searchParams].flatMap(([key, value]) => (ID_KEYS.has(key.toLowerCase()) ? [value] : []));
 
@@ -119,7 +120,7 @@ export function sameOrigin(address: string, origins: string[]): boolean {
 export const screenKey = (normalized: string, fingerprint = '') =>
   fingerprint ? `${normalized}#state:${fingerprint}` : normalized;
 
-/** FNV-1a over whole UTF-16 units: for keys and comparisons, not for secrets. */
+/** A short hash of a text (FNV-1a over whole UTF-16 units). Use it for keys and comparisons, not for secrets. */
 export function hashString(text: string): string {
   let hash = 0x811c9dc5;
   for (let at = 0; at < text.length; at++) hash = Math.imul(hash ^ text.charCodeAt(at), 0x01000193);
