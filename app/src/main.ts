@@ -239,7 +239,7 @@ function followDesktop() {
   let hasWaited = false;
   app.on('before-quit', (event) => {
     const endings: Promise<unknown>[] = [];
-    // closed first, while the code that blocks the captured page's changes is still running
+    // captures are ended first, while the code that blocks the captured page's changes is still running
     if (holdsCapture()) endings.push(endCapturesInTime());
     // the hidden pages keep running meanwhile, so that changes with several steps are completed
     if (areUnderway() && !hasWaited) endings.push(answersInTime());

@@ -8,7 +8,10 @@ import { answer } from './registry.ts';
 
 export function registerComposerChannels({ suggestionMs = 8000, earlyCancelMs = 60_000 } = {}) {
   const uploads = new Map<string, AbortController>();
-  /** A cancel may arrive before its upload, so either creates the entry. */
+  /**
+   * The controller that ends an upload. A cancel may arrive before its upload, so the first of the two creates the
+   * entry.
+   */
   function endOf(uploadId: string) {
     const end = uploads.get(uploadId) ?? new AbortController();
     uploads.set(uploadId, end);

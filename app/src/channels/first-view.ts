@@ -1,6 +1,6 @@
 // Makes the requests of the main window's first view while the browser is still starting, see `early-answers.ts`. Each
-// early answer is used once, by the same request within seconds, unless something was changed meanwhile. A request that
-// the first view waits for is added here.
+// early answer is used once, by the same request within seconds, unless something was changed meanwhile. If the first
+// view waits for another request, add it here.
 import { asFields, textOrJson } from '../foundation/outside-values.ts';
 import { withBusiness } from '../platform/business-scope.ts';
 import { listBusinesses, openBusiness } from '../session/open-business.ts';
@@ -11,7 +11,7 @@ import { conversationRows } from './pass-through-rows/conversations.ts';
 import { panelRows } from './pass-through-rows/panels.ts';
 import { makeEarly } from './pass-through.ts';
 
-/** Never fails: the page repeats requests that have failed. */
+/** Never fails, since the page repeats failed requests itself. */
 export async function askForFirstView() {
   if (loadSessionSecret()) await withBusiness(openBusiness(), askInTurn).catch(() => {});
 }

@@ -19,9 +19,12 @@ interface Call<Answer> extends Options<Answer> {
 }
 
 interface Options<Answer> extends Pick<CallOptions, 'headers' | 'timeoutMs' | 'early' | 'id'> {
-  /** For older platforms without the route: their errors, and the answer for the page, marked as `unsupported`. */
+  /**
+   * How older platforms refuse the missing route (`on`), and the `answer` that the page gets then, marked as
+   * `unsupported`.
+   */
   older?: { on: readonly MissingRoute[]; answer: NoInfer<Answer> };
-  /** The list that will contain the new entry. It is checked if no answer comes. */
+  /** The list that will contain the new entry. If no answer comes, this list tells whether the entry was made. */
   listedAt?: Route;
   /** The id of an approval or request that this call settles. */
   settles?: string;
@@ -60,7 +63,7 @@ function serve<Channel extends RequestChannel>(channel: Channel, row: Rows[Chann
   if (row) answer(channel, (...values) => make(row(...values)));
 }
 
-/** Makes a row's request ahead of the page, see `early-answers.ts`. */
+/** Makes a row's request before the page asks for it, see `early-answers.ts`. */
 export const makeEarly = <Answer>(call: Call<Answer>) => make({ ...call, early: true });
 
 async function make<Answer>({

@@ -29,7 +29,7 @@ test.each(['here', 'elsewhere'])(
 
     if (where === 'elsewhere') platform.withdrawActions('run');
     else {
-      platform.answer('POST /api/agents/{agent}/runs/{run}/cancel', { body: {} }); // the run doesn't end at once
+      platform.answer('POST /api/agents/{agent}/runs/{run}/cancel', { body: {} }); // accepts the request; the run goes on
       passThrough(conversationRows);
       await shell.ask('runs:cancel', 'agent-maya', 'run');
     }

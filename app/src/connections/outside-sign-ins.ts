@@ -28,7 +28,7 @@ interface Attempt {
   view: OAuthAttempt;
   /** When the sign-in began, by `performance.now()`, which doesn't depend on the clock. */
   since: number;
-  /** Aborted when the attempt has ended. After that it never changes. */
+  /** Aborted when the attempt has ended. After that the attempt never changes. */
   over: AbortController;
   readProof(): Promise<Proof | undefined>;
   forgetting?: NodeJS.Timeout;
@@ -41,7 +41,7 @@ export const outsideSignIns = makeOutsideSignIns((view) => tellWindow('oauth:sta
 
 export function makeOutsideSignIns(send: (view: OAuthAttempt) => void, times = TIMES) {
   const attempts = new Map<string, Attempt>();
-  /** Aborted by `clearAll`, which also ends sign-ins that are just being prepared. Renewed by `open`. */
+  /** Aborted by `clearAll`, so that sign-ins that are just being prepared end too. Renewed by `open`. */
   let session = new AbortController();
 
   /** Resolves when the browser was opened. The result is reported by `send` later. */
@@ -87,7 +87,7 @@ export function makeOutsideSignIns(send: (view: OAuthAttempt) => void, times = T
         await check(attempt);
         if (performance.now() - attempt.since > times.untilDeadline) change(attempt, { status: 'timeout' });
       } catch {
-        // after a failed check the account may still be there, so this goes on, even past the deadline
+        // a failed check doesn't tell whether the account was added, so the checks go on, even past the deadline
       }
     }
   }
@@ -136,7 +136,9 @@ export function makeOutsideSignIns(send: (view: OAuthAttempt) => void, times = T
     ).unref();
   }
 
-  /** For the sign-out. Ends and forgets all attempts without reporting it, and starts none until `open`. */
+  /**
+   * For the sign-out. Ends and forgets all attempts without telling the page, and allows new ones only after `open`.
+   */
   function clearAll() {
     session.abort();
     for (const attempt of attempts.values()) {

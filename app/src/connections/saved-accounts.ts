@@ -38,7 +38,7 @@ export async function instanceGrants(instanceId: string): Promise<InstanceGrants
   return api('GET', grantsRoute(await ownedInstance(instanceId)), undefined, CALL_LIMIT);
 }
 
-/** Replaces all grants of the account. */
+/** Sets which agents may use the account, in place of all agents that were allowed before. */
 export async function setInstanceGrants(instanceId: string, agentIds: string[]): Promise<InstanceGrants> {
   return api('PUT', grantsRoute(await ownedInstance(instanceId)), { agent_ids: agentIds }, CALL_LIMIT);
 }

@@ -9,7 +9,7 @@ vi.mock('node:fs/promises', { spy: true });
 
 test.each(['with', 'without'])('nothing is replaced unasked, %s hard links', async (hardLinks) => {
   const folder = makeFolder();
-  const file = join(folder, `${'א'.repeat(125)}.txt`); // leaves no room for the temporary ending
+  const file = join(folder, `${'א'.repeat(125)}.txt`); // too long for a temporary file that adds an ending to the name
   const unsupported = Object.assign(new Error('no links here'), { code: 'EPERM' });
   if (hardLinks === 'without')
     vi.mocked(link).mockRejectedValueOnce(unsupported).mockRejectedValueOnce(unsupported);
@@ -44,8 +44,8 @@ test.each([
     await atomicCopy(join(folder, 'saved'), join(folder, 'place'));
     expect(readFolder(folder)).toEqual({ saved: 'saved', other: 'other', place: 'saved' });
     const { mtimeMs } = statSync(join(folder, 'saved'));
-  expect(Math.round(mtimeMs)).toBe(at);
-  expect(statSync(join(folder, 'place'))).toMatchObject({ mtimeMs, mode: 0o100500 });
+    expect(Math.round(mtimeMs)).toBe(at);
+    expect(statSync(join(folder, 'place'))).toMatchObject({ mtimeMs, mode: 0o100500 });
   },
 );
 

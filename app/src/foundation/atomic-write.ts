@@ -21,7 +21,10 @@ export const partFiles = leftovers<string>('part-file', async (path) => {
 
 interface WriteOptions {
   overwrite?: boolean;
-  /** A copy of the version that may be replaced. If the file is another one by now, the write fails with `ChangedSince`. */
+  /**
+   * A copy of the version that may be replaced. If the file has other content by now, the write fails with
+   * `ChangedSince`.
+   */
   kept?: string | undefined;
   /** The modification time that the file gets; now, if missing. */
   time?: Date | undefined;
@@ -49,8 +52,8 @@ export async function atomicWrite(
  * Copies `source` with its mode and time to `place`, and replaces what is there; a link there is replaced, not
  * followed. `whenReady` is called when the copy is complete, just before the replacing. It may return the path of a
  * copy of the version to replace, or "" if nothing may be there; if another version is found, this fails with
- * `ChangedSince`. With `flushes` false, the caller calls `flushFile` after the last of many files, which takes a tenth
- * of the time. With `keepsMode`, the file that is replaced keeps its own mode.
+ * `ChangedSince`. With `flushes` false, the caller has to call `flushFile` after the last of many files, which takes a
+ * tenth of the time. With `keepsMode`, the file that is replaced keeps its own mode.
  */
 export async function atomicCopy(
   source: string,
@@ -83,7 +86,7 @@ export async function removeKnown(place: string, digest: string) {
     await unlessMissing(rename(place, temporary));
     if (!(await unlessMissing(lstat(temporary))) || (await sha256File(temporary)) === digest) return;
     await placeAsNew(temporary, place).catch((failure: unknown) => {
-      if (errorCode(failure) !== 'EEXIST') throw failure; // a newer save may stand there already
+      if (errorCode(failure) !== 'EEXIST') throw failure; // somebody may have saved a newer file there already
     });
     throw new ChangedSince(place);
   });

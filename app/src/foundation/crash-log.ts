@@ -24,7 +24,7 @@ const PER_MINUTE = 12;
 interface Surroundings {
   profile: string;
   home: string;
-  /** Functions, since neither is known yet when the log opens. */
+  /** The secret and the build are functions, since they aren't known yet when the log opens. */
   sessionSecret: () => string;
   build: () => { version: string; build_sha: string };
 }
@@ -53,7 +53,7 @@ export function recordRenderer(payload: Partial<WindowError> | undefined) {
     message: payload?.message || 'error',
     stack: inSourceTerms(String(payload?.stack ?? '')),
   };
-  // from a script's address only the file and line
+  // keeps only the file and line of the script's address
   const where = inSourceTerms(String(payload?.source ?? '')).replace(/^(?:.*\/)?(.*:\d+):\d+$/, '$1');
   return recordCrash('window_error', failure, { where });
 }

@@ -48,7 +48,7 @@ export function nameOf(bytes: Buffer): string {
   return name;
 }
 
-/** The path as Node's own functions need it: bytes if it isn't UTF-8. */
+/** The path as Node's own functions need it: as bytes if the path isn't UTF-8. */
 export const onDisk = (path: string): string | Buffer => (isTextName(path) ? path : bytesOf(path));
 
 function bytesOf(path: string): Buffer {
@@ -68,7 +68,6 @@ export function percentEncoded(name: string): string {
   return [...bytesOf(name)].map(letter).join('');
 }
 
-/** The folder's entries. */
 export async function entriesOf(folder: string): Promise<Entry[]> {
   const path = onDisk(folder);
   const entries = await files.readdir(path, { withFileTypes: true });

@@ -68,7 +68,7 @@ equip($set, $file, \\%wanted);
 `;
 
 export const ACCESS_LIST = 'system.posix_acl_access';
-/** A folder's list that new files in it get. */
+/** The access list of a folder that new files in the folder get. */
 export const INHERITED_LIST = 'system.posix_acl_default';
 /** The kinds of entries of an access list, in their order. */
 const OF = { owner: 1, account: 2, group: 4, otherGroup: 8, most: 16, others: 32 };
@@ -118,7 +118,7 @@ export const holdsAttributes = (present: Attributes = {}, saved: Attributes = {}
   Object.entries(saved).every(([name, value]) => present[name] === value) &&
   Object.keys(present).every((name) => name in saved || name.startsWith('user.'));
 
-/** By path, only for files and folders that have any. Empty where they can't be read. */
+/** The attributes by path, only for files and folders that have any. Empty if attributes can't be read here. */
 export async function attributesOf(paths: string[]): Promise<Map<string, Attributes>> {
   const byName = new Map(paths.map((path) => [inHex(path), path]));
   const found = new Map<string, Attributes>();
@@ -140,7 +140,7 @@ export async function giveAttributes(path: string, wanted: Attributes) {
   await run(WRITE, [inHex(path), ...parts]);
 }
 
-/** A path for a program's arguments, which can't hold names that aren't UTF-8. */
+/** The path in hexadecimal, since a program's arguments can't hold names that aren't UTF-8. */
 export const inHex = (path: string) => Buffer.from(onDisk(path)).toString('hex');
 
 /** Only the system's own Perl, which agents can't replace. */

@@ -2,7 +2,7 @@
 import { createHash } from 'node:crypto';
 import { readFile, readingStream, stat } from './exact-names.ts';
 
-/** Up to this size a file is read at once, which takes a third of the time. */
+/** A file up to this size is read whole, which takes a third of the time of reading it in pieces. */
 const SMALL = 64 * 1024;
 
 /** A string is hashed as UTF-8. */
@@ -10,7 +10,7 @@ export function sha256(data: string | Uint8Array): string {
   return createHash('sha256').update(data).digest('hex');
 }
 
-/** Empty when it is no plain file or can't be read. With `length` only the first bytes are hashed. */
+/** Empty if the path is no plain file or can't be read. With `length` only the first bytes are hashed. */
 export async function sha256File(path: string, length = Infinity): Promise<string> {
   try {
     const found = await stat(path);

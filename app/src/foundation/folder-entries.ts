@@ -1,6 +1,6 @@
 import { readdirSync, type Dirent } from 'node:fs';
 
-/** Empty if the folder is missing or can't be read. */
+/** The folder's entries; none if the folder is missing or can't be read. */
 export function entriesOf(folder: string): Dirent[] {
   try {
     return readdirSync(folder, { withFileTypes: true });

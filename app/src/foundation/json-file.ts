@@ -10,7 +10,7 @@ export function readJson(file: string): unknown {
   return readJsonOrFailure(file).value;
 }
 
-/** Empty for a missing file, `broken` for one that isn't JSON, `failure` for one that can't be read. */
+/** Returns `{}` for a missing file, `broken` for one that isn't JSON, `failure` for one that can't be read. */
 export function readJsonOrFailure(file: string): { value?: unknown; failure?: unknown; broken?: true } {
   try {
     return { value: JSON.parse(readFileSync(file, 'utf8')) };

@@ -34,10 +34,10 @@ const EXCHANGE: Partial<Record<NodeJS.Architecture, number>> = {
 };
 
 /**
- * Between a check and a `rename` an editor could save. So the two files exchange names in one step, and then the
- * replaced file is checked. If it isn't the expected version they are exchanged back, until nothing newer comes out. A
- * file lease tells whether a program is still writing. Node has no call for either, so Perl does it, which nearly every
- * Linux has.
+ * An editor could save between a check and a `rename`. So the two files exchange names in one step, and then the
+ * replaced file is checked. If it isn't the expected version, the files are exchanged back, again and again while
+ * somebody saves a newer version. A file lease tells whether a program is still writing. Node has no call for
+ * exchanging names or for leases, so Perl makes them, which nearly every Linux has.
  */
 const SCRIPT = `${ATTRIBUTES}
 my ($call, $set, $new, $place, $kept) = (@ARGV[0, 1], map { pack 'H*', $_ } @ARGV[2 .. 4]);
@@ -77,7 +77,7 @@ while (1) {
 exit($idle ? 3 : 4);
 `;
 
-/** Fails with EEXIST when the place isn't free. */
+/** Moves the temporary file to `place`. Fails with EEXIST if something is there. */
 export async function placeAsNew(temporary: string, place: string) {
   try {
     await link(temporary, place);
@@ -134,7 +134,7 @@ export const filesAside = leftovers<{ aside: string; place: string }>(
   },
 );
 
-/** For systems that can't exchange two names. Second choice, since the file is missing for a moment. */
+/** Replaces the file on systems that can't exchange two names. The file is missing for a moment. */
 async function replaceByStepping(temporary: string, place: string, kept: string) {
   const before = await versionOf(place);
   if (!before || (await sha256File(place)) !== (await sha256File(kept))) throw new ChangedSince(place);

@@ -18,7 +18,7 @@ let folder = '';
 let launch = '';
 let count = 0;
 
-/** Must be called before anything can be noted. Touches no file. */
+/** Must be called before the first `note`. Touches no file. */
 export function openLeftovers(profileFolder: string) {
   folder = join(profileFolder, 'leftovers');
   launch = randomUUID();
@@ -62,7 +62,9 @@ export function leftovers<Facts>(kind: string, clearUp: (facts: Facts) => Promis
   };
 }
 
-/** Not flushed, which would slow down every write and command: a note must survive this process, not a power cut. */
+/**
+ * The note isn't flushed, which would slow down every write and command: it must survive this process, not a power cut.
+ */
 function writeNote(file: string, facts: unknown) {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   writeFileSync(`${file}.tmp`, JSON.stringify(facts), { mode: 0o600 });

@@ -1,5 +1,5 @@
-// Finds the lines in which two texts differ, by Myers's shortest edit script. Limited, so that a complete rewrite is
-// fast.
+// Finds the lines in which two texts differ, by Myers's shortest edit script. The search is limited, so that it stays
+// fast for texts that have little in common.
 import { cut } from '../shared/cut.ts';
 import type { DiffHunk, DiffLine, LineDiff } from '../shared/line-diff.ts';
 

@@ -27,10 +27,10 @@ export function openLineLog(file: string, largest: number) {
 
   async function write(line: string) {
     await mkdir(dirname(file), { recursive: true, mode: 0o700 });
-    await keepNewerHalf().catch(() => {}); // there is no log yet, or it stays as long as it is
+    await keepNewerHalf().catch(() => {}); // fails if there is no log yet; otherwise the log just stays long
     const log = await open(file, 'a+', 0o600);
     try {
-      // a line that a crash cut off must not take this one with it
+      // if a crash has cut off the last line, the new record needs a line of its own
       const { size } = await log.stat();
       const last = size ? (await log.read(Buffer.alloc(1), 0, 1, size - 1)).buffer.toString() : '\n';
       await log.appendFile(`${last === '\n' ? '' : '\n'}${line}\n`);
@@ -47,7 +47,7 @@ export function openLineLog(file: string, largest: number) {
 
   return {
     append: (record: object) => turns.take(['log'], () => append(JSON.stringify(record))),
-    /** Empty before the first record. A file that can't be read is not an empty one, and fails. */
+    /** Empty if there is no log yet. Fails if the log can't be read. */
     async read() {
       const written = (await unlessMissing(turns.take(['log'], () => readFile(file)))) ?? Buffer.alloc(0);
       return waiting.length ? Buffer.concat([written, Buffer.from(`\n${waiting.join('\n')}\n`)]) : written;

@@ -3,8 +3,8 @@
 
 export interface HeldLock {
   /**
-   * Calls `onSecondLaunch` for each further launch of the app, also for earlier ones. Returns a function that releases
-   * the lock.
+   * Calls `onSecondLaunch` for each further launch of the app, also for launches before this call. Returns a function
+   * that releases the lock.
    */
   takeOver(onSecondLaunch: (args: string[]) => void): () => void;
 }
@@ -14,9 +14,9 @@ export interface LoaderRecord {
   bundled_version: string;
   updates_root: string;
   running: { source: 'update' | 'bundled'; version: string; dir?: string };
-  /** Why no staged payload runs; empty when one does. */
+  /** Why no downloaded update runs; empty if one does. */
   skipped: string;
-  /** The installation's folder, with the packages that no payload carries. */
+  /** The installation's folder, with the packages that updates don't contain. */
   installation: string;
   lock: HeldLock;
 }
@@ -25,5 +25,5 @@ declare global {
   var __qvLoader: LoaderRecord | undefined;
 }
 
-/** Undefined in a checkout, which no loader starts. */
+/** Undefined in a checkout, which starts without a loader. */
 export const loaderRecord = () => globalThis.__qvLoader;

@@ -28,7 +28,7 @@ export async function missingFonts(languages = [...packages.keys()], system = pr
   return [...new Set(missing)];
 }
 
-/** Empty without fontconfig's program: such a system has hardly any fonts. */
+/** Empty if fontconfig's `fc-list` is missing: such a system has hardly any fonts. */
 async function coveredLanguages() {
   const { stdout } = await promisify(execFile)('fc-list', ['--format', '%{lang}|']).catch(() => ({
     stdout: '',

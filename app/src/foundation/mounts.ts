@@ -9,8 +9,8 @@ const NETWORK =
 const OWNERLESS = /^(vfat|msdos|exfat|ntfs3?|hfsplus|fuse(blk|\.(ntfs|exfat).*)?)$/;
 
 /**
- * File systems on which Linux counts what a program writes (`write_bytes`). It doesn't for disks in memory, nor for those
- * that another program drives.
+ * File systems on which Linux counts what a program writes (`write_bytes`). Linux doesn't count it on disks in memory,
+ * nor on file systems that another program provides.
  */
 const COUNTS_BYTES = /^(ext[234]|xfs|btrfs|f2fs|jfs|vfat|msdos|exfat|ntfs3|overlay)$/;
 
@@ -24,7 +24,7 @@ interface Mount {
   place: string;
   disk: string;
   type: string;
-  /** The folder of the disk that is mounted there. */
+  /** The folder of the disk that is mounted at `place`. */
   folder: string;
 }
 
@@ -40,8 +40,8 @@ export function namesAcrossMounts(real: string): string[] {
 }
 
 /**
- * Returns a function for all paths here of the file that a process calls `path`. A program in a container sees a folder
- * under another path than the owner.
+ * Returns a function that finds all paths here of a file that the process `pid` calls `path`. A program in a container
+ * sees a folder under another path than the owner.
  */
 export function namesFor(pid: string): (path: string) => string[] {
   const mounts = presentMounts();
@@ -55,7 +55,10 @@ export function diskAt(real: string): string {
   return mounts.get(mountAbove(real, mounts))?.ofDisk[0]?.disk ?? '';
 }
 
-/** The disks that are mounted below a real folder now, each with what tells it from another, by their paths. */
+/**
+ * The disks that are mounted below a real folder now. Each path has a text that changes when another disk is mounted
+ * there.
+ */
 export function disksBelow(folder: string): Map<string, string> {
   const disks = [...readMounts(mountTable('self'))].filter(([place]) => place.startsWith(`${folder}/`));
   return new Map(disks.map(([place, mount]) => [place, `${mount.ofDisk[0]?.disk} ${mount.folder}`]));
@@ -104,7 +107,7 @@ function mountAbove(real: string, mounts: MountTable): string {
   return place;
 }
 
-/** `seen` are the mounts by which the path was found, if not these. */
+/** `seen` are the mounts of the process that named the path, if they differ from `mounts`. */
 export function namesOf(real: string, mounts: MountTable, seen = mounts): string[] {
   const place = mountAbove(real, seen);
   const { folder = '', ofDisk = [] } = seen.get(place) ?? {};
@@ -120,7 +123,7 @@ const mountsOf = (disk: string | undefined, mounts: MountTable) =>
 
 export function readMounts(table: string): MountTable {
   const mounts = table.split('\n').flatMap((line): Mount[] => {
-    const [facts = '', more = ''] = line.split(' - '); // before " - " stands any number of options
+    const [facts = '', more = ''] = line.split(' - '); // the number of options before " - " varies
     const [, , disk = '', folder, place] = facts.split(' ').map(plainText);
     const [type = ''] = more.split(' ');
     return folder && place ? [{ disk, type, folder: withoutEnd(folder), place: withoutEnd(place) }] : [];

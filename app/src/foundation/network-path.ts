@@ -1,5 +1,5 @@
-// Windows paths that lead to another computer. Looking at such a file signs in there, so the path is judged by its
-// spelling alone until the owner has opened the place.
+// Windows paths that lead to another computer. Even a look at such a file signs in at that computer, so the path is
+// judged by its spelling alone until the owner has opened the place.
 import { hostname, networkInterfaces } from 'node:os';
 
 export const NO_USUAL_PATH =
@@ -13,8 +13,8 @@ interface Computer {
 let openedPlaces = (): readonly string[] => [];
 
 /**
- * Sets the function that lists the places on other computers that the owner has opened. In these, links are followed as
- * on this computer.
+ * Sets the function that lists the places on other computers that the owner has opened. In these places links are
+ * followed as on this computer.
  */
 export function openNetworkPlaces(places: typeof openedPlaces) {
   openedPlaces = places;
@@ -31,11 +31,13 @@ export function serverOf(path: string): string {
   return /^[\\/]{2}([^\\/?.][^\\/]*)/.exec(path)?.[1] ?? '';
 }
 
-/** On Windows the usual spelling, which all rules are compared with; elsewhere the path itself. */
+/**
+ * On Windows the usual spelling of the path, with which all permission rules are compared; elsewhere the path itself.
+ */
 export const usualPath = (path: string) =>
   process.platform === 'win32' ? usualWindowsPath(path, thisComputer) : path;
 
-/** As `usualPath`, for a path that somebody wrote into a rule: one without a usual spelling stays as it is. */
+/** Like `usualPath`, for a path in a permission rule: a path without a usual spelling stays as it is. */
 export function spelledUsually(path: string): string {
   try {
     return usualPath(path);
@@ -71,7 +73,7 @@ function isOwnName(host: string, { names }: Computer): boolean {
   const [name = ''] = host.toLowerCase().split('@');
   const literal = /^(.*)\.ipv6-literal\.net\.?$/.exec(name)?.[1]?.replaceAll('-', ':').replace(/s.*$/, '');
   const written = literal ? `[${literal}]` : name;
-  // as a browser reads it, "127.1" and "0x7f000001" are "127.0.0.1"
+  // read as a browser does, for which "127.1" and "0x7f000001" are "127.0.0.1"
   const read = URL.canParse(`http://${written}`) ? new URL(`http://${written}`).hostname : written;
   const plain = read.replace(/^\[|\]$|\.$/g, '');
   if (plain === 'localhost' || plain.endsWith('.localhost') || /^(127\.|0\.0\.0\.0$|::1?$)/.test(plain))

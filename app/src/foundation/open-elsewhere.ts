@@ -1,5 +1,6 @@
 // Finds files that any program may be writing, also one of another account, such as a web server. Linux doesn't list
-// those, but refuses a lease on such a file. Node can't ask for a lease, so Perl does, which nearly every Linux has.
+// the open files of other accounts, but refuses a lease on a file that is open for writing. Node can't ask for a lease,
+// so Perl does, which nearly every Linux has.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { inHex, systemsPerl } from './file-attributes.ts';
@@ -13,7 +14,7 @@ while (my $name = <STDIN>) {
   print $name, "\\n" if !fcntl($file, 1024, 0) and $! == 11 || $! == 13;
 }`;
 
-/** Those of the files into which any program may be writing. Empty on other systems. */
+/** Those of `files` into which some program may be writing. Empty on other systems than Linux. */
 export async function openForWriting(files: string[]): Promise<Set<string>> {
   const perl = files.length && process.platform === 'linux' ? systemsPerl() : undefined;
   if (!perl) return new Set();

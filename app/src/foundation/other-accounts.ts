@@ -12,7 +12,7 @@ interface Written {
   isNew: boolean;
 }
 
-/** The files that another account's program may have written since `before`. Empty on other systems. */
+/** The files that another account's program may have written since `before`. Empty on other systems than Linux. */
 export async function writtenByOthers(files: Written[], before: WrittenSoFar): Promise<Set<string>> {
   const own = process.getuid?.();
   if (process.platform !== 'linux') return new Set();
@@ -32,7 +32,7 @@ export async function writtenByOthers(files: Written[], before: WrittenSoFar): P
   return theirs;
 }
 
-/** The groups of other accounts whose programs were active. Leaves out root, which always is. */
+/** The groups of other accounts whose programs were active. Leaves out root, whose programs are always active. */
 async function groupsAtWork(before: WrittenSoFar, own: number | undefined): Promise<Set<number>> {
   const groups = new Set<number>();
   for (const pid of await activeSince(before)) {

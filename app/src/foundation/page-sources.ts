@@ -57,7 +57,7 @@ function readScript(file: string) {
       });
     }
   } catch {
-    // the failure is still noted, with the place in the built script
+    // without a source map, the crash log names the place in the built script
   }
   return scripts.get(file);
 }

@@ -12,7 +12,7 @@ export interface GroupIdentity {
   startedAt: number;
   /** On Linux: the id of the boot and the tick of the leader's start, which don't depend on the clock. */
   exactStart?: string;
-  /** The value of `GROUP_MARK` in the environment of its processes. */
+  /** The value of `GROUP_MARK` in the environment of the group's processes. */
   mark: string;
 }
 

@@ -12,7 +12,7 @@ export interface TreeOptions {
   /** The working folder; this process's own when empty. */
   cwd?: string;
   env?: NodeJS.ProcessEnv;
-  /** The program's input. A text ends it, a stream keeps it open. */
+  /** The program's input. After a text the input is closed; a stream keeps it open. */
   input?: string | Readable;
   /** Stops background processes that still run when the program ends. */
   endsWithProgram?: boolean;
@@ -25,7 +25,10 @@ export interface TreeOptions {
 export interface ProcessTree {
   /** Resolves once the program has ended and all its output was read. Never fails. */
   ended: Promise<TreeEnd>;
-  /** `ended` resolves within the time of grace, even if a process refuses to stop. */
+  /**
+   * Stops the program and all processes that it has started. `ended` resolves soon after `graceMs`, even if one
+   * refuses.
+   */
   killTree(): void;
 }
 
@@ -78,7 +81,7 @@ function startTree(
       cwd: cwd || undefined,
       env: { ...env, [GROUP_MARK]: mark },
       stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
-      detached: !onWindows, // a process group of its own, which is signalled as one
+      detached: !onWindows, // a process group of its own, so that one signal reaches the whole tree
       windowsHide: true,
     });
   } catch (failure) {
@@ -104,7 +107,7 @@ function startTree(
   let mayStop = true;
   const tree: ProcessTree = {
     ended: Promise.race([heard, givenUp]).then(() => {
-      mayStop = false; // its number may soon be another process's
+      mayStop = false; // the system may soon give the number to another process
       note?.drop();
       return end;
     }),
@@ -119,7 +122,8 @@ function startTree(
       }, graceMs + 100).unref();
     },
   };
-  if (endsWithProgram && !onWindows) child.on('exit', tree.killTree); // Windows finds a tree only while its root lives
+  // Windows finds a tree only while its first process runs
+  if (endsWithProgram && !onWindows) child.on('exit', tree.killTree);
   return tree;
 }
 
@@ -155,7 +159,8 @@ async function* piecesOf(pipe: Readable | null): AsyncGenerator<Buffer> {
 function killTree(pid: number, graceMs: number, lastResort = () => {}) {
   if (onWindows) {
     const args = ['/PID', String(pid), '/T', '/F'];
-    const options = { windowsHide: true, detached: true, stdio: 'ignore' } as const; // detached, it outlives a quit
+    // detached, so that `taskkill` goes on if the app quits
+    const options = { windowsHide: true, detached: true, stdio: 'ignore' } as const;
     spawn(windowsProgram('System32/taskkill.exe'), args, options).on('error', lastResort);
     return;
   }

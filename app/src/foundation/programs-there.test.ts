@@ -14,7 +14,7 @@ import {
   writtenSoFar,
 } from './programs-there.ts';
 
-/** A program that isn't this one's child. */
+/** Starts a program that isn't a child of this process. */
 function startAside(command: string, cwd: string, env = {}) {
   const pid = execFileSync('/bin/sh', ['-c', `${command} >&- 2>&- & echo $!`], {
     cwd,
@@ -58,7 +58,7 @@ test.runIf(process.platform === 'linux')('a file manager that shows the folder i
   const isThere = (moved = false) =>
     othersAreIn(site, [], { since: Date.now(), before, wasMoved: async () => moved });
   await expect.poll(() => isThere(true), { timeout: 5000 }).toBe(true);
-  expect(await isThere()).toBe(!countsWrittenBytes(site)); // in memory nobody can tell
+  expect(await isThere()).toBe(!countsWrittenBytes(site)); // Linux doesn't count what is written to a disk in memory
   writeFileSync(join(home, 'save'), '');
   await expect.poll(() => isThere(), { timeout: 5000 }).toBe(true);
 });
@@ -131,7 +131,7 @@ test.runIf(process.platform === 'linux')(
   async () => {
     const folder = makeFolder({ orders: '', free: '' });
     const [orders, free] = ['orders', 'free'].map((name) => join(folder, name)) as [string, string];
-    const open = openSync(orders, 'r+'); // this process isn't listed, like those of other accounts
+    const open = openSync(orders, 'r+'); // this process isn't listed either
     onTestFinished(() => closeSync(open));
     expect(await holdersOf([orders])).toEqual(new Map());
     expect([await isOpenAnywhere(orders), await isOpenAnywhere(free)]).toEqual([true, false]);

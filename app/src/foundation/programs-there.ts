@@ -16,7 +16,7 @@ const APPENDING = 0o2000;
 /** The system's mark on the path of a file that is open but deleted. */
 const DELETED = / \(deleted\)$/;
 const TERMINAL = /^\/dev\/(pts\/|tty)\d/;
-/** A file whose changes in a program's memory go to the disk, in the system's list of such memory. */
+/** Finds the files that a program changes through its memory, in the system's list of that memory. */
 const MAPPED = /^\S+ .w.s \S+ \S+ \d+ +(\/.*)$/gm;
 
 interface OpenFile {
@@ -30,7 +30,7 @@ export interface Holder {
   pid: string;
   program: string;
   writes: boolean;
-  /** Whether it can only add to the end. */
+  /** Whether the program can only add to the end of the file. */
   appends: boolean;
   /** Whether the file has been deleted or replaced since it was opened. */
   hasOld: boolean;
@@ -42,7 +42,7 @@ export async function holdersOf(files: Iterable<string>): Promise<Map<string, Ho
   const holders = await holdersAmong(wanted, openFilesOf);
   const isOwn = (file: string) => lstatSync(file, { throwIfNoEntry: false })?.uid === process.getuid?.();
   const others = [...wanted].filter((file) => !holders.has(file) && quietly(() => isOwn(file), false));
-  // asked first, because the lists of programs' memory take a second to read
+  // limits the search, since reading the memory lists of all programs takes a second
   const mapped = await openForWriting(others);
   return new Map([...holders, ...(await holdersAmong(mapped, mappedFilesOf))]);
 }
@@ -73,7 +73,7 @@ async function holdersAmong(wanted: Set<string>, filesOf: (pid: string) => OpenF
   return holders;
 }
 
-/** The names of the programs that have the file open for writing. Empty on other systems. */
+/** The names of the programs that have the file open for writing. Empty on other systems than Linux. */
 export async function writersOf(file: string): Promise<string[]> {
   const holders = (await holdersOf([file])).get(file) ?? [];
   const writers = holders.filter(({ writes, hasOld }) => writes && !hasOld);
@@ -134,8 +134,8 @@ export async function programsIn(folder: string): Promise<string[]> {
 }
 
 /**
- * The names of programs that have a file open for writing whose path begins like this, or that have such a working
- * folder. The working folder of programs in a terminal doesn't count.
+ * The names of programs that have a file open for writing, or have a working folder, whose path starts with
+ * `beginning`. The working folder of programs in a terminal doesn't count.
  */
 export async function writersBelow(beginning: string): Promise<string[]> {
   const programs = new Set<string>();
@@ -158,11 +158,11 @@ const placesOf = (pid: string) => pathsAt(pid)('cwd');
 const nameOf = (pid: string) => readQuietly(`/proc/${pid}/comm`).trim();
 
 /**
- * Whether anybody but this app and its agents may be changing files in the folder. True also on other systems and for
- * network folders. A program counts if it uses the folder and has written anything since `before`, which an idle web
- * server hasn't; or if it watches one of the `changed` files, as editors do, and has saved any file. A file manager that
- * shows the folder saves none, but it may have moved a file there: `wasMoved` is asked then. A terminal counts if somebody
- * typed in it `since`.
+ * Whether anybody but this app and its agents may be changing files in the folder. Always true on other systems than
+ * Linux and in network folders. A program counts if it uses the folder and has written anything since `before`, which
+ * an idle web server hasn't; or if it watches one of the `changed` files, as editors do, and has saved any file. A file
+ * manager that shows the folder saves none, but it may have moved a file there: `wasMoved` is asked then. A terminal
+ * counts if somebody typed in it `since`.
  */
 export async function othersAreIn(
   folder: string,
@@ -193,8 +193,8 @@ export async function othersAreIn(
 }
 
 /**
- * How many bytes a program has saved since `before` that uses the folder or watches one of the `changed` files; the most
- * of one program. A client that synchronises the folder saves files there at any time, also during a short command.
+ * The most bytes that a single program has saved since `before`, among those that use the folder or watch one of the
+ * `changed` files. A client that synchronises the folder saves files there at any time, also during a short command.
  * Infinite in network folders, where other computers save too.
  */
 export async function savedBeside(folder: string, changed: string[], before: WrittenSoFar): Promise<number> {
@@ -205,7 +205,7 @@ export async function savedBeside(folder: string, changed: string[], before: Wri
   let most = 0;
   for await (const pid of runningPrograms()) {
     const saved = savedBy(writtenBy(pid)) - savedBy(before.get(pid));
-    // a terminal counts only for longer commands
+    // `since: Infinity` leaves out programs in a terminal
     if (
       saved > most &&
       isIn(pid, folder, { watched, since: Infinity, hasWritten: () => true }) &&
@@ -216,7 +216,9 @@ export async function savedBeside(folder: string, changed: string[], before: Wri
   return most;
 }
 
-/** Whether a program that an agent has started since `before` still uses the folder. False on other systems. */
+/**
+ * Whether a program that an agent has started since `before` still uses the folder. False on other systems than Linux.
+ */
 export async function hasLeftRunning(folder: string, before: WrittenSoFar): Promise<boolean> {
   const isBelow = (path: string) => path === folder || path.startsWith(folder + sep);
   for await (const pid of process.platform === 'linux' ? runningPrograms() : []) {
@@ -242,8 +244,8 @@ export async function writtenSoFar(): Promise<WrittenSoFar> {
 }
 
 /**
- * Counts calls besides bytes, since the bytes grow only when a new page of a file is touched. For other accounts'
- * programs the system tells only how long they have run.
+ * Counts the calls that write besides the bytes, since the bytes grow only when a new page of a file is touched. For
+ * other accounts' programs the system tells only how long they have run.
  */
 const writtenBy = (pid: string) =>
   (
@@ -252,13 +254,16 @@ const writtenBy = (pid: string) =>
     ]
   ).join();
 
-/** Only what went to a disk, not to a window. */
+/** The part of a program's counters that tells what went to a disk, not to a window. */
 const bytesOf = (written = 'write_bytes: 0') => /write_bytes: \d+/.exec(written)?.[0] ?? written;
 
-/** The same for all processes of an app that was started once. */
+/** A text that all processes of an app share if the app was started once. */
 const appOf = (pid: string) => `${readQuietly(`/proc/${pid}/cgroup`)} ${statOf(pid)[2]}`;
 
-/** The ids of programs that have written since, or for other accounts' programs: that have run. */
+/**
+ * The ids of programs that have written anything since `before`. Other accounts' programs count if they have run at
+ * all.
+ */
 export async function activeSince(before: WrittenSoFar): Promise<string[]> {
   const active: string[] = [];
   for await (const pid of runningPrograms()) if (before.get(pid) !== writtenBy(pid)) active.push(pid);
@@ -297,7 +302,7 @@ function pathsAt(pid: string): (link: string) => string[] {
   };
 }
 
-/** Files that a program changes through its memory. It may have closed them otherwise. */
+/** Files that a program has mapped into its memory and changes there, perhaps after closing them. */
 function mappedFilesOf(pid: string): OpenFile[] {
   const namesOf = namesFor(pid);
   return [...readQuietly(`/proc/${pid}/maps`).matchAll(MAPPED)]
@@ -311,7 +316,7 @@ interface Signs {
   hasWritten(pid: string): boolean;
 }
 
-/** `watches`: it may only show the folder. */
+/** Whether the program uses the folder. "watches" means that it may only show the folder. */
 function isIn(pid: string, folder: string, { watched, since, hasWritten }: Signs): boolean | 'watches' {
   const isBelow = (path: string) => path === folder || path.startsWith(folder + sep);
   const watches = ({ path, facts }: OpenFile) =>
@@ -335,7 +340,7 @@ function isIn(pid: string, folder: string, { watched, since, hasWritten }: Signs
 
 const isMarked = (pid: string) => readQuietly(`/proc/${pid}/environ`).includes(`${GROUP_MARK}=`);
 
-/** This app, what it has started, and what agents have left running. */
+/** Whether the program is this app, was started by it, or was left running by an agent. */
 function isOurs(pid: string): boolean {
   if (isMarked(pid)) return true;
   for (let above = pid; Number(above) > 1; above = parentOf(above)) {
@@ -344,7 +349,7 @@ function isOurs(pid: string): boolean {
   return false;
 }
 
-/** Read after the program's name, which may itself contain blanks and brackets. */
+/** The fields of a process's `stat` file after the program's name, which may itself contain blanks and brackets. */
 function statOf(pid: string): string[] {
   const stat = readQuietly(`/proc/${pid}/stat`);
   return stat.slice(stat.lastIndexOf(')') + 2).split(' ');
@@ -352,7 +357,7 @@ function statOf(pid: string): string[] {
 
 const parentOf = (pid: string) => statOf(pid)[1] ?? '';
 
-/** What a program watches that wants to know about changes to these files. */
+/** The places that a program watches to learn of changes to these files: the files and their folders. */
 const watchedPlaces = (folder: string, changed: string[]) =>
   new Set([folder, ...changed, ...changed.map((path) => dirname(path))].map(inodeOf));
 

@@ -25,7 +25,7 @@ for (const [address, prefix] of [
 ] as const)
   privateNetworks.addSubnet(address, prefix, 'ipv6');
 
-/** `host` as an address names it: a name, or an IP address, in brackets or not. */
+/** `host` is a name or an IP address, with or without brackets. */
 export function isPrivateHost(host: string): boolean {
   const name = host.toLowerCase().replace(/^\[|\]$|\.+$/g, '');
   const version = isIP(name);

@@ -72,7 +72,8 @@ test.runIf(process.platform === 'linux')('a way that only the system can follow 
   symlinkSync(noText, at('work/unreadable'));
   expect(() => realPath(at('work/unreadable/x'))).toThrow('no telling where');
 
-  // Each short link stands for a very long path. Both can be followed, but the full path is longer than the system allows.
+  // Each short link stands for a very long path. The system can follow the two links, but their full path is longer
+  // than it allows.
   const long = `${'d'.repeat(250)}/`.repeat(9);
   mkdirSync(at(`work/${long}`), { recursive: true });
   symlinkSync(long, at('work/a'));

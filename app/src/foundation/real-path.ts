@@ -6,7 +6,7 @@ import { errorCode } from './file-errors.ts';
 import { namesAcrossMounts } from './mounts.ts';
 import { isUnseenPlace, spelledUsually } from './network-path.ts';
 
-/** More than any system follows: a path that needs more can't be opened either. */
+/** More links than any system follows, so a path with more of them can't be opened either. */
 const MOST_LINKS = 64;
 const LONGEST_NAME = 255;
 /** Node's replacement for bytes that aren't UTF-8. We can't follow such a name, but the system can. */
@@ -39,7 +39,10 @@ export function exactPlace(path: string): string {
   }
 }
 
-/** Until `work` returns, `realPath` follows each path only once, and those in `real` not at all. For many checks at once. */
+/**
+ * Until `work` returns, `realPath` follows each path only once, and takes those in `real` as they are. Speeds up many
+ * checks.
+ */
 export function rememberingPaths<Result>(real: readonly string[], work: () => Result): Result {
   const before = remembered;
   remembered = new Map(real.map((path) => [path, path]));
@@ -85,8 +88,8 @@ export function ignoresCase(real: string): boolean {
 }
 
 /**
- * `path` relative to `folder`; empty unless it lies below. Both are real paths. Letter case counts where the file
- * system says so.
+ * `path` relative to `folder`; empty unless it lies below. Both must be real paths, in which names are spelled as on
+ * the disk.
  */
 export function pathBelow(folder: string, path: string): string {
   const way = relative(folder, path);
@@ -98,7 +101,10 @@ export function comparedForm(path: string): string {
   return writtenForm(realPath(path));
 }
 
-/** As `comparedForm`, more than one if the disk is mounted twice. Rules that forbid check all of them. */
+/**
+ * Like `comparedForm`, but with all forms of the place: it has several if its disk is mounted twice. Rules that forbid
+ * check each of them.
+ */
 export function comparedForms(path: string): string[] {
   return namesAcrossMounts(realPath(path)).map(writtenForm);
 }
@@ -122,7 +128,7 @@ export function formIsInside(form: string, folderForm: string): boolean {
 }
 
 function followLinks(path: string): string {
-  // for Node a lone surrogate is the replacement character; only `exact-names.ts` takes it for a byte
+  // Node replaces a lone surrogate; only `exact-names.ts` reads it as a byte
   const absolute = resolve(spelledUsually(path.toWellFormed()));
   if (isUnseenPlace(absolute)) return absolute;
   let ahead = absolute;
@@ -169,7 +175,10 @@ function entryAt(path: string, name: string) {
   }
 }
 
-/** The file system's spelling: some know a place also by short names, other letter case or another drive letter. */
+/**
+ * The path as the file system spells it. Some systems also accept short names, other letter case or another drive
+ * letter.
+ */
 function ownSpelling(existing: string): string {
   try {
     return realpathSync.native(existing);

@@ -7,7 +7,7 @@ export interface Private {
   sessionSecret: string;
 }
 
-/** Shorter values aren't replaced: they could stand in any text. */
+/** Shorter values aren't replaced, since they could be part of any word. */
 const SHORTEST = 4;
 
 /** Applied in this order. No pattern may backtrack, so that a long text takes linear time. */
@@ -25,7 +25,7 @@ const patterns: [found: RegExp, replacement: string][] = [
 
 export function scrub(text: string, { profile, home, sessionSecret }: Private): string {
   let clean = sessionSecret.length < SHORTEST ? text : text.replaceAll(sessionSecret, '<redacted>');
-  clean = withoutFolder(clean, profile, '<profile>'); // first, since it usually lies inside the home folder
+  clean = withoutFolder(clean, profile, '<profile>'); // the profile first, since it usually lies inside the home folder
   clean = withoutFolder(clean, home, '~');
   return patterns.reduce((rest, [found, replacement]) => rest.replace(found, replacement), clean);
 }

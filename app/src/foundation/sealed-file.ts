@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { replaceFile } from './json-file.ts';
 import type { SecretStorage } from './secret-storage.ts';
 
-/** Undefined for a file that is missing or can't be read. */
+/** The file's content; undefined if the file is missing or can't be read. */
 export function readSealed(file: string, secrets: SecretStorage): unknown {
   try {
     const bytes = readFileSync(file);

@@ -3,8 +3,8 @@ import { join, normalize } from 'node:path';
 import { contentTypeOf } from './content-type.ts';
 
 /**
- * Files whose names contain a digest of their content, so the browser may cache them. With a script it also caches the
- * compiled code.
+ * Files whose names contain a digest of their content, so that the browser may cache them. It then also caches the
+ * compiled code of scripts.
  */
 const neverChanges = /-[A-Z2-7]{8}\.(js|woff2)$/;
 

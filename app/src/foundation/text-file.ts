@@ -16,7 +16,7 @@ export interface TextFile {
   body: string;
   /** CRLF line ends outnumber the lone LF ones. */
   crlf: boolean;
-  /** It has both kinds of line ends. */
+  /** The file has both kinds of line ends. */
   mixed: boolean;
   size: number;
 }

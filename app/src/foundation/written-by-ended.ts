@@ -1,16 +1,17 @@
 // How much programs of this app have written. When a program ends, Linux adds what it and its own programs wrote to the
-// total of the process that started it. That doesn't say where, but less than a file's size can't have made the file.
+// total of the process that started it. The total doesn't tell which files were written, but programs that wrote less
+// than a file's size can't have made that file.
 import { readdirSync, readFileSync } from 'node:fs';
 import { programsEnded } from './process-tree.ts';
 
 export interface Written {
-  /** By calls that write to files, pipes or the screen. */
+  /** Bytes written by calls, to files, pipes or the screen. */
   bytes: number;
-  /** To disks, in whole pages. Includes files that a program changed through its memory. */
+  /** Bytes written to disks, in whole pages. Includes files that a program changed through its memory. */
   toDisk: number;
 }
 
-/** The total of all programs that have ended. Undefined on other systems. */
+/** The total of all programs that have ended. Undefined on other systems than Linux. */
 function writtenByEnded(): Written | undefined {
   try {
     const threads = readdirSync('/proc/self/task').map((id) => writtenAt(`self/task/${id}`));
@@ -23,8 +24,8 @@ function writtenByEnded(): Written | undefined {
 }
 
 /**
- * Returns a function for what has been written since by programs that have ended. Undefined if none has, or if the system
- * doesn't tell.
+ * Returns a function that tells how much was written by programs that have ended since this call. It returns undefined
+ * if none has ended, or if the system doesn't tell.
  */
 export function countWritten(): () => Written | undefined {
   const [ended, before] = [programsEnded(), writtenByEnded()];

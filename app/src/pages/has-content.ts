@@ -32,5 +32,5 @@ export async function untilContent(page: ShellPage, isWanted: () => boolean) {
 /** The page's background as a CSS colour. */
 export const backgroundOf = async (page: ShellPage) => textOrJson(await ask(page, backgroundTest)) || 'white';
 
-/** Undefined if the page hangs or is closed. */
+/** The result of a script in the page; undefined if the page hangs or is closed. */
 const ask = (page: ShellPage, script: string) => inTime(answerMs, page.run(script)).catch(() => undefined);

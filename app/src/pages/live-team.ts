@@ -1,5 +1,5 @@
 // Serves the origin of the team canvas: its page, and below "/api/" the platform with the owner's session. The app's
-// own screens also load private files from there. The shell only accepts requests with a secret of this launch.
+// own screens also load private files from this origin. The shell only accepts requests with a secret of this launch.
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
@@ -24,15 +24,21 @@ import { answerOfFile, dropFile, readTeamFile } from './team-files.ts';
 /** The canvas's path, both here and on the platform's website. */
 export const canvasPath = '/agents-live';
 
-/** A header with the page's time limit for a change. It is applied here, so that a late change counts as unanswered. */
+/**
+ * A header with the page's time limit for a change. The main process applies the limit, so that a late change counts as
+ * unanswered.
+ */
 const TIME_LIMIT = 'x-time-limit';
 /** A header with the call's method, see `Method`. */
 const CALL_METHOD = 'x-call-method';
 /** A header with an id under which the page will fetch the answer later. Then the change goes on if the page is closed. */
 const ANSWER_AT = 'x-answer-at';
-/** A header with the change's id, by which a next page can ask for its result. */
+/** A header with the change's id, by which a page that is loaded later can ask for the result. */
 const CHANGE_ID = 'x-change-id';
-/** Headers that aren't forwarded. `accept-encoding`, since the browser accepts encodings that this process can't decode. */
+/**
+ * Headers that aren't forwarded. `accept-encoding` is one, since the browser accepts encodings that this process can't
+ * decode.
+ */
 const NOT_FORWARDED = [
   'host',
   'origin',
@@ -46,7 +52,10 @@ const NOT_FORWARDED = [
   CHANGE_ID,
   ANSWER_AT,
 ];
-/** The modes of requests that the page's script makes, not the browser for a picture or a download. */
+/**
+ * The modes (`sec-fetch-mode`) of requests by the page's script. The browser's own, for a picture or a download,
+ * differ.
+ */
 const readModes = ['cors', 'same-origin'];
 /** Headers of answers that aren't passed to the page. */
 const KEPT_BACK = [
@@ -188,7 +197,7 @@ async function sendOn(asked: Request, { pathname, business, body, signal }: Forw
     ? await abortable({ signal, timeoutMs }, (own) => send(own).then(whole))
     : await send();
   const passed = without(KEPT_BACK, answer.headers);
-  // this header would replace the file name that the page has chosen
+  // in a download this header would replace the file name that the page has chosen
   if (!readModes.includes(asked.headers.get('sec-fetch-mode') ?? 'cors'))
     delete passed['content-disposition'];
   return new Response(answer.body, {

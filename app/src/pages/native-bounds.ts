@@ -2,7 +2,7 @@
 import type { PageRect } from '../shared/page-rect.ts';
 import type { Bounds, ViewPlace } from '../shell/index.ts';
 
-/** Rounds to whole pixels from zero on. Our shell counts from the left in every language. */
+/** Rounds to whole pixels, none below zero. Our shell counts from the left in every language. */
 export function viewPlace({ x, y, width, height, radius = 0 }: PageRect, containerWidth: number): ViewPlace {
   const whole = (value: number) => Math.max(0, Math.round(value));
   const rect = { x: whole(x), y: whole(y), width: whole(width), height: whole(height) };

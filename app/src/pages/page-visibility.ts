@@ -15,7 +15,7 @@ export function visibilityTeller(page: ShellPage, isSeen: () => boolean): () => 
     if (seen === told) return;
     told = seen;
     const script = `${seen ? unmark : markHidden}; document.dispatchEvent(new Event('visibilitychange'))`;
-    // if the page isn't there, it is told when it has loaded
+    // fails while no page is loaded; "document-ready" then tells the next page
     void page.run(script).catch(() => {});
   }
   page.on('document-ready', () => {

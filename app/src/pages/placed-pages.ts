@@ -20,7 +20,7 @@ import { canvasPath, canvasQuery, isCanvas, websiteFor } from './live-team.ts';
 interface Canvas {
   readonly host: ShellWindow;
   readonly view: ShellView;
-  /** Contains the business and the owner's language. */
+  /** The canvas's address, with the business and the owner's language. */
   url: string;
   readonly stops: Stop[];
   /** Tells the page whether it is visible; it pauses while it isn't. */
@@ -34,7 +34,10 @@ let latest: PageRect = { x: 0, y: 0, width: 0, height: 0 };
 /** Changes with each show, hide and reset, so that an older show can notice it. */
 let turn = 0;
 
-/** `rect` is in the window's pixels. Resolves when the page has loaded. Fails only if the page is still wanted. */
+/**
+ * Shows the page at `rect`, in the window's pixels. Resolves when it has loaded. Fails only if the page is still
+ * wanted.
+ */
 export async function showPlacedPage(name: string, rect?: PageRect): Promise<true> {
   if (name !== 'team') throw new Error('Unknown view');
   requireSession();
@@ -102,7 +105,7 @@ export function openFeedItem(key: string): boolean {
   return canvas !== undefined;
 }
 
-/** The view, if it is visible. For the keyboard focus. */
+/** The canvas's view, if it is visible. Used for the keyboard focus. */
 export const canvasInSight = () => shownCanvas()?.view;
 
 const shownCanvas = () => (canvas?.view.place ? canvas : undefined);
@@ -137,7 +140,7 @@ function makeCanvas(): Canvas {
       host.on('placed', askForPlace),
       host.on('shown', askForPlace),
       host.on('closed', resetPlacedPages),
-      // the window's own page is reloaded and doesn't know that this one is open
+      // after a reload, the window's own page doesn't know that the canvas is open
       host.page.on('loading', resetPlacedPages),
       businessChanged.listen((business) => loadFor(made, business)),
       view.on('gone', () => (mayRepair() ? view.reload() : delete made.loaded)),
@@ -155,14 +158,14 @@ function loadFor(own: Canvas, business: string) {
   if (url === own.url) return;
   own.url = url;
   own.loaded = load(own);
-  own.loaded.catch(() => {}); // `showPlacedPage` reports it, and its next call tries again
+  own.loaded.catch(() => {}); // `showPlacedPage` reports the failure, and its next call tries again
 }
 
 async function load(own: Canvas) {
   const { url } = own;
   const outcome = await own.view.load(url);
   if (outcome.loaded && outcome.status < 400) return;
-  if (url !== own.url) return own.loaded; // meanwhile another business's page is loading
+  if (url !== own.url) return own.loaded; // meanwhile the page of another business is loading
   delete own.loaded;
   throw new Error(outcome.loaded ? `${canvasPath} -> ${outcome.status}` : outcome.reason);
 }

@@ -1,4 +1,4 @@
-// The common history of the preview's two views, each of which knows only its own.
+// The common history of the preview's two views, since each view knows only its own pages.
 import type { PageHistory } from '../shell/index.ts';
 import type { Side } from './partitions.ts';
 

@@ -55,7 +55,7 @@ export function openPreview(address: string): PreviewState {
   return preview.state();
 }
 
-/** `rect` is in the window's pixels. Without it the last one stays. */
+/** `rect` is in the window's pixels. Without it the preview stays in its place. */
 export function placePreview(rect?: PageRect) {
   wanted = rect ?? wanted;
   preview?.lay();
@@ -75,7 +75,7 @@ export function goInPreview(action: PreviewAction): PreviewState {
   return preview?.state() ?? noPage;
 }
 
-/** The view, if it is visible. For the keyboard focus. */
+/** The preview's view, if it is visible. Used for the keyboard focus. */
 export const previewInSight = () => preview?.inSight();
 
 /** Closes the page and forgets its history. */
@@ -95,7 +95,7 @@ function makePreview(host: ShellWindow) {
   const stops: Stop[] = [
     host.on('placed', () => tellWindow('preview:replace')),
     host.on('closed', resetPreview),
-    // the window's own page is reloaded and doesn't know that this one is open
+    // after a reload, the window's own page doesn't know that the preview is open
     host.page.on('loading', resetPreview),
   ];
 
@@ -150,7 +150,7 @@ function makePreview(host: ShellWindow) {
     left?.hide();
     if (left && isWebAddress(left.address)) void left.load('about:blank'); // stops its sounds and videos
     reach('preparing');
-    // if this fails the page loads without the session
+    // without the cookie the page still loads, but without the owner's session
     if (side === 'platform') await plantSession(view).catch(() => {});
     if (visit !== own) return;
     reach('asked');

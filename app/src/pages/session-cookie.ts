@@ -4,7 +4,7 @@ import { SESSION_COOKIE } from '../platform/request.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import type { ShellPage } from '../shell/index.ts';
 
-/** Throws when nobody is signed in. */
+/** The session secret. Throws if nobody is signed in. */
 export function requireSession(): string {
   const secret = loadSessionSecret();
   if (!secret) throw new Error('Sign in again to open this page');

@@ -80,7 +80,7 @@ function keepToSide(view: ShellView, side: Side, leadsOver: (address: string) =>
 }
 
 async function pictureOf(view: ShellView, address: string, side: Side, ended: AbortSignal) {
-  // if this fails the page loads without the session
+  // without the cookie the page still loads, but without the owner's session
   if (side === 'platform') await plantSession(view).catch(() => {});
   ended.throwIfAborted();
   const outcome = await inTime(loadMs, view.load(address));
@@ -93,7 +93,7 @@ async function pictureOf(view: ShellView, address: string, side: Side, ended: Ab
   return { src: await dataAddress('image/jpeg', bytes), title: cut(view.title, 120) };
 }
 
-/** Measures the page until it has stopped changing, or for the last time if it doesn't. */
+/** Measures the page until two measures are equal, or `readings` times if it never stops changing. */
 async function settledMeasure(view: ShellView, ended: AbortSignal): Promise<number> {
   let before = 0;
   for (let reading = 1; ; reading++) {

@@ -64,7 +64,9 @@ export async function answerOfFile(id: string): Promise<FileAnswer> {
   return file?.answer ?? { status: 0 };
 }
 
-/** Call when the owner has removed the file. If the platform hasn't begun to read it, it never gets it. */
+/**
+ * Call when the owner has removed the file. If the platform hasn't begun to read it, the platform never gets the file.
+ */
 export const dropFile = (id: string) => void files.delete(id);
 
 let page: ShellPage | undefined;
@@ -75,7 +77,7 @@ export function endFilesOf(there: ShellPage) {
   page = there;
 }
 
-/** Forgets all files. Those of sent messages are still read if they have arrived. */
+/** Forgets all files. The platform still reads those of sent messages, if they have arrived here. */
 export function dropFiles() {
   for (const file of files.values()) if (!file.isHere) file.end('lost');
   files.clear();

@@ -1,11 +1,12 @@
-// Formats the numbers of a workbook as it shows them: it stores a date as a number of days, and 19 % as 0.19.
+// Formats the numbers of a workbook as a spreadsheet program shows them: the file stores a date as a number of days,
+// and 19 % as 0.19.
 import { format, getFormatFromId, isDateFormat } from 'numfmt';
 import type { Archive } from '../../foundation/zip.ts';
 import { readPart } from './xml-parts.ts';
 
 /** The days from 1900 to 1904. Some workbooks count dates from 1904. */
 const DAYS_TO_1904 = 1462;
-/** Built-in formats for money. They would show the currency of the owner's country, so amounts get none. */
+/** Built-in formats for money. They would add the currency of the owner's country, so amounts are shown without one. */
 const MONEY = [5, 6, 7, 8, 42, 44];
 const PLAIN_MONEY = 4;
 /** Formats from this id on are defined in the workbook itself. */

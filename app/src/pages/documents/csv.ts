@@ -10,7 +10,7 @@ export function csv(text: string) {
   Papa.parse<string[]>(table.rows.replaceAll('\r\n', '\n'), {
     delimiter: table.separator,
     newline: '\n',
-    fastMode: false, // it would split the whole file into lines first
+    fastMode: false, // the fast mode would split the whole file into lines first
     step({ data }) {
       if (!data.some(Boolean)) return;
       allRows++;

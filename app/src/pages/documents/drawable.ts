@@ -1,4 +1,5 @@
-// Shortens what was read, since a small file can contain endless paragraphs or cells, which would freeze the window.
+// Shortens the content of a document, since a small file can contain endless paragraphs or cells, which would freeze
+// the window.
 import { cut } from '../../shared/cut.ts';
 import type { Block, Run } from '../../shared/document-blocks.ts';
 import {
@@ -58,7 +59,7 @@ const exceeds = (weight: Weight, most: Weight) =>
 function weightOf(block: Block): Weight {
   switch (block.t) {
     case 'img':
-      return { characters: 0, pieces: 1 }; // pictures are limited elsewhere
+      return { characters: 0, pieces: 1 }; // `pictures.ts` limits pictures
     case 'slide': {
       const items = block.items.map(weightOf);
       return { characters: sum(items, (item) => item.characters), pieces: sum(items, (item) => item.pieces) };

@@ -10,7 +10,10 @@ export const MAX_PICTURES = 32 * MIB;
 /** The blocks of a document or of one slide, or the lines of a text. */
 export const MAX_BLOCKS = 1500;
 export const MAX_ROWS = 300;
-/** Cuts a table and adds its full number of rows, which the window then shows: the total at the end may be missing. */
+/**
+ * Cuts a table and adds its full number of rows. The window shows that number, since the cut may have removed the
+ * totals.
+ */
 export const firstRows = (rows: string[][], allRows = rows.length) => ({
   rows: rows.slice(0, MAX_ROWS),
   ...(allRows > MAX_ROWS && { allRows }),

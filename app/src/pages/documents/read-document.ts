@@ -24,7 +24,7 @@ export interface Reading {
 }
 
 const usualThread = {
-  /** Lies beside the built main process. */
+  /** The built worker, which lies beside the built main process. */
   program: new URL('document-worker.mjs', import.meta.url),
   memoryMb: 512,
   timeMs: 20_000,
@@ -40,7 +40,7 @@ export function documentReader(readFile: ReadFile, thread = usualThread) {
       const file = await readFile(url);
       if (!file.ok) return file;
       try {
-        // one at a time, so that the memory limit holds for all of them
+        // one document at a time, so that the memory limit holds for all of them together
         const reading = { bytes: file.body, extension, language: currentLang() };
         const content = await turns.take(['thread'], () => inThread(reading, thread));
         return content.blocks.length ? { ok: true, ...content } : { ok: false, status: 'no_view' };
@@ -55,7 +55,7 @@ async function inThread(reading: Reading, { program, memoryMb, timeMs }: typeof 
   const { buffer, length } = reading.bytes;
   const worker = new Worker(program, {
     workerData: reading,
-    // moved without a copy, unless the memory also contains other buffers
+    // the memory is handed over instead of copied, unless it also contains other buffers
     transferList: buffer instanceof ArrayBuffer && buffer.byteLength === length ? [buffer] : [],
     resourceLimits: { maxOldGenerationSizeMb: memoryMb },
   });

@@ -9,7 +9,7 @@ const longestTitle = 90;
 /** Tools that can't be approved for good. The platform refuses a standing rule for them too. */
 const NEVER_STANDING = ['payments.charge', 'system.exact_contract_batch', 'agents.platform_write'];
 
-/** Tools that never cost money. Any other tool may. */
+/** Tools that never cost money. Any other tool may cost some. */
 const FREE = ['email.send', 'memory.write', 'workspace.write'];
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');

@@ -7,7 +7,7 @@ import { noteLines, riskLines, uncoveredNote } from './risk-lines.ts';
 import { detailBlock, startBlock, subjectBlock } from './text-blocks.ts';
 
 export function cardPieces(view: ApprovalView): HTMLElement[] {
-  // `runSentence` already says what this note would
+  // `runSentence` already says the same as this note
   const notes = notesOf(view).filter((key) => !(view.run && key === 'perm_agent_run_note'));
   const pieces = [
     subjectBlock(view),

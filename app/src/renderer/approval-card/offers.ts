@@ -16,7 +16,10 @@ export interface Offer extends OfferLabel {
   answer: OwnerAnswer;
 }
 
-/** Placeholder for the code in the words. Splitting them at the code itself could fail, as an agent wrote it. */
+/**
+ * Placeholder for the code in the words. The words can't be split at the code itself: an agent wrote it, and it may be
+ * a text that the words contain too.
+ */
 export const codePlace = '\ufffc';
 
 export function offersOf(view: ApprovalView, labelOf = rememberLabel): Offer[] {
@@ -66,7 +69,9 @@ export function rememberLabel(option: RememberOption): OfferLabel {
   return { words: () => tf(key, { folder: codePlace }), code: option.folder };
 }
 
-/** The label of "Never allow". It names the pattern that is refused; without one, the whole kind is. */
+/**
+ * The label of "Never allow". It names the pattern that is refused, or the whole kind of action if there is no pattern.
+ */
 function neverLabel({ kind, deny_kind = kind, deny_pattern }: ApprovalView): OfferLabel {
   const ruled = ruledPhrase(deny_kind, deny_pattern);
   const words = () => tf('perm_deny_always', { kind: ruled.words() });

@@ -47,7 +47,10 @@ export function agentName({ agent_name }: Pick<ApprovalView, 'agent_name'>): str
 /** The type makes sure that each kind of action has its words. */
 const kindWords = (kind: ShownKind): WordKey => `perm_kind_${kind}`;
 
-/** Such as "read a file". A kind that only another version knows is shown as it is. */
+/**
+ * The words for a kind of action, such as "read a file". A kind that only another version of the app knows is shown as
+ * it is.
+ */
 export function kindPhrase(kind: string): string {
   return wordIfAny(kindWords(kind as ShownKind)) || kind;
 }

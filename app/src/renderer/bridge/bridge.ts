@@ -144,7 +144,7 @@ async function downloadBytes(name: string): Promise<Long> {
   const answer = await fetch(bytesPath + name);
   if (!answer.ok) throw new Error(`bytes not found -> ${answer.status}`);
   if (!answer.headers.has(textHeader)) return new Uint8Array(await answer.arrayBuffer());
-  // decoded piece by piece: a video clip has 90 million characters, which would freeze the page at once
+  // decoded piece by piece: a video clip has 90 million characters, and decoding them in one step would freeze the page
   let text = '';
   const decoder = new TextDecoderStream('utf-8', { ignoreBOM: true });
   for await (const piece of answer.body!.pipeThrough(decoder)) text += piece;

@@ -19,8 +19,8 @@ export interface LineQuestion {
   /** The record under which a half-written line is kept. Leave it out for a secret. */
   keeps?: CopyPlace;
   /**
-   * Reads the current text, for one that others may change too, so that their change isn't overwritten unseen. If it
-   * can't be read, `askLine` fails with the reason and keeps the line.
+   * Reads the stored text again. Needed if others may change the text too, so that their change isn't overwritten
+   * unseen. If it can't be read, `askLine` fails with the reason and keeps the line.
    */
   latest?(): Promise<string | undefined>;
   /** Sends the line after the dialog has closed. If it returns false, the record's next dialog starts with the line. */

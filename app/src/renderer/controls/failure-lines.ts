@@ -1,12 +1,12 @@
-// Lines in forms and rows that say why something failed. The line knows the failure, so that nobody has to recognize it
-// by its words.
+// Lines in forms and rows that say why something failed. Each line is stored with its failure, so that no code has to
+// recognise the failure by its words.
 import { localize } from '../shared/localized-nodes.ts';
 import { untilSignedIn } from '../shared/signed-out.ts';
 import type { Words } from '../shared/element.ts';
 
 const failures = new WeakMap<Node, unknown>();
 
-/** Replaces the text of `line`. If all it needs is a new sign-in, the text goes once the owner has signed in. */
+/** Replaces the text of `line`. If the owner only has to sign in again, the text goes once they have. */
 export function sayFailed<Line extends HTMLElement>(line: Line, failure: unknown, words: Words): Line {
   if (typeof words === 'function') localize(line, words);
   else line.textContent = words;
@@ -17,7 +17,7 @@ export function sayFailed<Line extends HTMLElement>(line: Line, failure: unknown
   return line;
 }
 
-/** The failure that the last such line in `box` tells; undefined if there is none. */
+/** The failure of the last line in `box` that `sayFailed` has written; undefined if there is none. */
 export const failureIn = (box: Element) =>
   [...box.querySelectorAll('[role=alert]')]
     .map(({ firstChild }) => firstChild && failures.get(firstChild))

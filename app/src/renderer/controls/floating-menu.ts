@@ -1,4 +1,5 @@
-// The window's one menu, at a button, a row or the pointer. In the top layer, so that no scrolling list cuts it off.
+// The window's one menu, at a button, a row or the pointer. It is drawn in the browser's top layer, so that no
+// scrolling list cuts it off.
 import { iconEl } from '../look/icons.ts';
 import { walkByArrows } from '../shared/arrow-keys.ts';
 import { el } from '../shared/element.ts';

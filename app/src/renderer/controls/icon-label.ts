@@ -5,7 +5,7 @@ import { el } from '../shared/element.ts';
 export function iconLabel(name: string, text: string | (() => string), tone: '' | 'ok' = ''): HTMLElement {
   const label = el('span', `icon-label ${tone}`.trim());
   const words = el('span', '', text);
-  // a list of facts ("a · b") keeps the window's direction, whatever language the first is in
+  // a list of facts ("a · b") keeps the window's direction, whatever language the first fact is in
   if (typeof text === 'string' && !text.includes(' · ')) words.dir = 'auto';
   label.append(iconEl(name, 15), words);
   return label;

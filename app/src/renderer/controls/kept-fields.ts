@@ -81,8 +81,8 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
     return value;
   }
   /**
-   * Records only fields that have changed. It also runs for clicks that change nothing, such as "Cancel", and a
-   * `select` may still wait for its options.
+   * Records only the fields that have changed, since this also runs for clicks that change nothing, such as "Cancel",
+   * and while a `select` still waits for its options.
    */
   function note() {
     if (isFilling) return;
@@ -110,7 +110,10 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
       fill(copy.value());
       return sent;
     },
-    /** For a form that stays open. Once `save` returns true, what was sent counts as stored, even if changed since. */
+    /**
+     * For a form that stays open. Once `save` returns true, the sent values count as stored, even if the owner has
+     * changed them since.
+     */
     async save(save: () => Promise<boolean>): Promise<boolean> {
       const sent = now();
       const isDone = await copy.send(save);

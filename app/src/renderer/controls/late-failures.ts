@@ -1,20 +1,23 @@
 // Reports a failure of something that the owner started in a place that they have left since. Several layers may learn
-// of the same failure: it is told once, because each of them names what was thrown.
+// of the same failure. Each of them passes on the error that was thrown, so that the failure is told only once.
 import { inOwnDirection } from '../words/isolate.ts';
 import { tf } from '../words/lookup.ts';
 import { toast } from './toast.ts';
 
-/** What will be told, by what was thrown, unless the place's own code shows the failure first. */
+/**
+ * The texts of toasts that are about to show, by the error that was thrown. The code of the place may still show it
+ * itself.
+ */
 const reports = new Map<unknown, string>();
 const told = new WeakSet<object>();
 
-/** What was thrown first, if the failure was put into other words since. */
+/** The error that was thrown first, if later code has wrapped it in another one. */
 function originOf(failure: unknown): unknown {
   const { cause } = Object(failure) as { cause?: unknown };
   return cause === undefined ? failure : originOf(cause);
 }
 
-/** Call it when the owner sees the failure in its place: no toast is needed then. */
+/** Call it when the owner sees the failure where it happened: no toast is needed then. */
 export const shownInItsPlace = (failure: unknown) => void reports.delete(originOf(failure));
 
 export const lateFailureText = (place: string, why: string) =>
@@ -34,13 +37,16 @@ function tellAll() {
   reports.clear();
 }
 
-/** Reports the error if its line is in a tab that isn't selected. `failure` is what was thrown, if anything was. */
+/**
+ * Reports the error that `line` shows, if the line is in a tab that isn't selected. `failure` is what was thrown, if
+ * anything.
+ */
 export function reportIfCovered(line: HTMLElement, failure?: unknown) {
   const [tab] = line.closest('[role=tabpanel][hidden]')?.ariaLabelledByElements ?? [];
   if (tab) reportLateFailure(tab.textContent, line.textContent, failure ?? line);
 }
 
-/** The place's own toast for a failure. The owner may have left, and been told already. */
+/** Shows a failure as a toast, unless `reportLateFailure` has already told the owner, who had left the place. */
 export function toastFailure(failure: unknown, text: string, ms?: number) {
   shownInItsPlace(failure);
   if (!told.has(Object(originOf(failure)))) toast(text, 'error', ms);

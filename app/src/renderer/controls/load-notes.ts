@@ -1,4 +1,4 @@
-// Notes in place of data: while it loads, and after it failed to.
+// Notes in place of data, while it loads or after loading has failed.
 import { button, el } from '../shared/element.ts';
 import { readAgainFor } from '../shared/outdated.ts';
 import { friendlyError } from '../words/failure-sentences.ts';

@@ -39,7 +39,8 @@ export function startLostFocus() {
   hear('pointerdown', () => (isByKeys = false));
   hear('keydown', () => (isByKeys = true));
   hear('focusin', ({ target }) => follow(target as HTMLElement));
-  // the browser drops the focus of hidden or disabled controls; one that a view left on purpose can still be used
+  // the browser drops the focus of hidden or disabled controls; a control that a view has left on purpose is still
+  // usable
   hear('focusout', (event) => {
     if (!(event as FocusEvent).relatedTarget && path[0] && !isUsable(path[0])) lookSoon();
   });
@@ -71,7 +72,7 @@ function follow(control: HTMLElement) {
   for (const place of path.slice(1)) removals.observe(place, { childList: true });
 }
 
-/** Waits a frame, since most views set the focus themselves. */
+/** Looks for a lost focus after a frame, since most views set the focus themselves. */
 function lookSoon() {
   if (isDue || !isByKeys) return;
   isDue = true;
@@ -100,7 +101,7 @@ function bringBack() {
 
 /** Focuses `place` until the lost control can be used again. */
 function holdFor(place: HTMLElement, control: HTMLElement) {
-  // the disabled fieldset may be outside of `place`
+  // the disabled fieldset that locks the control may be outside of `place`
   const locked = path.findLast((node) => node.matches('fieldset:disabled'));
   const wasStop = place.hasAttribute('tabindex');
   if (!wasStop) place.tabIndex = -1;

@@ -10,7 +10,10 @@ const BUTTON = 'button, select, a[href], [role=button], [role=switch]';
 /** The most characters of a name. A longer text, such as a whole letter, names no button. */
 const LONGEST = 280;
 
-/** Changed places and new nodes. Only collected here, since a streaming reply changes the page with every frame. */
+/**
+ * Changed places and new nodes. They are only collected at first, since a streaming reply changes the page with every
+ * frame.
+ */
 const changed = new Set<Node>();
 const drawn = new Set<Node>();
 const due = new Set<HTMLElement>();
@@ -89,7 +92,7 @@ const wordsOf = (part: Element) => (isField(part) ? part.value : (part.ariaLabel
 
 const isField = (part: Element) => part instanceof HTMLInputElement || part instanceof HTMLTextAreaElement;
 
-/** Whether the button already says the name, as "Pause Lunch menu" or the row's title itself do. */
+/** Whether the button already says the name: as "Pause Lunch menu", or because it is the row's title itself. */
 function isSaid(name: Element, row: Element, button: HTMLElement) {
   const words = wordsOf(name);
   const said = wordsOf(button.closest('label') ?? button) || button.title;

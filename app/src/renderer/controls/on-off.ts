@@ -16,7 +16,7 @@ interface Setting {
   name: WordKey;
   /** Returns the state in force afterwards. Any other than the wanted one counts as a failure. */
   write(isOn: boolean): Promise<boolean>;
-  /** The warning shown at the first click when switching off; the second click does it. */
+  /** The warning shown at the first click when switching off; the second click switches off. */
   warnBeforeOff?: WordKey;
   /** The text for an unknown kind of failure. */
   fallback?: WordKey;

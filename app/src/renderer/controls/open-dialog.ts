@@ -30,7 +30,8 @@ export interface DialogContent {
   over?: HTMLElement;
   /**
    * Called before the close button, Escape or a click outside closes the dialog. By default the owner is asked only if
-   * typed text would be lost. While the form is being sent, it isn't called: a question of its own is asked then.
+   * typed text would be lost. While the form is being sent, the owner gets another question instead, and `mayClose`
+   * isn't called.
    */
   mayClose?(): boolean | Promise<boolean>;
   /** Keeps unfinished input for the next opening, until `close` is called or the owner discards it. */
@@ -119,7 +120,8 @@ export function guardLeave(node: HTMLDialogElement, mayClose?: DialogContent['ma
     const answered = sentFrom(node);
     if (!answered) {
       if (!(await (mayClose ? mayClose() : mayDropTyped(node)))) return;
-      // ends copies without visible changes too: else a later change of the record would bring the old text back
+      // also ends copies without visible changes: otherwise their old text would come back when somebody changes the
+      // record
       for (const copy of copiesKeptIn(node)) copy.end();
       node.close();
     } else if (await mayLeaveSent(AbortSignal.any([answered, closing.signal]))) {
@@ -132,7 +134,7 @@ export function guardLeave(node: HTMLDialogElement, mayClose?: DialogContent['ma
       });
     }
   }
-  // while sending, "Cancel" can't stop the request, so it asks as well
+  // while sending, "Cancel" can't stop the request, so the owner is asked first
   const cancels = '.modal-actions button:not([type=submit], .primary, .danger)';
   const hearCancel = (event: Event) => {
     if (!sentFrom(node) || !(event.target as Element).closest(cancels)) return;
@@ -145,7 +147,7 @@ export function guardLeave(node: HTMLDialogElement, mayClose?: DialogContent['ma
     event.preventDefault(); // or the browser would close the dialog at once
     void leave();
   });
-  // a click outside the dialog
+  // the browser sends "cancel" for a click outside the dialog
   node.addEventListener('cancel', (event) => {
     if (event.target !== node) return; // a file field's "cancel" event bubbles up here
     event.preventDefault();

@@ -23,15 +23,18 @@ interface Reading<Answer> {
 export interface PanelRead {
   node: HTMLElement;
   /**
-   * Reads at the opening and after a change. The old content stays meanwhile; if reading fails, it is marked as perhaps
-   * outdated. Never throws.
+   * Call it at the opening and after a change. The old content stays meanwhile; if reading fails, the content is marked
+   * as perhaps outdated. Never throws.
    */
   read(): Promise<void>;
-  /** Reads for another question, such as a changed filter. The old content doesn't answer it, so it is hidden now. */
+  /**
+   * Reads after the request has changed, for example by a filter. The old content doesn't fit it, so it is hidden at
+   * once.
+   */
   readAnew(): Promise<void>;
 }
 
-/** Only the newest read is shown, and none once `node` has left the page. */
+/** Only the answer of the newest read is shown, and no answer once `node` has left the page. */
 export function panelRead<Answer>({ name, content, isKnown, load, paint }: Reading<Answer>): PanelRead {
   const note = h('.panel-read-note', !isKnown && loadingNote(name));
   const shown = h('.panel-read-content', { hidden: !isKnown }, content);

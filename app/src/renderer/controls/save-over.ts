@@ -24,7 +24,7 @@ interface Reading<Value extends object> {
   /** The label of a field. `sayValue` returns the text for values other than a text, a tick or a list of them. */
   nameOf(field: string): string;
   sayValue?(field: string, value: unknown): string;
-  /** The signal of the screen, which closes the dialog with it. */
+  /** The screen's signal: the dialog closes with the screen. */
   signal?: AbortSignal;
 }
 

@@ -1,4 +1,4 @@
-// The modal sheets of the page. A sheet is open when it lacks the class "hidden"; all else follows from that.
+// The modal sheets of the page. A sheet is open when it lacks the class "hidden".
 
 import { isComposing } from '../shared/keys.ts';
 import { listeners } from '../shared/listeners.ts';
@@ -22,7 +22,7 @@ export function prepareSheet(sheet: HTMLElement, closeControl: HTMLElement) {
   }
   const closeButton = makeCloseButton(sheet.id, closeControl);
   content.prepend(closeButton);
-  // not captured: the focused field gets Escape first, to empty a search or restore its text
+  // heard after the focused field, which needs Escape first, to empty a search or restore its text
   sheet.addEventListener('keydown', (event) => isClosing(event) && closeByKey(event, sheet));
 
   let before: Element | null = null;
@@ -42,7 +42,7 @@ export function prepareSheet(sheet: HTMLElement, closeControl: HTMLElement) {
   }).observe(sheet, { attributeFilter: ['class'] });
 }
 
-/** The data attributes fill in its text and icon, as in the page's HTML. */
+/** The data attributes give the button its text and icon, as in the page's HTML. */
 function makeCloseButton(sheetId: string, closeControl: HTMLElement) {
   const button = document.createElement('button');
   button.type = 'button';

@@ -85,7 +85,10 @@ export function endWork(id: string) {
   storeChoice(keyOf(id), null);
 }
 
-/** False when the storage is full or unavailable. Closing the window would then lose the work, so it asks first. */
+/**
+ * False when the storage is full or unavailable. Closing the window would then lose the work, so the owner is asked
+ * first.
+ */
 function isWritten(key: string, text: string) {
   try {
     storeWithRoomMade(key, text);

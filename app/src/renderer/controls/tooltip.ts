@@ -11,7 +11,7 @@ export function startTooltip() {
   const hideOn = (target: EventTarget, names: string[]) =>
     names.forEach((name) => target.addEventListener(name, hideTooltip, { capture: true, passive: true }));
 
-  /** After a drop the browser reports the mouse where the drag began, until it moves again. */
+  /** After a drop the browser reports the mouse where the drag began, until the mouse moves again. */
   let isMouseLost = false;
   const findMouse = ({ target }: Event) => {
     isMouseLost = false;
@@ -68,7 +68,7 @@ function hideTooltip() {
   owner = undefined;
 }
 
-/** A popover, so that no scrolling box cuts it off. */
+/** The tooltip is a popover, so that no scrolling box cuts it off. */
 function makeTooltip() {
   const element = document.createElement('div');
   element.id = id;

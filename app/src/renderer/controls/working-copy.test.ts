@@ -17,7 +17,7 @@ test('what the owner has begun is laid over the record as it stands, until it en
 
   expect(again.mergeRecord({ ...record, city: 'Jaffa' }).city).toBe('Acre');
   expect(again.clashes()).toEqual(['city']);
-  again.change({ ...again.value(), ticks: ['a'] }); // changed back by hand
+  again.change({ ...again.value(), ticks: ['a'] }); // the owner changes the ticks back
   expect(again.clashes()).toEqual(['city']); // the clash must still be answered
   again.keepMine();
   expect([again.clashes(), again.isBegun()]).toEqual([[], true]);

@@ -26,7 +26,10 @@ export interface CopyPlace {
   isRecord: boolean;
   /** The name shown when a sign-out lists unsaved work. */
   name: WorkName;
-  /** Where the record is read, if somebody else may delete it: the copy then ends too (`obsolete-copies.ts`). */
+  /**
+   * The route that reads the record, if somebody else may delete the record: the copy then ends too
+   * (`obsolete-copies.ts`).
+   */
   at?: RecordAddress;
 }
 
@@ -168,7 +171,7 @@ export function openCopy<Value extends object>(
 
   return {
     place,
-    /** True if there were unsaved changes before this was opened. */
+    /** True if there were unsaved changes before this opening. */
     cameBack,
     /** Called when no unsaved changes are left. */
     onEnd: ended.add,

@@ -14,7 +14,9 @@ export function sayNothing() {
   isUnseenFailure = false;
 }
 
-/** Clears the status line, except for a failure that came after closing: the next opening shows that. */
+/**
+ * Clears the status line, except for a failure that came while the launcher was closed: the owner hasn't seen that yet.
+ */
 export function clearWhatWasSeen() {
   if (!isUnseenFailure) sayNothing();
   isUnseenFailure = false;

@@ -9,7 +9,7 @@ vi.stubGlobal('localStorage', {
   removeItem: (key: string) => stored.delete(key),
 });
 
-/** The module as after a reload of the page. */
+/** Loads the module again, as a reload of the page does. */
 async function freshPage() {
   vi.resetModules();
   reload.mockClear();

@@ -33,7 +33,10 @@ export function followAccount() {
   );
 }
 
-/** Tells the small windows that another business was opened. They hear the change of storage; nothing stays stored. */
+/**
+ * Tells the small windows that another business was opened. They hear the change of the storage; the id isn't kept
+ * there.
+ */
 export function tellBusinessOpened(id: string) {
   storeChoice(openBusinessKey, id);
   storeChoice(openBusinessKey, null);

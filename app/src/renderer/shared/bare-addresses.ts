@@ -18,7 +18,9 @@ export function* bareAddresses(text: string): Iterable<{ start: number; end: num
   }
 }
 
-/** The length of an address without the punctuation after it, or a bracket that closes one before it. */
+/**
+ * The length of an address without the punctuation after it, and without a bracket that closes one before the address.
+ */
 function ownLength(found: string): number {
   const spare = { ')': 0, ']': 0, '}': 0 };
   for (const letter of found)

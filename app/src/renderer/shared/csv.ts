@@ -1,4 +1,4 @@
-// Writes CSV files. They are read by papaparse.
+// Writes CSV files. The package `papaparse` reads them.
 
 /** A quoted cell. Text that a spreadsheet would run as a formula gets an apostrophe in front. */
 export function csvCell(value: unknown): string {

@@ -31,7 +31,7 @@ function hold(event: KeyboardEvent) {
   held.push(event);
 }
 
-/** Presses the held keys again. If one of them opens a view that must load, the rest waits for that. */
+/** Presses the held keys again. If one of them opens a view that must load, the other keys wait for that view. */
 async function pressHeld() {
   for (let event; !holders && (event = held.shift());) {
     press(event);
@@ -40,7 +40,7 @@ async function pressHeld() {
   if (!holders) window.removeEventListener('keydown', hold, { capture: true });
 }
 
-/** Does what the browser would do for a real key: it ignores keys that a script presses. */
+/** Does what the browser would do for a real key, since the browser ignores keys that a script presses. */
 function press(event: KeyboardEvent) {
   const { key, ctrlKey, metaKey } = event;
   const focused = document.activeElement ?? document.body;

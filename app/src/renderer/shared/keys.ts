@@ -1,4 +1,4 @@
-/** Whether the key composes a word in an input method, as for Chinese. Some only set the key code 229. */
+/** Whether the key composes a word in an input method, as for Chinese. Some input methods only set the key code 229. */
 export function isComposing(event: KeyboardEvent): boolean {
   return event.isComposing || event.keyCode === 229;
 }

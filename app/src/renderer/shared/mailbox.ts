@@ -1,7 +1,7 @@
 /** Whether a text can be an email address: one "@" with a dot after it. Blanks around it are ignored. */
 export const isEmail = (text: string) => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text.trim());
 
-/** An email address for comparing: Google ignores dots and anything after "+". Empty if it isn't one. */
+/** An email address for comparing: Google ignores dots and anything after "+". Empty if the text is no address. */
 export function canonicalMailbox(value: string): string {
   const address = value.trim().toLowerCase();
   const [local, domain, ...more] = address.split('@');

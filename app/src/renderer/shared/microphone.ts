@@ -50,7 +50,7 @@ export async function openMicrophone(sound: MediaTrackConstraints | true = true)
       isReleased = true;
       for (const track of stream.getTracks()) track.stop();
       meter?.end();
-      void capturing?.close().catch(() => {}); // already closed
+      void capturing?.close().catch(() => {}); // fails if the context is closed already
     },
   };
 }

@@ -29,6 +29,9 @@ export function qv2In(business: string): BusinessCalls {
   return known;
 }
 
-/** As `qv2In`, for a single opening of a screen: the main process uses `visit` to know what that has started. */
+/**
+ * Like `qv2In`, for a single opening of a screen: by `visit` the main process knows which work this opening has
+ * started.
+ */
 export const qv2OfVisit = (business: string, visit?: string): BusinessCalls =>
   bridge().inBusiness(business, visit);

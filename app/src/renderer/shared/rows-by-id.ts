@@ -5,7 +5,7 @@ export interface LiveRow<Item> {
   row: HTMLElement;
   /**
    * Updates everything that can change: the item's data, but also an agent's name or a relative time. Called even if
-   * nothing has changed. Without it, the row never changes.
+   * nothing has changed. Leave it out for a row that never changes.
    */
   update?(item: Item): void;
 }

@@ -1,4 +1,4 @@
-// The owner's small choices in the browser's storage. If that is unavailable, the window works without it.
+// The owner's small choices in the browser's storage. If the storage is unavailable, the window works without it.
 import { parsed } from '../../shared/json-text.ts';
 
 /** Prefix of the keys for the screens' cached answers, which can all be read again. */
@@ -7,7 +7,7 @@ export const ANSWERS_PREFIX = 'ns:';
 /** Prefix of the keys for what the creation screens open next. Their values belong to one account. */
 export const MAKING_PREFIX = 'ck:';
 
-/** Prefix of those keys that contain the account's id, and therefore survive a sign-out. */
+/** Prefix of the `MAKING_PREFIX` keys that contain the account's id, and therefore survive a sign-out. */
 export const OWNED_PREFIX = 'ck:workroom:';
 
 /** Prefix of the keys for the owner's unsaved work. */

@@ -1,4 +1,5 @@
-// Handles changes that were sent but never answered: they may have been carried out. If possible, the app checks.
+// Handles changes that were sent but never answered: they may have been carried out. If possible, the app checks
+// whether they were.
 import { MARK, messageOf } from '../../shared/error-mark.ts';
 import { CHECK_FIRST, DECIDED_BEFORE, NO_ANSWER } from '../../shared/no-answer.ts';
 import { qv2 } from './qv2.ts';
@@ -9,16 +10,19 @@ const codeOf = (failure: unknown) => Object(failure).code ?? MARK.exec(messageOf
 export const isUnanswered = (failure: unknown) => codeOf(failure) === NO_ANSWER;
 /** Whether the result is unknown. Includes changes that the owner chose to check before repeating. */
 export const isUnsure = (failure: unknown) => [NO_ANSWER, CHECK_FIRST].includes(codeOf(failure));
-/** Whether a decision wasn't sent, because an earlier one has turned out to be done. Nothing waits any more then. */
+/**
+ * Whether a decision wasn't sent, because an earlier one has turned out to be done. The request no longer waits for a
+ * decision then.
+ */
 export const isDecidedBefore = (failure: unknown) => codeOf(failure) === DECIDED_BEFORE;
 
 /** When to check, in milliseconds: a busy platform may still be working on the change. */
 const LOOKS_AFTER_MS = [0, 1500, 4000];
 
 /**
- * Makes a change. If no answer comes, `look` checks what has become of it, and its result counts as the answer. If it
- * finds nothing, the change may still have been made: the failure stays, and the owner is asked before a repetition.
- * `path` is the address to which the change is sent.
+ * Makes a change. If no answer comes, `look` checks what has become of it, and its result counts as the answer. If
+ * `look` finds nothing, the change may still have been made: the failure stays, and the owner is asked before a
+ * repetition. `path` is the address to which the change is sent.
  */
 export async function orFound<Answer>(
   path: string,

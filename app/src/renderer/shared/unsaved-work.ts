@@ -63,7 +63,7 @@ export const mayDropWork = askedOnce(() => {
 /** Call it before a sign-out, which also deletes the work stored on this computer. */
 export const mayEndAccount = askedOnce(async () => {
   const found = (await Promise.all(finders.map((find) => find()))).flat();
-  const own = [...held].filter((work) => !isOfCopy(work)); // read after the finders, which may end some
+  const own = [...held].filter((work) => !isOfCopy(work)); // read after the finders have run, since they may end some of this work
   const names = new Set(own.filter(isEdited).map((work) => work.name()));
   return [...own, ...found.filter((name) => !names.has(name)).map((name) => ({ name: () => name }))];
 });
@@ -108,7 +108,7 @@ export const mayReplace = (name: string) => question({ unsaved: [name], coming: 
 
 /**
  * Saves drafts and asks about the rest. Work that is already being saved (`markUnderWay`) isn't lost by leaving, so the
- * question is another one.
+ * owner gets another question.
  */
 async function settle(all: UnsavedWork[]): Promise<boolean> {
   const before = new Set(held);

@@ -20,7 +20,7 @@ export function fixed(value: number, digits: number, useGrouping = false): strin
   return format.format(Number(value.toFixed(digits)));
 }
 
-/** Such as "2.5 MB". In right-to-left text it would otherwise be shown as "MB 2.5". */
+/** An amount with its unit, such as "2.5 MB". It is isolated in right-to-left text, which would show it as "MB 2.5". */
 export function inUnit(amount: number | string, unit: string): string {
   const text = `${amount} ${unit}`;
   return isRightToLeft(lookupLanguage()) ? isolate(text) : text;
@@ -28,7 +28,9 @@ export function inUnit(amount: number | string, unit: string): string {
 
 const centsOf = (amount: number) => (Number.isInteger(amount) ? 0 : 2);
 
-/** Such as "$9.50", in German "$9,50". Cents are shown only if there are any, unless `digits` is given. */
+/**
+ * An amount in dollars: "$9.50", in German "$9,50". Cents are shown only if there are any, unless `digits` is given.
+ */
 export const dollars = (amount: number, digits = centsOf(amount), useGrouping = false) =>
   `$${fixed(amount, digits, useGrouping)}`;
 
@@ -70,5 +72,5 @@ export function joined(...facts: (string | false | undefined)[]): string {
 const endsInLatin = /\p{Script=Latin}[^\p{L}]*$/u;
 const beginsInLatin = /^[^\p{L}]*(\p{Script=Latin}|\p{Nd})/u;
 
-/** Between an old and a new value, or two people. It points in the reading direction. */
+/** The arrow between an old and a new value, or between two people. It points in the reading direction. */
 export const arrow = () => (document.dir === 'rtl' ? ' ← ' : ' → ');

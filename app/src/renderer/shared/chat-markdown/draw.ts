@@ -157,7 +157,7 @@ function drawLink(address: string) {
   const link = el('a');
   link.href = address;
   link.draggable = false; // so that dragging across a link selects text
-  link.dataset.tip = readableAddress(address); // shows the real address: a link's label can say anything
+  link.dataset.tip = readableAddress(address); // the tooltip shows the real address: a link's label can say anything
   return link;
 }
 

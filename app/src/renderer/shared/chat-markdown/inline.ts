@@ -1,5 +1,5 @@
-// Parses the marks within lines. Each kind is searched once, in a copy of the text in which earlier finds are blanked
-// out. So no mark is found inside code, an address or another mark.
+// Parses the markdown within lines. Each kind of mark is searched once, in a copy of the text in which earlier finds
+// are blanked out. So no mark is found inside code, an address or another mark.
 import { bareAddresses } from '../bare-addresses.ts';
 import { mediaKind, platformMediaPath, type MediaKind } from './media-address.ts';
 
@@ -160,7 +160,7 @@ function ownBrackets(text: string, from: number, end: number): number {
 
 /**
  * Finds every "[label](address)". It moves from one closing bracket to the next and remembers where an address ends. A
- * pattern would search the rest of the text from each opening bracket, which takes seconds on odd input.
+ * regular expression would search the rest of the text from each opening bracket, which takes seconds on odd input.
  */
 function* bracketed(text: string, opening: '[' | '![') {
   const addressEnds = /[)\s\ufffc]|$/g;

@@ -101,8 +101,8 @@ test('a line needs four words for a direction of its own', () => {
   expect(lineDirection(countWords('אחת שתיים שלוש ארבע'))).toBe('rtl');
 });
 
-// Searching the rest of the text from every mark would take many seconds for these. The test measures processor time,
-// which doesn't depend on how busy the machine is.
+// Searching the rest of the text from every mark would take many seconds for these texts. The test measures processor
+// time, which doesn't depend on how busy the machine is.
 test.each([
   '![a',
   '[',

@@ -1,5 +1,5 @@
-// Splits an agent's text into blocks. That is fast and ignores the marks within lines (see `inline.ts`). So a growing
-// reply is split again each time, and only blocks with a changed source are redrawn.
+// Splits an agent's text into blocks, without parsing the marks within lines (`inline.ts` does that). This is so fast
+// that a growing reply is split again each time; only blocks with a changed source are redrawn.
 
 export type Block = { source: string } & (
   | { kind: 'blank' | 'rule' }

@@ -4,7 +4,7 @@ const SVG = 'http://www.w3.org/2000/svg';
 /** The width of the light border, which readers need to find the code. */
 const QUIET = 4;
 
-/** Dark on white in both themes. Throws as `qrMatrix` does. */
+/** Draws the code dark on white in both themes. Throws as `qrMatrix` does. */
 export function qrSvg(text: string, px = 176): SVGSVGElement {
   const matrix = qrMatrix(text);
   const size = matrix.length + 2 * QUIET;

@@ -78,7 +78,7 @@ export function blocksOf(markdown: string): Block[] {
   return blocks;
 }
 
-/** If several match at the same position, the first pattern wins. */
+/** If several patterns match at the same position, the first one wins. */
 const anyForm = new RegExp(
   [
     /\*\*([^*]+)\*\*/,
