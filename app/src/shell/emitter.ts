@@ -1,6 +1,6 @@
 import type { Cancellable, Stop } from './types.ts';
 
-/** Typed events of one object. */
+/** Makes typed events for one object. */
 export function makeEmitter<Events extends { [Name in keyof Events]: unknown[] }>() {
   const listeners: { [Name in keyof Events]?: Set<(...values: Events[Name]) => void> } = {};
 
@@ -14,7 +14,7 @@ export function makeEmitter<Events extends { [Name in keyof Events]: unknown[] }
       all.add(listener);
       return () => void all.delete(listener);
     },
-    /** Fires an event that can be cancelled. False if a listener has cancelled it. */
+    /** Fires an event that can be cancelled. Returns false if a listener has cancelled the event. */
     agreed(
       name: { [Name in keyof Events]: Events[Name] extends [Cancellable] ? Name : never }[keyof Events],
     ): boolean {

@@ -19,7 +19,8 @@ interface Wishes {
 }
 
 async function answer(view: Session, backendNodeId: number, dialogs: Dialogs) {
-  const objectGroup = `file-input-${backendNodeId}`; // keeps the input alive even if it isn't in the document
+  // the group keeps the file input in memory even if it isn't in the document
+  const objectGroup = `file-input-${backendNodeId}`;
   const { object } = await view.send('DOM.resolveNode', { backendNodeId, objectGroup });
   const objectId = object.objectId!;
   const call = async (functionDeclaration: string, ...values: object[]) =>

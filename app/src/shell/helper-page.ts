@@ -1,5 +1,5 @@
-// A hidden page of the app's own that scales and joins pictures and uses the clipboard. The browser does that the same
-// on every system, and without blocking this process.
+// A hidden page of the app's own that scales and joins pictures and uses the clipboard. The browser does this work in
+// the same way on every system, and without blocking this process.
 import { serveFiles } from '../foundation/serve-files.ts';
 import { bytesPath } from '../shared/wire.ts';
 import { grant } from './browser/browser.ts';
@@ -15,7 +15,7 @@ const idleTime = 60_000;
 
 export interface HelperPage {
   clipboard: Clipboard;
-  /** `part` is in fractions of the picture's width and height. */
+  /** Scales a picture, or only `part` of it, given in fractions of the picture's width and height. */
   fitPicture(bytes: Uint8Array, form: PictureForm, part?: Bounds): Promise<Picture>;
   joinPictures: Shell['joinPictures'];
 }

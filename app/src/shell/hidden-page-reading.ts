@@ -3,13 +3,16 @@ import type { Protocol } from 'devtools-protocol';
 import { methodOverride } from '../shared/method-override.ts';
 import { unheard, type Session } from './browser/pipe.ts';
 
-/** Also checks for parameters and headers by which some servers treat a GET request as a write. */
+/**
+ * Whether a request only reads. Also checks for parameters and headers by which some servers treat a GET request as a
+ * write.
+ */
 export const isReading = ({ method, url, headers }: Protocol.Network.Request) =>
   /^(?:GET|HEAD)$/.test(method) &&
   !/[?&;]_method=(?:post|put|patch|delete)\b/i.test(url) &&
   !methodOverride(Object.entries(headers));
 
-/** Blocks sockets, by sending them to our own server, which accepts none. */
+/** Network settings that block sockets: the browser sends them to our own server, which accepts none. */
 export const withoutSockets = (port: number) => ({
   proxyServer: `127.0.0.1:${port}`,
   proxyBypassList: '<-loopback>;http://*;https://*',

@@ -4,10 +4,13 @@ import type { Protocol } from 'devtools-protocol';
 import type { Session } from './browser/pipe.ts';
 import type { HiddenPageOptions } from './types.ts';
 
-/** Only these hosts are reached directly. Other ".localhost" names could be servers that forward data. */
+/** Only these hosts are reached directly. Other names that end in ".localhost" could be servers that forward data. */
 const ownHosts = '.zevovozo.localhost';
 
-/** Uses our own server as the proxy, which forwards nothing. With a proxy the browser makes no DNS requests either. */
+/**
+ * Network settings that use our own server as the proxy, which forwards nothing. With a proxy the browser makes no DNS
+ * requests either.
+ */
 export const deadEnd = (port: number) => ({
   proxyServer: `127.0.0.1:${port}`,
   proxyBypassList: `<-loopback>;*${ownHosts}`,
@@ -15,7 +18,10 @@ export const deadEnd = (port: number) => ({
 
 export const isReachedDirectly = (address: string) => new URL(address).hostname.endsWith(ownHosts);
 
-/** Removes what could reach the network beside the relay. Runs in every frame before its own scripts. */
+/**
+ * Removes all features by which a page could reach the network without the relay. Runs in every frame before the
+ * frame's own scripts.
+ */
 export const removeSocketsAndWorkers = `
   for (const name of ['WebSocket', 'WebSocketStream', 'WebTransport', 'RTCPeerConnection', 'webkitRTCPeerConnection', 'Worker', 'SharedWorker'])
     delete globalThis[name];
@@ -30,7 +36,7 @@ export async function answerByRelay(
   const body =
     postDataEntries && Buffer.concat(postDataEntries.map(({ bytes = '' }) => Buffer.from(bytes, 'base64')));
   const answer = await relay(url, { method, headers, body }).catch(() => undefined);
-  // `hidden-page-watch.ts` reports it like other failed requests
+  // `hidden-page-watch.ts` reports this failure like those of other requests
   if (!answer) return session.send('Fetch.failRequest', { requestId, errorReason: 'ConnectionFailed' });
   return session.send('Fetch.fulfillRequest', {
     requestId,

@@ -16,7 +16,7 @@ export async function watchHiddenPage(
   mainFrame: string,
   { mayRequest = () => true, relay, film, onTrouble: listener }: HiddenPageOptions,
 ) {
-  /** By request id: the addresses of running requests. */
+  /** The addresses of running requests, by request id. */
   const addresses = new Map<string, string>();
   const refused = new Set<string | undefined>();
   const told = new Set<string>();
@@ -36,7 +36,7 @@ export async function watchHiddenPage(
     const address = request.url;
     let kind: PageRequest['kind'] = 'resource';
     if (resourceType === 'Document') kind = frameId === mainFrame ? 'page' : 'frame';
-    // requested by the browser itself, for the tab's icon
+    // the browser itself requests this file for the tab's icon
     const isIcon = resourceType === 'Other' && address.endsWith('/favicon.ico');
     const mayLeave = film !== undefined || isReading(request);
     if (!isIcon && mayLeave && (await isAllowed({ address, kind }))) {
@@ -45,7 +45,7 @@ export async function watchHiddenPage(
     }
     refused.add(networkId);
     if (!isIcon) onTrouble({ kind: 'refused', address });
-    // with "Aborted" the page stays unchanged
+    // with the reason "Aborted" the page stays unchanged
     return session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
   }
 
@@ -98,7 +98,7 @@ export async function watchHiddenPage(
     });
     session.on('Log.entryAdded', ({ entry: { level, source, text, url, lineNumber } }) => {
       if (level !== 'error' || source === 'network') return;
-      // the browser itself blocks local files, and reports it only in this message
+      // the browser itself blocks local files, and reports this only in such a message
       const [, file] = /^Not allowed to load local resource: (.+)/.exec(text) ?? [];
       const socket = film ? undefined : socketIn(text);
       const address = file ?? socket;
@@ -128,7 +128,8 @@ export async function watchHiddenPage(
       session.send('Network.enable', { maxTotalBufferSize: 0 }),
       session.send('Network.setCacheDisabled', { cacheDisabled: true }),
       session.send('Network.setBypassServiceWorker', { bypass: true }),
-      session.send('Fetch.enable', { patterns: [{ urlPattern: 'http*' }] }), // leaves out the browser's PDF viewer
+      // this pattern leaves out the files of the browser's PDF viewer
+      session.send('Fetch.enable', { patterns: [{ urlPattern: 'http*' }] }),
       session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
     ]);
   }
@@ -143,7 +144,7 @@ export async function watchHiddenPage(
     async load(url: string): Promise<LoadOutcome> {
       // local files and the browser's own pages can't be intercepted
       if (!isWebAddress(url)) return { loaded: false, reason: 'ERR_UNKNOWN_URL_SCHEME' };
-      // not the load event, which never comes if the page tries to navigate and is blocked
+      // waits for loading to stop, because the load event never comes if the page tries to navigate and is blocked
       let hasArrived = false;
       const stops = [page.on('Page.frameNavigated', ({ frame }) => (hasArrived ||= frame.id === mainFrame))];
       const stopped = new Promise<void>((resolve) => {

@@ -1,6 +1,6 @@
-// Opens web pages that are never shown, in a second browser without a display, which runs only while it is needed.
-// There they don't depend on the app's windows and share no data with them. Pages for videos ("films") use a third
-// browser.
+// Opens web pages that are never shown, in a second browser without a display, which runs only while it is needed. In
+// that browser the pages don't depend on the app's windows and share no data with them. Pages for videos ("films") use
+// a third browser.
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { HiddenKind } from './browser/browser.ts';
@@ -44,7 +44,7 @@ export function openHiddenPages(launch: (kind: HiddenKind) => Promise<Connection
       } finally {
         signal?.removeEventListener('abort', end);
         over.abort(new Error('The hidden page is closed'));
-        // also closes the page and deletes its data; fails only if the browser has ended
+        // this also closes the page and deletes its data; it fails only if the browser has ended
         await browser.send('Target.disposeBrowserContext', { browserContextId }).catch(() => {});
       }
     });
@@ -55,7 +55,7 @@ export function openHiddenPages(launch: (kind: HiddenKind) => Promise<Connection
 interface PageGround {
   connection: Connection;
   server: LoopbackServer;
-  /** The page's partition, in memory. */
+  /** The id of the page's partition, which is kept only in memory. */
   browserContextId: string;
   over: AbortController;
 }
@@ -106,7 +106,7 @@ async function openPage(ground: PageGround, options: HiddenPageOptions): Promise
   async function load(address: string) {
     const outcome = await watch.load(address);
     if (outcome.loaded && watch.contentType() === 'application/pdf') {
-      await documentDrawn(session, over.signal).catch(() => {}); // it has loaded even if this fails
+      await documentDrawn(session, over.signal).catch(() => {}); // the document has loaded even if this wait fails
     }
     return outcome;
   }
@@ -117,7 +117,7 @@ async function openPage(ground: PageGround, options: HiddenPageOptions): Promise
       const origin = `http://${randomUUID()}.zevovozo.localhost`;
       untilOver(server.serve(origin, answer));
       const cookie = { ...server.launchCookie, httpOnly: true, sameSite: 'Strict' } as const;
-      await setCookie(origin, cookie); // valid only for this host, not for the app's own pages
+      await setCookie(origin, cookie); // the cookie is valid only for this host, not for the app's own pages
       return origin;
     },
     load: (address) => unlessOver(over.signal, load(address)),

@@ -121,7 +121,7 @@ export function pretendPicture(source: Size, form: PictureForm): Picture {
 }
 
 function makeNotices(computer: Computer) {
-  /** Oldest first. A test clicks one with its `onClick`. */
+  /** The notices shown so far, the oldest first. A test clicks a notice by calling its `onClick`. */
   const shown: Notice[] = [];
   return {
     shown,
@@ -135,7 +135,7 @@ function makeNotices(computer: Computer) {
 
 function makeDialogs(computer: Computer) {
   const self = {
-    /** Oldest first; each stays open until the test answers it. */
+    /** The questions asked so far, the oldest first. Each stays open until the test answers it. */
     questions: [] as (Question & { answer(yes: boolean): void })[],
     question: (question: Question) =>
       new Promise<boolean>((answer, reject) => {

@@ -86,7 +86,7 @@ export function makePage(startAddress: string, partition: Partition, bridgeOrigi
     },
     picture: async () => Buffer.alloc(0),
     guard: (guard: PageGuard) => void guards.push(guard),
-    /** The page navigates by itself, as after a click on a link. */
+    /** Makes the page navigate by itself, as after a click on a link. */
     navigate(next: string, method = 'GET') {
       if (guards.every((guard) => guard.mayNavigate(next, method, false))) void self.load(next);
     },

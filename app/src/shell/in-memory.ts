@@ -82,7 +82,7 @@ export function makeShellInMemory(options: Partial<Computer> = {}) {
       pretendPicture({ width: 1920, height: 1080 }, form),
     joinPictures: async (_parts: unknown, height: number, _form: PictureForm) =>
       pretendPicture({ width: 1366, height }, {}),
-    /** Not simulated. A test that needs it replaces this function. */
+    /** Hidden pages aren't simulated. A test that needs one replaces this function. */
     withHiddenPage: (() => Promise.reject(new Error('there is no browser'))) as Shell['withHiddenPage'],
     forgetHistory() {},
     inputHelper: () => computer.inputHelper,
@@ -207,14 +207,14 @@ function makeWindow(options: WindowOptions, partition: (name: string) => Partiti
       page.emit('closed');
       events.emit('closed');
     },
-    /** The owner clicks into the window. */
+    /** Acts as the owner who clicks into the window. */
     focus() {
       if (self.focused) return;
       blurAll();
       self.focused = true;
       events.emit('focused');
     },
-    /** The owner clicks into another window. */
+    /** Acts as the owner who clicks into another window. */
     blur() {
       if (!self.focused) return;
       self.focused = false;
@@ -231,12 +231,12 @@ function makePartition() {
     /** The granted permissions, by origin. */
     permissions: {} as Record<string, PagePermission[]>,
     cookies: [] as (Cookie & { origin: string })[],
-    /** The origins that were cleared, "everything" for all at once. */
+    /** What was cleared, in order: an origin, "everything", or "storage" for all but the cookies. */
     cleared: [] as string[],
     serve(origin: string, answer: (request: Request) => Response | Promise<Response>) {
       servers.set(origin, answer);
     },
-    /** A page's request to an origin that the app serves. */
+    /** Acts as a page that requests an address on an origin that the app serves. */
     async fetch(address: string, init?: RequestInit): Promise<Response> {
       const answer = servers.get(new URL(address).origin);
       if (!answer) throw new Error(`Nothing serves ${address}`);

@@ -6,14 +6,14 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { claimInstance } from './instance-lock.ts';
 
-/** The socket of a launch that was killed. */
+/** Leaves a socket behind like a launch that was killed. */
 async function leaveSocketBehind(path: string) {
   const killed = createServer();
   await new Promise<void>((listening) => killed.listen(path, listening));
   renameSync(path, `${path}.kept`);
   await new Promise((closed) => killed.close(closed));
   renameSync(`${path}.kept`, path);
-  await pause(20); // file times aren't exact
+  await pause(20); // the next socket must have a later time, and file times aren't exact
 }
 
 test('of two launches at once, as by a double click, one runs and hears of the other, also after a killed one', async () => {

@@ -6,12 +6,15 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { sha256 } from '../foundation/file-digest.ts';
 
-/** Enough for launches at the same moment. All attempts only fail if no socket can be made. */
+/**
+ * How often a launch tries to get the lock. This is enough for several launches at the same moment; all attempts fail
+ * only if no socket can be made.
+ */
 const MOST_ATTEMPTS = 10;
 
 /**
- * Resolves with a function that releases the lock; or with null if the app is running already, after sending it this
- * launch's arguments.
+ * Resolves with a function that releases the lock. If the app is running already, it is sent this launch's arguments,
+ * and the result is null.
  */
 export async function claimInstance(
   profile: string,
@@ -33,19 +36,19 @@ export async function claimInstance(
       server.once('error', () => resolve(false));
       server.listen(path, () => resolve(true));
     });
-  // also sent to a launch of the same moment, which may be a start at login without a window
+  // the arguments are also sent to a launch of the same moment, which may be a start at login without a window
   for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
     if (await listen()) return () => void server.close();
     const found = madeAt(path);
     if (await handOver(path, args)) return null;
     // the socket of a killed launch is removed, unless another launch has replaced it meanwhile
     if (madeAt(path) === found) rmSync(path, { force: true });
-    else await pause(20); // until the other launch listens
+    else await pause(20); // waits until the other launch listens
   }
   return null;
 }
 
-/** The id of the process that has the lock, or null. Doesn't count as a second launch. */
+/** The id of the process that has the lock, or null. Asking for the id doesn't count as a second launch. */
 export function lockHolder(profile: string): Promise<number | null> {
   return new Promise((resolve) => {
     const socket = connect(socketPath(profile), () => socket.end());
@@ -62,7 +65,7 @@ function socketPath(profile: string) {
   return path.length < 100 ? path : join(tmpdir(), `zevovozo-${process.getuid?.()}-${mark}`); // the paths of sockets are limited
 }
 
-/** When the socket's file was created. Not needed on Windows, where pipes disappear with their process. */
+/** When the socket's file was created. Undefined on Windows, where pipes disappear with their process. */
 const madeAt = (path: string) =>
   process.platform === 'win32' ? undefined : statSync(path, { bigint: true, throwIfNoEntry: false })?.ctimeNs;
 

@@ -1,10 +1,10 @@
 // Finds out from the window manager which of the app's windows has the focus. Documents can't be asked: those that an
-// agent controls always believe that they have it.
+// agent controls always believe that they have the focus.
 import { followActiveWindow } from './desktop/window-hints.ts';
 import type { Display } from './desktop/x11.ts';
 
 export interface KeyboardFocus {
-  /** Call it after opening or hiding a window, for which the window manager may send no event. */
+  /** Call this after opening or hiding a window, for which the window manager may send no event. */
   settle(): void;
 }
 

@@ -11,7 +11,7 @@ import type { BrowserPlace, WindowPlace } from './window-place.ts';
 
 export interface NewWindow {
   connection: Connection;
-  /** Null without an X11 window manager. */
+  /** The X11 display; null if there is no X11 window manager. */
   desktop: Display | null;
   displays: ScreenDisplay[];
   title: string;
@@ -23,9 +23,9 @@ export interface NewWindow {
   takesKeyboard: boolean;
 }
 
-/** The window's events. */
+/** Functions that are called when something happens to the window. */
 export interface WindowNews {
-  /** Views can be added. The window may not be visible yet. */
+  /** Views can be added from now on. The window may not be visible yet. */
   ready(host: Host): void;
   found(frame: WindowFrame): void;
   reported(report: PageReport): void;
@@ -47,11 +47,11 @@ export async function makeBrowserWindow(wanted: NewWindow, tell: WindowNews) {
   const { targetId } = await browser.send('Target.createTarget', {
     url: `${hostOrigin}/`,
     newWindow: true,
-    background: place.isUnseen() || !wanted.takesKeyboard, // otherwise it takes the focus when it appears
+    background: place.isUnseen() || !wanted.takesKeyboard, // otherwise the window takes the focus when it appears
     ...first,
   });
   const session = await connection.attach(targetId).catch((failure: unknown) => {
-    tell.closed(); // the owner has closed it already
+    tell.closed(); // the owner has closed the window already
     throw failure;
   });
   let isOver = false;
@@ -63,7 +63,7 @@ export async function makeBrowserWindow(wanted: NewWindow, tell: WindowNews) {
     isOver = true;
     tell.crashed(...how);
   });
-  // answers the browser's question whether to leave the page, which is never shown
+  // answers the browser's question whether to leave the page, which the owner never sees
   session.on('Page.javascriptDialogOpening', ({ type }) => {
     if (type === 'beforeunload')
       unheard(session.send('Page.handleJavaScriptDialog', { accept: isOver || tell.mayClose() }));
@@ -87,7 +87,8 @@ export async function makeBrowserWindow(wanted: NewWindow, tell: WindowNews) {
     if ('view' in report) viewListeners.get(report.view)?.(report);
     else if (report.event === 'displays') tell.displaysChanged();
     else if (report.event !== 'resize') tell.reported(report);
-    // not for panels, which only the app moves, and for which the browser sometimes reports a wrong place
+    // the place of a panel isn't read: only the app moves panels, and the browser sometimes reports a wrong place for
+    // them
     else if (!isPanel || !desktop) void readPlace().then(tell.placed, () => {});
   });
   await Promise.all([
@@ -123,7 +124,10 @@ export async function makeBrowserWindow(wanted: NewWindow, tell: WindowNews) {
 
 const pause = () => new Promise((resolve) => setTimeout(resolve, 5));
 
-/** Undefined until the page has loaded. Makes closing ask first, which works only after a user gesture, as `run` is. */
+/**
+ * Prepares the window's page, and says whether the page can contain views; undefined until the page has loaded. Makes
+ * the browser ask before the window is closed, which works only after a user gesture, as `run` counts.
+ */
 const finishHost = `if (typeof addView === 'function') {
   addEventListener('beforeunload', (event) => event.preventDefault());
   'partition' in document.createElement('controlledframe');

@@ -36,20 +36,23 @@ import { openWindow, type OpenWindow } from './windows.ts';
 export interface ShellOptions {
   /** The built app: pages, the windows' page, assets. */
   buildFolder: string;
-  /** The profile folder's name. */
+  /** The name of the profile folder. */
   name: string;
   title: string;
   browserProgram: string;
   headless: boolean;
-  /** The file chooser for systems without one. Empty if the owner cancels. */
+  /** Opens the app's own file chooser, for systems without one. Empty if the owner cancels. */
   ownChooser(choice: Choice): Promise<string[]>;
-  /** Tells the owner why the app ends, without a window. Never fails. */
+  /** Tells the owner why the app ends. Needs no window and never fails. */
   sayWhyItEnds?(cause: unknown): Promise<void>;
-  /** The words of the context menu for text. Without them there is no menu. */
+  /** The words of the context menu for text. Without these words there is no menu. */
   textMenuWords?(): Promise<TextMenuWords>;
 }
 
-/** `browser` resolves when the browser is ready, `secrets` earlier. `stop` ends the shell but not this process. */
+/**
+ * Creates the shell. `browser` resolves when the browser is ready, `secrets` earlier. `stop` ends the shell but not
+ * this process.
+ */
 export function openShell(options: ShellOptions) {
   const { buildFolder, name, title, browserProgram, headless } = options;
   const exchange = makeExchange();
@@ -199,7 +202,8 @@ export function openShell(options: ShellOptions) {
       const tellGone = (reason: string, exitCode: number) => {
         if (!isStopping) emit('process-gone', { type: 'page', reason, exitCode, address: page.address });
       };
-      if (window.isOwn) page.on('gone', tellGone); // only own pages, since addresses of foreign ones don't belong in the crash log
+      // not for foreign pages, whose addresses don't belong in the crash log
+      if (window.isOwn) page.on('gone', tellGone);
       window.on('gone', tellGone);
       window.on('closed', () => void windows.splice(windows.indexOf(window), 1));
       return window;

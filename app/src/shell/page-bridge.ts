@@ -28,7 +28,7 @@ export function makePageBridge(exchange: Exchange, origin: string) {
     },
     connect(page: ShellPage, session: Session, mainFrame: string) {
       view = session;
-      // not earlier, since after a refused navigation the old document still needs its events
+      // events are held back only from now on, since after a refused navigation the old document still needs them
       session.on('Page.frameNavigated', ({ frame }) => frame.parentId || (held ??= []));
       session.on('Page.loadEventFired', () => {
         const messages = held ?? [];

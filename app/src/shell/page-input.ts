@@ -46,7 +46,7 @@ async function pressKey(view: Session, name: string, held: (keyof typeof modifie
   const modifiers = held.reduce((all, one) => all | modifierBits[one], 0);
   const isCapital = held.includes('Shift') && /^[a-z]$/.test(name);
   const { text, ...key } = describeKey(isCapital ? name.toUpperCase() : name);
-  const types = text && !held.some((one) => one !== 'Shift'); // a command types nothing
+  const types = text && !held.some((one) => one !== 'Shift'); // a key pressed with Control, Alt or Meta types nothing
   const down = types ? ({ type: 'keyDown', text } as const) : ({ type: 'rawKeyDown' } as const);
   await view.send('Input.dispatchKeyEvent', { ...down, ...key, modifiers });
   await view.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key, modifiers });

@@ -24,7 +24,7 @@ test('an emptying that arrives after the next load has begun does not bring the 
   arrive('https://next.example/');
   expect(sentTo).toEqual(['about:blank', 'https://next.example/']);
 
-  arrive('about:blank'); // this time the page itself went there
+  arrive('about:blank'); // this time the page itself has loaded the empty page
   expect(sentTo.slice(2)).toEqual(['https://next.example/']);
 });
 

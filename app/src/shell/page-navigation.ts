@@ -15,7 +15,10 @@ const empty = 'about:blank';
 const asRequested = (address: string) =>
   (URL.canParse(address) ? new URL(address).href : address).replace(/#.*/s, '');
 
-/** Tried several times, since the browser doesn't answer just after a page has changed its process. */
+/**
+ * Reads the page's history. Tries several times, since the browser doesn't answer just after a page has changed its
+ * process.
+ */
 async function readHistory(view: Session) {
   for (let attempt = 1; ; attempt++) {
     try {
@@ -47,7 +50,7 @@ export function makeNavigation(emit: Emit) {
     awaited = undefined;
   }
 
-  /** `begun` resolves when the new document has replaced the old one, or when that has failed. */
+  /** Loads an address. `begun` resolves when the new document has replaced the old one, or when that has failed. */
   function load(view: Session, address: string, from?: string) {
     endLoad({ loaded: false, reason: aborted });
     expected = allowed = asRequested(address);
@@ -83,7 +86,8 @@ export function makeNavigation(emit: Emit) {
         const address = request.url + (request.urlFragment ?? '');
         const isRedirect = redirectedRequestId !== undefined;
         if (request.url !== expected && guard && !guard.mayNavigate(address, request.method, isRedirect)) {
-          return unheard(view.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })); // the present document stays
+          // the browser keeps the present document
+          return unheard(view.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }));
         }
         allowed = request.url;
       }
@@ -119,7 +123,7 @@ export function makeNavigation(emit: Emit) {
     view.on('Page.frameStoppedLoading', ({ frameId }) => {
       if (frameId !== mainFrame) return;
       change({ isLoading: false });
-      // not the load event, which never comes if the page tries to navigate and is blocked
+      // waits for loading to stop, because the load event never comes if the page tries to navigate and is blocked
       if (awaited?.hasArrived && !showsFailure) endLoad({ loaded: true, status });
     });
     view.on('Page.domContentEventFired', () => showsFailure || emit('document-ready'));
@@ -137,7 +141,7 @@ export function makeNavigation(emit: Emit) {
     now,
     load,
     fail,
-    /** Reported by the window's page, maybe only after the next load has begun. */
+    /** Call when the window's page reports an aborted load, maybe only after the next load has begun. */
     noteAbort(address: string, reason: string) {
       // "aborted" isn't a failure: the load was blocked, replaced by another, or a download
       if (reason !== aborted && asRequested(address) === allowed) fail(address, reason);
@@ -146,7 +150,10 @@ export function makeNavigation(emit: Emit) {
     setTitle: (title: string) => showsFailure || change({ title }),
     setGuard: (next: PageGuard) => void (guard = next),
     wantsWindow: (address: string) => guard?.wantsWindow(address),
-    /** Doesn't read the status and history of the app's own pages, which would slow down their start. */
+    /**
+     * Begins to follow a page. The status and history of the app's own pages aren't read, because that would slow down
+     * their start.
+     */
     connect(
       view: Session,
       mainFrame: string,
@@ -163,8 +170,8 @@ export function makeNavigation(emit: Emit) {
 }
 
 /**
- * Forbids a document and its frames full screen and passkeys. Both would take the owner's keyboard focus, and the owner
- * could sign the agent in by accident.
+ * Forbids a document and its frames full screen and passkeys. These would take the owner's keyboard focus, and the
+ * owner could sign the agent in by accident.
  */
 function keptModest({
   requestId,

@@ -35,7 +35,7 @@ export interface PageGround {
   connection: Connection;
   exchange: Exchange;
   launchCookie: { name: string; value: string };
-  /** A file of the built app. */
+  /** Returns the text of a file of the built app. */
   readScript(file: string): string;
   textMenu: TextMenu;
   requestFilter: RequestFilter;
@@ -82,7 +82,10 @@ export interface Page extends ShellPage {
 
 const sealedScript = 'host-app/barrier-sealed.js';
 
-/** Overwritten, not deleted, since workers get this feature only after this script. */
+/**
+ * Removes WebTransport in a worker. It is overwritten, not deleted, since workers get this feature only after this
+ * script.
+ */
 const noWebTransport = `Object.defineProperty(globalThis, 'WebTransport', { value: undefined })`;
 
 /** A page that takes longer to be emptied is busy, maybe for ever. */
@@ -121,7 +124,7 @@ export function openPage(
   const events = makeEmitter<PageEvents>();
   const navigation = makeNavigation(events.emit);
   const bridge = options.bridge && makePageBridge(ground.exchange, options.bridge.origin);
-  let shellContext: number | undefined; // of the top document
+  let shellContext: number | undefined; // the id of the shell's script context in the top document
   /** The sessions of the page and its frames, with the ids of their script contexts. */
   const frameSessions = new Map<Session, Set<number>>();
   const firstScripts = [options.bridge?.script ?? 'host-app/print-guard.js'];
@@ -190,7 +193,7 @@ export function openPage(
   async function prepareFrames(frame: Session, frames: Set<string>): Promise<void> {
     frame.on('Page.frameAttached', ({ frameId }) => frames.add(frameId));
     frame.on('Page.frameDetached', ({ frameId, reason }) => reason === 'remove' && frames.delete(frameId));
-    // `host.js` blocks windows of such a page, so they are reported here
+    // `host.js` blocks windows of pages beside the owner, so attempts to open one are reported here
     if (options.besideOwner) frame.on('Page.windowOpen', ({ url }) => navigation.wantsWindow(url));
     frame.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name !== 'shellEvent') return;
@@ -225,7 +228,8 @@ export function openPage(
     frameSessions.set(frame, worlds);
     frame.on('Inspector.detached', () => frameSessions.delete(frame));
     await Promise.all([
-      frame.send('Runtime.enable'), // before the first address, which would have no bindings otherwise
+      // done before the first address is loaded, whose document would have no bindings otherwise
+      frame.send('Runtime.enable'),
       frame.send('Runtime.addBinding', { name: 'shellEvent', executionContextName: shellWorld }),
       frame.send('Page.enable'),
       options.besideOwner && addScript('globalThis.isAgents = true', shellWorld),
@@ -235,12 +239,15 @@ export function openPage(
         frame.send('Page.setInterceptFileChooserDialog', { enabled: true, cancel: true }),
       options.style && addScript(styleScript(options.style), shellWorld),
       ...firstScripts.map((file) => addScript(ground.readScript(file))),
-      // without a filter, since workers that it leaves out would stay paused for ever
+      // has no filter, because workers that a filter leaves out would stay paused for ever
       frame.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
     ]);
   }
 
-  /** From a worker and the workers that it starts, before their scripts run: its requests can't be filtered. */
+  /**
+   * Removes WebTransport from a worker and from the workers that it starts, before their scripts run, because requests
+   * by WebTransport can't be filtered.
+   */
   function removeWebTransport(worker: Session) {
     worker.on('Target.attachedToTarget', ({ sessionId }) => {
       const child = connection.session(sessionId);
@@ -311,7 +318,7 @@ export function openPage(
         () => ({ loaded: false, reason: 'ERR_FAILED' }),
       );
     },
-    reload: () => page.inHost('reloadView'), // not by DevTools, which would reload the whole window
+    reload: () => page.inHost('reloadView'), // reloading by DevTools would reload the whole window
     stopLoading: () => page.inHost('stopView'),
     async endScripts() {
       const emptied = await inTime(EMPTY_WITHIN_MS, page.load('about:blank'));
@@ -337,7 +344,7 @@ export function openPage(
       }),
     input: (event) =>
       act(async (view) => {
-        // before a click too: later this would take the focus from the frame that was clicked
+        // the page gets the focus before a click: later that would take the focus from the frame that was clicked
         if (event.type !== 'wheel') await takeKeys();
         await giving(() => giveInput(view, event));
       }),
@@ -354,7 +361,7 @@ export function openPage(
       const source = ground.readScript(sealedScript);
       const add = (frame: Session) => frame.send('Page.addScriptToEvaluateOnNewDocument', { source });
       await Promise.all([...frameSessions.keys()].map(add));
-      // also tells the present documents, see `barrier-start.js`; fails for one that is just being closed
+      // also tells the present documents, see `barrier-start.js`; fails for a document that is just being closed
       const tell = ([frame, worlds]: [Session, Set<number>]) =>
         [...worlds].map((world) =>
           frame.look(`dispatchEvent(new Event('view-sealed'))`, world).catch(() => {}),
@@ -381,7 +388,7 @@ async function setCookie(view: Session, origin: string, cookie: Cookie) {
   await view.send('Network.setCookie', { ...cookie, url: origin, path: '/' });
 }
 
-/** An adopted style sheet, which the page's content security policy can't block. */
+/** A script that adds CSS as an adopted style sheet, which the page's content security policy can't block. */
 const styleScript = (style: string) => `document.addEventListener('DOMContentLoaded', () => {
   const sheet = new CSSStyleSheet();
   sheet.replaceSync(${JSON.stringify(style)});

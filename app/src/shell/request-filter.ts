@@ -1,5 +1,5 @@
-// A filter for all requests of the whole browser to a sealed origin. Also sees requests that the filters of single
-// pages miss, such as those of shared workers.
+// A filter for all requests of the whole browser to a sealed origin. The filter also sees requests that the filters of
+// single pages miss, such as those of shared workers.
 import type { Connection } from './browser/pipe.ts';
 import { unheard } from './browser/pipe.ts';
 import type { Seal, Stop } from './types.ts';
@@ -15,7 +15,7 @@ export function makeRequestFilter(connection: Promise<Connection>) {
   let isListening = false;
   let stopEndTogether: Promise<() => void> | undefined;
 
-  /** There must be only one listener, since the first that allows a request sends it. */
+  /** Starts to judge requests. There must be only one listener, since the first that allows a request sends it. */
   async function listen() {
     if (isListening) return;
     isListening = true;
@@ -32,7 +32,8 @@ export function makeRequestFilter(connection: Promise<Connection>) {
 
   function mayLeave(frameId: string, request: Parameters<Seal['mayLeave']>[0]): boolean {
     const owner = [...framesOf].find(([, frames]) => frames.has(frameId))?.[0];
-    if (owner && !seals.has(owner)) return true; // another page, which isn't sealed, on the same site
+    // the request is from another page on the same site, which isn't sealed
+    if (owner && !seals.has(owner)) return true;
     const judges = owner ? [seals.get(owner)!] : [...seals.values()];
     try {
       return judges.every((seal) => new URL(request.url).origin !== seal.origin || seal.mayLeave(request));

@@ -6,7 +6,7 @@ import type { HelperPage } from './helper-page.ts';
 import type { ScreenDisplay, Screens } from './types.ts';
 
 export interface OpenScreens extends Screens {
-  /** Call it at the start and when the displays have changed. */
+  /** Call this at the start and when the displays have changed. */
   readDisplays(): Promise<void>;
 }
 

@@ -1,4 +1,4 @@
-// Runs on a separate bus with a fake keyring.
+// These tests run on a separate bus with a fake keyring.
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
 import { startPracticeBus, startPracticeKeyring } from '../../../tests/support/practice-desktop.ts';
 import { openSecrets } from './secrets.ts';

@@ -12,7 +12,7 @@ const cipher = 'aes-256-gcm';
 const nonceLength = 12;
 const tagLength = 16;
 
-/** Waits at most two seconds for the keyring. If it is unlocked later, secrets become available then. */
+/** Waits at most two seconds for the keyring. If the keyring is unlocked later, secrets become available then. */
 export async function openSecrets(
   profile: string,
   keyring = () => openKeyring(profile),
@@ -20,7 +20,7 @@ export async function openSecrets(
   let key: Buffer | null = null;
   const asked = keptKey(keyring).then(
     (kept) => void (key = kept),
-    () => {}, // no keyring, or the owner keeps it locked: not available
+    () => {}, // secrets aren't available: there is no keyring, or the owner keeps it locked
   );
   await inTime(longestWait, asked);
 
@@ -58,7 +58,10 @@ async function keptKey(openKeyring: () => Promise<Keyring>): Promise<Buffer> {
   }
 }
 
-/** Loaded from the installation, since updates don't contain packages with native code. */
+/**
+ * The package that uses the system's keyring. It is loaded from the installation, since updates don't contain packages
+ * with native code.
+ */
 export function keyringPackage(): typeof import('@napi-rs/keyring') {
   const installation = loaderRecord()?.installation;
   return createRequire(installation ? join(installation, 'package.json') : import.meta.url)(

@@ -27,8 +27,8 @@ export interface Shell {
     form: PictureForm,
   ): Promise<Picture>;
   /**
-   * Runs `use` with an invisible, muted page in a new partition; both are deleted afterwards. The page has no
-   * permissions, downloads or windows. Rejects when the signal is aborted or the page crashes.
+   * Runs `use` with an invisible, muted page in a new partition. Page and partition are deleted afterwards. The page
+   * has no permissions, downloads or windows. Rejects when the signal is aborted or the page crashes.
    */
   withHiddenPage<Result>(
     options: HiddenPageOptions,
@@ -38,7 +38,7 @@ export interface Shell {
   inputHelper(): InputHelper | null;
   /**
    * Runs `input`, which uses the input helper for an agent. Meanwhile the tray, notices and shortcuts are ignored.
-   * Rejects while a dialog of the system is open, and calls `stop` when one opens.
+   * Rejects while a dialog of the system is open, and calls `stop` when such a dialog opens.
    */
   giveAgentsInput<Result>(input: () => Promise<Result>, stop: () => void): Promise<Result>;
   /** The id of the process that owns the app's windows. */
@@ -46,8 +46,8 @@ export interface Shell {
 }
 
 /**
- * Reads JSON requests and writes JSON answers, one a line. Its last argument is `windowProcess`, whose windows get no
- * input.
+ * The command that starts the input helper. The helper reads JSON requests and writes JSON answers, one a line. Its
+ * last argument is `windowProcess`, the process whose windows get no input.
  */
 export interface InputHelper {
   program: string;
@@ -66,7 +66,9 @@ export interface ShellApp {
   folder(name: Folder): string;
   /** Changes the profile folder. Only possible before `claimInstance`. */
   moveProfile(folder: string): void;
-  /** Takes the profile's lock. False if the app is running already; then it is told about this launch. */
+  /**
+   * Takes the profile's lock. Returns false if the app is running already; the running app is told about this launch.
+   */
   claimInstance(): Promise<boolean>;
   /** Resolves when windows can be opened. */
   ready(): Promise<void>;
@@ -132,7 +134,9 @@ export interface WindowOptions {
   minHeight?: number;
   /** A panel has no frame and no taskbar button and stays above other windows. */
   kind?: 'normal' | 'panel';
-  /** A window opens hidden. With a foreign page it shows that page's title. */
+  /**
+   * The page that fills the window. A window with a foreign page shows that page's title. Every window opens hidden.
+   */
   page: OwnPage | ViewOptions;
   /** The window's title is the page's host and `title`, not the page's own title. */
   namesHost?: boolean;
@@ -140,9 +144,14 @@ export interface WindowOptions {
   parent?: ShellWindow;
 }
 
-/** Options for a foreign page. It can't open windows or save downloads, and has only the permissions named here. */
+/**
+ * Options for a foreign page. The page can't open windows or save downloads, and has only the permissions named here.
+ */
 export interface ViewOptions {
-  /** Can't be changed later. "persist:name" is stored on the disk, other names only in memory. */
+  /**
+   * The page's partition, which can't be changed later. "persist:name" is stored on the disk, other names only in
+   * memory.
+   */
   partition: string;
   /** A CSS colour behind the page; white when left out. */
   background?: string;
@@ -159,9 +168,9 @@ export interface ViewOptions {
   /** The only origin that may use the camera and microphone. */
   mediaFor?: string;
   /**
-   * For a page that the app serves itself. Its top document on `origin` can exchange messages with the main process.
-   * `script` is a file of the built app, which runs first in every document and removes the raw function
-   * (`shared/wire.ts`).
+   * For a page that the app serves itself. The page's top document on `origin` can exchange messages with the main
+   * process. `script` is a file of the built app, which runs first in every document and removes the raw message
+   * function (`shared/wire.ts`).
    */
   bridge?: { origin: string; script: string };
   /**
@@ -172,7 +181,7 @@ export interface ViewOptions {
   barrier?: { script: string };
 }
 
-/** A place in the window, in its pixels, from the left. */
+/** A view's place in the window, in pixels from the left and the top. */
 export interface ViewPlace extends Bounds {
   radius?: number;
 }
@@ -196,7 +205,7 @@ export interface ShellWindow {
   isVisible(): boolean;
   isFocused(): boolean;
   isMinimised(): boolean;
-  /** Asks the browser, which also knows if the owner has minimised the window. */
+  /** Asks the browser whether the window is minimised. The browser also knows if the owner did that. */
   isMinimisedByNow(): Promise<boolean>;
   isDestroyed(): boolean;
   bounds(): Bounds;
@@ -210,7 +219,7 @@ export interface ShellWindow {
   flash(): void;
   /** Keeps the computer from sleeping while this window is visible. */
   keepAwake(awake: boolean): void;
-  /** Closes the window like its close button, which can be cancelled. */
+  /** Closes the window like its close button. Listeners of "closing" can cancel this. */
   close(): void;
   destroy(): void;
   on<Name extends keyof WindowEvents>(name: Name, listener: (...values: WindowEvents[Name]) => void): Stop;
@@ -230,7 +239,7 @@ export interface WindowEvents {
 
 /** The requests that a sealed view may still send. */
 export interface Seal {
-  /** Plain data for the barrier's script. */
+  /** The rule for the barrier's script, as plain data. */
   rule: unknown;
   /** All requests of the browser to this origin, also of workers, are also checked by `mayLeave`. */
   origin: string;
@@ -258,7 +267,7 @@ export interface Inspector {
 export interface PageGuard {
   /** Whether the page may navigate to an address, also by a redirect. If not, the present document stays. */
   mayNavigate(address: string, method: string, isRedirect: boolean): boolean;
-  /** The page tries to open a window, which is always blocked. */
+  /** Called when the page tries to open a window. The window is always blocked. */
   wantsWindow(address: string): void;
 }
 
@@ -267,14 +276,14 @@ export interface ShellPage {
   readonly address: string;
   readonly title: string;
   readonly isLoading: boolean;
-  /** Never rejects and has no time limit. `from` is the referrer. */
+  /** Loads an address. Never rejects and has no time limit. `from` is the referrer. */
   load(address: string, from?: string): Promise<LoadOutcome>;
   reload(): void;
   /** Stops loading. `load` then resolves with "ERR_ABORTED". */
   stopLoading(): void;
   /**
-   * Loads the empty page. If the present one is too busy for that, ends its process: it would run on even after its
-   * window is closed.
+   * Loads the empty page. If the present page is too busy for that, ends the page's process, which would run on even
+   * after the window is closed.
    */
   endScripts(): Promise<void>;
   /** Goes back or forward to an entry of the event "history". */
@@ -285,24 +294,27 @@ export interface ShellPage {
   setCookie(origin: string, cookie: Cookie): Promise<void>;
   /** Gives the page the focus within its window. Doesn't focus the window itself. */
   focus(): void;
-  /** Sends a message to the page's bridge. Dropped if there is none. Messages of a channel keep their order. */
+  /**
+   * Sends a message to the page's bridge. The message is dropped if the page has none. Messages of a channel keep their
+   * order.
+   */
   send(channel: string, ...values: unknown[]): void;
   /**
    * Runs a script. In a foreign page it runs in an isolated world, without the page's own variables, and counts as a
    * user gesture, which may open windows or play sound, only with `asGesture`.
    */
   run(script: string, options?: { asGesture?: boolean }): Promise<unknown>;
-  /** Simulates input. Resolves when the page has handled it. */
+  /** Simulates input. Resolves when the page has handled the input. */
   input(event: PageInput): Promise<void>;
   /**
-   * Never resolves while the page is hidden or its window minimised. The browser draws at most 1.3 times the window's
-   * size, so ask for a scaled picture of a larger view.
+   * Takes a picture. Never resolves while the page is hidden or its window minimised. The browser draws at most 1.3
+   * times the window's size, so ask for a scaled picture of a larger view.
    */
   picture(form?: PictureForm): Promise<Buffer>;
   guard(guard: PageGuard): void;
   /**
-   * Filters all requests of a page with a `barrier` from now on, even while it is being closed. A second call changes
-   * the rule. Connections that the present documents have opened stay open, so load a new document next.
+   * Filters all requests of a page with a `barrier` from now on, even while the page is being closed. A second call
+   * changes the rule. Connections that the present documents have opened stay open, so load a new document next.
    */
   seal(seal: Seal): Promise<void>;
   inspect(): Promise<Inspector>;
@@ -312,7 +324,7 @@ export interface ShellPage {
 }
 
 export type PageInput =
-  /** A character, "F5", or a name such as "Return", "Up" or "PageDown". */
+  /** `key` is a character, "F5", or a name such as "Return", "Up" or "PageDown". */
   | { type: 'key'; key: string; modifiers?: ('Alt' | 'Control' | 'Meta' | 'Shift')[] }
   /** Types the text, with a key press for each character. */
   | { type: 'text'; text: string }
@@ -356,7 +368,9 @@ export interface HiddenPageOptions {
   width: number;
   height: number;
   signal?: AbortSignal;
-  /** Called for each request of the page and its frames, also redirects. Not for sockets and background workers. */
+  /**
+   * Called for each request of the page and its frames, also for redirects, but not for sockets and background workers.
+   */
   mayRequest?(request: PageRequest): boolean | Promise<boolean>;
   /**
    * Cuts the page off from the network. Requests that `mayRequest` allows are made by this function. The page then has
@@ -364,8 +378,8 @@ export interface HiddenPageOptions {
    */
   relay?(address: string, request: RelayedRequest): Promise<RelayedAnswer>;
   /**
-   * For taking many pictures, as frames of a video. After loading, the page can't navigate, and its animations are
-   * stopped, so that scripts can set their time.
+   * Set for a page whose pictures become the frames of a video. After loading, the page can't navigate, and its
+   * animations are stopped, so that scripts can set their time.
    */
   film?: 'opaque' | 'transparent';
   onTrouble?(trouble: PageTrouble): void;
@@ -386,7 +400,7 @@ export interface RelayedAnswer {
 
 export interface PageRequest {
   address: string;
-  /** The page itself, a frame's document, or anything else. */
+  /** What is requested: the page itself, a frame's document, or anything else. */
   kind: 'page' | 'frame' | 'resource';
 }
 
@@ -397,23 +411,26 @@ export type PageTrouble =
   | { kind: 'failed'; address: string; reason: string }
   | { kind: 'console'; message: string; source: string; line: number };
 
-/** Calls have no time limit. */
+/** A page that is never shown. Its functions have no time limit. */
 export interface HiddenPage {
-  /** Serves a new origin for this page only, and resolves with it. */
+  /** Serves a new origin for this page only, and resolves with that origin. */
   serve(answer: (request: Request) => Response | Promise<Response>): Promise<string>;
   setCookie(origin: string, cookie: Cookie): Promise<void>;
-  /** Only for web addresses. Waits until a PDF is drawn. */
+  /** Loads a web address; all other addresses fail. Also waits until a PDF is drawn. */
   load(address: string): Promise<LoadOutcome>;
   /** Runs a script in an isolated world, without the page's own variables. */
   run(script: string): Promise<unknown>;
   /** Runs a script together with the page's own. Don't trust the result: the page may have replaced any function. */
   runInPage(script: string): Promise<unknown>;
   resize(size: { width: number; height: number }): Promise<void>;
-  /** A PNG. */
+  /** Takes a picture of the page, as a PNG. */
   picture(): Promise<Buffer>;
 }
 
-/** `reason` is the browser's code, such as "ERR_CONNECTION_REFUSED"; "ERR_ABORTED" after a refusal. */
+/**
+ * `reason` is the browser's code, such as "ERR_CONNECTION_REFUSED". A load that was refused or stopped has
+ * "ERR_ABORTED".
+ */
 export type LoadOutcome = { loaded: true; status: number } | { loaded: false; reason: string };
 
 export interface Cookie {
@@ -430,13 +447,13 @@ export type PagePermission =
 export interface Partition {
   /** Answers all requests to this origin in this process. */
   serve(origin: string, answer: (request: Request) => Response | Promise<Response>): void;
-  /** Grants permissions. All others are denied. */
+  /** Grants permissions to an origin. All other permissions are denied. */
   grant(origin: string, permissions: PagePermission[]): void;
   setCookie(origin: string, cookie: Cookie): Promise<void>;
   removeCookie(origin: string, name: string): Promise<void>;
-  /** Clears everything that one origin stored, or all of it. */
+  /** Clears everything that one origin has stored, or without `origin` everything in the partition. */
   clear(origin?: string): Promise<void>;
-  /** Clears all but the cookies, so that the owner stays signed in. */
+  /** Clears everything except the cookies, so that the owner stays signed in. */
   clearStorage(): Promise<void>;
 }
 
@@ -455,19 +472,19 @@ export interface Desktop {
   openPath(path: string): Promise<void>;
   /** Selects the file in the file manager, or at least opens its folder. */
   showInFolder(path: string): Promise<void>;
-  /** Moves a file or folder to the recycle bin. Rejects if there is none, without deleting anything. */
+  /** Moves a file or folder to the recycle bin. Rejects if there is no recycle bin, without deleting anything. */
   trash(path: string): Promise<void>;
   startAtLogin: { isOn(): boolean; set(on: boolean, args: string[]): void | Promise<void> };
 }
 
 export interface Clipboard {
-  /** Empty when the clipboard holds no text. */
+  /** Reads the clipboard's text; empty when the clipboard holds none. */
   readText(): Promise<string>;
   writeText(text: string): Promise<void>;
 }
 
 export interface Notices {
-  /** Never rejects. May take long, so don't wait for it. */
+  /** Shows a notice. Never rejects. The answer may take long, so don't wait for it. */
   show(notice: Notice): Promise<NoticeOutcome>;
 }
 
@@ -485,13 +502,18 @@ export type NoticeOutcome =
 
 /** The file choosers open over the main window and return absolute paths. */
 export interface Dialogs {
-  /** Asks in a dialog of the system. True only for `yes`. Rejects if the system has no dialogs. */
+  /**
+   * Asks in a dialog of the system. Returns true only if the owner presses `yes`. Rejects if the system has no dialogs.
+   */
   question(question: Question): Promise<boolean>;
-  /** Null when the owner cancels. A new folder can be made there. */
+  /** Lets the owner choose a folder or make a new one. Null when the owner cancels. */
   folder(): Promise<string | null>;
-  /** Empty when the owner cancels. */
+  /** Lets the owner choose files. Empty when the owner cancels. */
   files(wanted?: WantedFiles): Promise<string[]>;
-  /** Null if the owner cancels. If the path exists, the owner has agreed to replace the file. */
+  /**
+   * Lets the owner choose where a file is saved. Null if the owner cancels. If the path exists, the owner has agreed to
+   * replace the file.
+   */
   save(suggestedPath: string): Promise<string | null>;
 }
 
@@ -502,16 +524,16 @@ export interface Question {
   /** The buttons' labels. Without `yes` there is only the button `no`, which Enter and Escape press too. */
   yes?: string;
   no: string;
-  /** Closes the dialog, which counts as no. */
+  /** Aborting this signal closes the dialog, which counts as no. */
   signal?: AbortSignal;
 }
 
 export interface Screens {
-  /** Not sorted. Empty without a display. */
+  /** The displays, in no fixed order. Empty without a display. */
   displays(): ScreenDisplay[];
   /** The mouse position; null if the system doesn't tell it. */
   cursor(): Promise<Point | null>;
-  /** A picture of each display, as far as possible. */
+  /** Takes a picture of each display, as far as the system allows it. */
   pictures(form: PictureForm): Promise<ScreenPicture[]>;
 }
 
@@ -520,7 +542,7 @@ export interface Point {
   y: number;
 }
 
-/** In the same units as windows. Multiply by `scale` for the display's pixels. */
+/** A display's places and sizes have the same units as windows. Multiply them by `scale` for the display's pixels. */
 export interface ScreenDisplay {
   id: string;
   primary: boolean;
@@ -530,11 +552,14 @@ export interface ScreenDisplay {
   scale: number;
 }
 
-/** Larger pictures are scaled down and keep their proportions. Smaller ones aren't enlarged. */
+/**
+ * The form that a picture gets. Larger pictures are scaled down and keep their proportions. Smaller ones aren't
+ * enlarged.
+ */
 export interface PictureForm {
   maxWidth?: number;
   maxHeight?: number;
-  /** From 1 to 100. Without it the picture is a PNG. */
+  /** The quality of a JPEG, from 1 to 100. Without it the picture is a PNG. */
   jpegQuality?: number;
 }
 
@@ -563,9 +588,9 @@ export interface TrayEntry {
 }
 
 export interface Shortcuts {
-  /** Whether global shortcuts don't work on this desktop. Then windows can't be created hidden either. */
+  /** Whether global shortcuts don't work on this desktop. On such a desktop, windows can't be created hidden either. */
   readonly isNone?: boolean;
-  /** Works while any program has the focus. Does nothing if another program uses the keys. */
+  /** Registers keys that work while any program has the focus. Does nothing if another program uses the keys. */
   register(keys: GlobalKeys, run: () => void): void;
   unregisterAll(): void;
 }

@@ -1,6 +1,6 @@
 // Remembers whether a window has the focus, as its documents and the desktop report it.
 
-/** Losing the focus is reported this much later, since it may only move to another document of the window. */
+/** Losing the focus is reported this much later, since the focus may only move to another document of the window. */
 const betweenDocumentsMs = 50;
 
 export function makeWindowFocus(window: { isShown(): boolean; focused(): void; blurred(): void }) {
@@ -9,7 +9,10 @@ export function makeWindowFocus(window: { isShown(): boolean; focused(): void; b
 
   const focus = {
     isHere: () => isHere,
-    /** A document or the desktop has reported the focus. Ignored for a hidden window. */
+    /**
+     * Call when a document or the desktop reports whether the window has the focus. A hidden window can't get the
+     * focus.
+     */
     note(now: boolean) {
       clearTimeout(leaving);
       if (now === isHere || (now && !window.isShown())) return;
@@ -20,7 +23,7 @@ export function makeWindowFocus(window: { isShown(): boolean; focused(): void; b
       isHere = true;
       window.focused();
     },
-    /** Another window has the focus. */
+    /** Call when another window has the focus. */
     lose() {
       if (focus.forget()) window.blurred();
     },

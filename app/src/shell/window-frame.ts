@@ -5,7 +5,7 @@ import type { Display } from './desktop/x11.ts';
 
 export interface WindowFrame {
   readonly id: number;
-  /** The desktop's own title bar. */
+  /** Adds the desktop's own title bar. */
   addTitleBar(): void;
   /** Sets the exact title. The browser would add the app's name. */
   setTitle(title: string): void;
@@ -17,9 +17,9 @@ export interface WindowFrame {
   hide(): Promise<void>;
   show(options: { focus: boolean }): Promise<void>;
   flash(): void;
-  /** Restores the owner's selected text after `act`, see `owners-selection.ts`. */
+  /** Runs `act` and then restores the text that the owner had selected, see `owners-selection.ts`. */
   keepSelection<Result>(act: () => Promise<Result>): Promise<Result>;
-  /** Does the same for everything that is selected in this window. */
+  /** Restores the owner's selected text whenever something is selected in this window, until `isOver` is aborted. */
   keepSelectionOut(isOver: AbortSignal): Promise<void>;
 }
 

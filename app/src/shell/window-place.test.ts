@@ -63,7 +63,7 @@ test.each<[string, boolean, (place: WindowPlace) => void, string[]]>([
   expect(place.toFollowShowing(place.show(), byDesktop)).toEqual(expected);
   expect([place.isShown(), place.isMinimised()]).toEqual([true, false]);
   place.hide();
-  // the desktop restores it as it was
+  // the desktop shows the window again as it was
   if (byDesktop) expect(place.toFollowShowing(place.show(), byDesktop)).toEqual([]);
 });
 

@@ -16,7 +16,7 @@ export type WindowPlace = ReturnType<typeof makeWindowPlace>;
 
 export function makeWindowPlace(size: { width: number; height: number }) {
   let bounds: Bounds = { x: 60, y: 60, ...size };
-  let isPlaced = false; // if not, it is centred when it is created
+  let isPlaced = false; // a window without a place is centred when it is created
   let state: WindowState = 'normal';
   let beforeMinimised: WindowState = 'normal';
   let isShown = false;
@@ -24,15 +24,16 @@ export function makeWindowPlace(size: { width: number; height: number }) {
 
   const place = {
     bounds: () => ({ ...bounds }),
-    /** True also while it is minimised. */
+    /** Whether the window is shown. True also while it is minimised. */
     isShown: () => isShown,
     isMinimised: () => state === 'minimized',
-    /** Whether it was created hidden and was never shown. */
+    /** Whether the window was created hidden and has never been shown. */
     isUnseen: () => isUnseen,
 
     /**
-     * The place for creating the window. The browser shows each new window at once, maximised if the last one was. So
-     * all others are created minimised, if the desktop can then hide them.
+     * The place and state in which the window is created. The browser shows each new window at once, and maximised if
+     * the last one was. So each window that shouldn't appear maximised is created minimised, if the desktop can then
+     * hide it.
      */
     toBeMade(displays: ScreenDisplay[], canHide: boolean) {
       if (!isPlaced) place.centre(displays);
@@ -61,7 +62,7 @@ export function makeWindowPlace(size: { width: number; height: number }) {
       bounds = { ...bounds, ...next };
       isPlaced ||= next.x !== undefined;
     },
-    /** The browser reports a new place or state. */
+    /** Call when the browser reports a new place or state. */
     note({ left = 0, top = 0, width = 0, height = 0, windowState = 'normal' }: BrowserPlace) {
       if (windowState === 'maximized' || windowState === 'normal') state = windowState;
       if (windowState === 'normal') bounds = { x: left, y: top, width, height };
@@ -73,7 +74,10 @@ export function makeWindowPlace(size: { width: number; height: number }) {
       place.restore();
       return was;
     },
-    /** The states to set after `show`. Fewer if the desktop has shown the window, which also restores its states. */
+    /**
+     * The window states to set after `show`. There are fewer if the desktop has shown the window, because it also
+     * restores the window's states.
+     */
     toFollowShowing(was: { minimised: boolean }, byDesktop: boolean): WindowState[] {
       const isLeftToUs = isUnseen || !byDesktop;
       isUnseen = false;
@@ -82,7 +86,7 @@ export function makeWindowPlace(size: { width: number; height: number }) {
         ...(state === 'maximized' && isLeftToUs ? [state] : []),
       ];
     },
-    /** Returns whether it was shown before. */
+    /** Returns whether the window was shown before. */
     hide() {
       const wasShown = isShown;
       isShown = false;

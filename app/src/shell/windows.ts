@@ -15,9 +15,9 @@ import { makeWindowFocus } from './window-focus.ts';
 import { makeWindowPlace } from './window-place.ts';
 
 export interface WindowGround extends PageGround {
-  /** Null without an X11 window manager. */
+  /** The X11 display; null if there is no X11 window manager. */
   display: Display | null;
-  /** If missing, the focus is only known from the documents. */
+  /** Tells which window has the focus. If missing, only the documents tell this. */
   keyboard: KeyboardFocus | undefined;
   screens: OpenScreens;
   windowFailed(error: unknown): void;
@@ -28,14 +28,14 @@ export interface WindowGround extends PageGround {
 
 export interface OpenWindow extends ShellWindow {
   readonly page: Page;
-  /** Whether one of the app's own pages fills it. */
+  /** Whether one of the app's own pages fills the window. */
   readonly isOwn: boolean;
   addView(options: ViewOptions): View;
   /** The window's X11 id; undefined before it is created and on other systems. */
   systemNumber(): number | undefined;
-  /** Another window has got the focus. */
+  /** Call when another window has got the focus. */
   lostFocus(): void;
-  /** The desktop reports whether the window has the focus. */
+  /** Call when the desktop reports whether the window has the focus. */
   noteFocus(now: boolean): void;
   /** For a window that is closing: resolves when its page has sent its last messages. */
   lastWords(): Promise<void> | undefined;
@@ -62,14 +62,14 @@ export function openWindow(
   const { browser } = connection;
   const { title, minWidth, minHeight = 0, parent } = options;
   const isOwn = typeof options.page === 'string';
-  /** An agent controls the page. Then its documents always believe that they have the focus. */
+  /** Whether an agent controls the page. The documents of such a page always believe that they have the focus. */
   const isAgents = typeof options.page === 'object' && options.page.besideOwner;
   const events = makeEmitter<WindowEvents>();
   const place = makeWindowPlace({ width: options.width, height: options.height });
   const focus = makeWindowFocus({
     isShown: place.isShown,
     focused() {
-      place.restore(); // there is no event when the owner restores it by the taskbar
+      place.restore(); // there is no event when the owner restores the window by the taskbar
       onFocus(window);
       events.emit('focused');
       giveKeysBack();
@@ -82,7 +82,7 @@ export function openWindow(
 
   let openHost: (host: Host) => void = () => {};
   const host = new Promise<Host>((resolve) => (openHost = resolve));
-  // later, so that the caller can still set how the window first appears
+  // created a moment later, so that the caller can still set how the window first appears
   const made = new Promise((resolve) => setImmediate(resolve)).then(make);
   made.catch((error: unknown) => isGone || ground.windowFailed(error));
   let last: Promise<unknown> = made;
@@ -122,14 +122,17 @@ export function openWindow(
         crashed(reason, exitCode) {
           events.emit('gone', reason, exitCode);
           gone();
-          window.destroy(); // removes its empty frame from the desktop
+          window.destroy(); // removes the window's empty frame from the desktop
         },
         closed: gone,
       },
     );
   }
 
-  /** After a window was restored by the taskbar, the browser gives none of its pages the focus, so it is set again. */
+  /**
+   * After a window was restored by the taskbar, the browser gives none of its pages the focus. This is set until the
+   * focus is given back.
+   */
   let lacksKeys = false;
   function giveKeysBack() {
     if (!lacksKeys || !focus.isHere()) return;
@@ -198,7 +201,7 @@ export function openWindow(
     show({ focus: takesKeyboard = true } = {}) {
       const was = place.show();
       act(async ({ frame, setPlace, targetId }) => {
-        await frame?.show({ focus: takesKeyboard }); // also needed if the owner has minimised it
+        await frame?.show({ focus: takesKeyboard }); // also needed if the owner has minimised the window
         for (const windowState of place.toFollowShowing(was, frame !== null)) await setPlace({ windowState });
         if (!takesKeyboard) return;
         await browser.send('Target.activateTarget', { targetId });
@@ -211,7 +214,7 @@ export function openWindow(
       if (!place.hide()) return;
       focus.lose();
       act(async ({ frame }) => {
-        if (place.isShown()) return; // it was shown again meanwhile
+        if (place.isShown()) return; // the window was shown again meanwhile
         await frame?.hide();
         ground.keyboard?.settle();
       });

@@ -11,7 +11,7 @@ const commands = [
   'microsoft-edge-stable',
 ];
 
-/** The browser's program, or undefined. If `QV_BROWSER` is set, only that one is tried. */
+/** The path of the browser's program, or undefined. If `QV_BROWSER` is set, only the program that it names is tried. */
 export function findBrowser(env = process.env, system = process.platform) {
   const candidates = env.QV_BROWSER
     ? [env.QV_BROWSER]

@@ -3,7 +3,7 @@ import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { replaceFile } from '../../foundation/json-file.ts';
 
-/** The beginnings of the files' names, since each database also has a journal. */
+/** The beginnings of the names of files with such history. Each database also has a journal with a longer name. */
 const LISTS = [
   'History',
   'Visited Links',
@@ -24,7 +24,10 @@ export function wishHistoryGone(profile: string) {
   replaceFile(wishFile(profile), '');
 }
 
-/** Call it after the browser has ended, and before it starts. Never fails; the next start tries again. */
+/**
+ * Deletes the history if `wishHistoryGone` was called. Call this after the browser has ended, and before it starts.
+ * Never fails; the next start tries again.
+ */
 export function forgetHistoryIfWished(profile: string) {
   if (!existsSync(wishFile(profile))) return;
   const folder = join(profile, 'browser', 'Default');

@@ -14,12 +14,15 @@ export type AnswerRequest = (request: Request) => Response | Promise<Response>;
 export interface LoopbackServer {
   port: Promise<number>;
   launchCookie: { name: string; value: string };
-  /** With `open`, requests need no cookie. Only for public files. */
+  /** Answers the requests to an origin. With `open` they need no cookie, so set it only for public files. */
   serve(origin: string, answer: AnswerRequest, options?: { open?: boolean }): Stop;
   close(): void;
 }
 
-/** An empty page on every origin, which needs no cookie. A view that starts there is already in the origin's process. */
+/**
+ * The path of an empty page, which every origin has and which needs no cookie. A view that starts with this page is
+ * already in the origin's process.
+ */
 export const emptyPagePath = '/.empty';
 
 export function startLoopbackServer(): LoopbackServer {
@@ -96,6 +99,6 @@ async function passOn(incoming: IncomingMessage, outgoing: ServerResponse, answe
   if (!body) return void outgoing.end();
   // sends the headers at once, since the first event may take long
   if (headers.get('content-type')?.startsWith('text/event-stream')) outgoing.flushHeaders();
-  // a page that goes away in the middle is no failure
+  // a page that is closed during the answer is no failure
   await pipeline(Readable.fromWeb(body as ReadableStream), outgoing).catch(() => outgoing.destroy());
 }

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { unheard, type Session } from './pipe.ts';
 
-/** After this time the new view is looked up, since a busy browser may never fire its event. */
+/** After this time the new view is looked up, since a busy browser may never report it by an event. */
 const lookAfterMs = 250;
 
 /** Runs `add` and returns the id of the view that it adds, recognised by the view's first address. */
@@ -10,7 +10,7 @@ export async function newView(browser: Session, address: string, add: () => Prom
   const told = browser.next('Target.targetInfoChanged', ({ targetInfo }) => isIt(targetInfo));
   unheard(told);
   const added = add();
-  await Promise.race([added, told]); // fails if there is no event for too long
+  await Promise.race([added, told]); // fails if the browser reports no new view for too long
   await added;
   for (;;) {
     const news = await Promise.race([told, pause(lookAfterMs)]);

@@ -1,5 +1,5 @@
-// Controls the browser by DevTools messages over two pipes. Unlike a port, no other program can use them, and the
-// browser ends when this process does.
+// Controls the browser by DevTools messages over two pipes. No other program can use these pipes, as it could use a
+// port, and the browser ends when this process does.
 import { spawn, type ChildProcess } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import type { Readable, Writable } from 'node:stream';
@@ -48,13 +48,13 @@ export class Session {
     return () => void this.emitter.off(event, listener);
   }
 
-  /** Calls the listener for every event. */
+  /** Calls the listener for every event of this session. */
   onAny(listener: (event: string, params: unknown) => void) {
     this.emitter.on(anyEvent, listener);
     return () => void this.emitter.off(anyEvent, listener);
   }
 
-  /** Resolves with the next matching event. */
+  /** Resolves with the next event that `fits`. Rejects if there is none within `timeout`. */
   next<Name extends keyof Events>(
     event: Name,
     fits: (params: Events[Name][0]) => boolean = () => true,
@@ -79,7 +79,7 @@ export class Session {
     return this.evaluate(expression, contextId, true);
   }
 
-  /** Like `run`, but without a user gesture, for foreign pages, which could play sound after one. */
+  /** Works like `run`, but without a user gesture. For foreign pages, which could play sound after a gesture. */
   look(expression: string, contextId?: number): Promise<unknown> {
     return this.evaluate(expression, contextId, false);
   }
@@ -115,7 +115,7 @@ export interface Connection {
   session(id: string): Session | undefined;
   /** Resolves with the exit code when the browser has ended. */
   ended: Promise<number | null>;
-  /** Closes the browser; kills it after `mostMs`. */
+  /** Closes the browser, and kills it if that takes longer than `mostMs`. */
   close(mostMs?: number): Promise<void>;
   /** Makes the browser end at once if this process is killed. */
   endTogether(): Promise<() => void>;
@@ -189,7 +189,7 @@ function connect(child: ChildProcess): Connection {
     child.on('exit', end);
     child.on('error', () => end(null));
   });
-  for (const stream of [toBrowser, fromBrowser]) stream.on('error', () => {}); // `ended` reports it
+  for (const stream of [toBrowser, fromBrowser]) stream.on('error', () => {}); // `ended` reports the browser's end
   readMessages(fromBrowser, receive);
 
   return {
@@ -214,7 +214,7 @@ function connect(child: ChildProcess): Connection {
   };
 }
 
-/** Each message ends with a zero byte. */
+/** Reads the browser's messages, each of which ends with a zero byte. */
 function readMessages(stream: Readable, receive: (message: Message) => void) {
   let parts: Buffer[] = [];
   stream.on('data', (chunk: Buffer) => {

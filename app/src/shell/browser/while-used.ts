@@ -2,7 +2,7 @@
 
 export interface Started<Thing> {
   thing: Thing;
-  /** Resolves when it has ended for any reason. */
+  /** Resolves when the thing has ended, for whatever reason. */
   ended: Promise<unknown>;
   end(): Promise<unknown>;
 }
@@ -14,7 +14,7 @@ export function whileUsed<Thing>(start: () => Promise<Started<Thing>>, idleTime:
   let idle: NodeJS.Timeout | undefined;
 
   function begin() {
-    const started = ending.then(start); // waits for the end of the previous one, which may still lock a folder
+    const started = ending.then(start); // the previous thing must have ended, because it may still lock a folder
     const forget = () => void (running === started && (running = undefined));
     started.then(({ ended }) => ended).then(forget, forget);
     return started;
@@ -23,13 +23,14 @@ export function whileUsed<Thing>(start: () => Promise<Started<Thing>>, idleTime:
   async function end() {
     const started = running;
     running = undefined;
-    if (started) ending = started.then((one) => one.end()).catch(() => {}); // it has failed to start or has ended already
+    // the thing may have failed to start or have ended already
+    if (started) ending = started.then((one) => one.end()).catch(() => {});
     await ending;
   }
 
   return {
     end,
-    /** Starts it if needed, and keeps it until `work` is done. */
+    /** Runs `work` with the thing. The thing is started if needed, and kept until `work` is done. */
     async use<Result>(work: (thing: Thing) => Promise<Result>): Promise<Result> {
       users++;
       clearTimeout(idle);

@@ -6,7 +6,7 @@ export type Bus = dbus.MessageBus;
 export const { Variant } = dbus;
 export type Value<Kind = unknown> = dbus.Variant<Kind>;
 
-/** Null if there is no such bus. */
+/** Connects to a bus; null if there is no such bus. */
 export function connectBus(which: 'session' | 'system' | { address: string }): Promise<Bus | null> {
   if (which === 'session' && !process.env.DBUS_SESSION_BUS_ADDRESS) return Promise.resolve(null);
   const bus =
@@ -58,7 +58,7 @@ interface Signal {
   interface?: string;
   path?: string;
   sender?: string;
-  /** Only hears signals whose first value is this one. */
+  /** If set, only signals whose first value is this text are heard. */
   arg0?: string;
 }
 
@@ -85,7 +85,7 @@ interface Offer {
   methods?: Record<string, [takes: string, gives: string, run: (...values: never[]) => unknown]>;
 }
 
-/** Offers an object to other programs. Returns a function that sends signals from it. */
+/** Offers an object to other programs. Returns a function that sends signals from the object. */
 export function offerObject(bus: Bus, path: string, face: string, { properties = {}, methods = {} }: Offer) {
   class Offered extends dbus.interface.Interface {
     constructor() {

@@ -2,7 +2,7 @@ import type { DesktopApp, OpenedDesktop } from './services.ts';
 
 export type { OpenedDesktop };
 
-/** Opens the services of this system's desktop. Doesn't wait until they answer. */
+/** Opens the services of this system's desktop. Doesn't wait until the services answer. */
 export async function openDesktop(app: DesktopApp): Promise<OpenedDesktop> {
   // imported only now, while the browser is starting
   if (process.platform === 'win32') return (await import('./microsoft.ts')).openMicrosoftDesktop(app);

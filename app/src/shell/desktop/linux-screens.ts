@@ -1,4 +1,4 @@
-// The mouse position and pictures of the displays: by X11, or on Wayland by the desktop portal.
+// Finds the mouse position and takes pictures of the displays: by X11, or on Wayland by the desktop portal.
 import { readFile, rm } from 'node:fs/promises';
 import type { Bounds, ScreenDisplay } from '../types.ts';
 import type { Portal } from './portal.ts';
@@ -43,21 +43,21 @@ async function readPixels({ X, root }: Display, { bounds, scale }: ScreenDisplay
   return bitmap;
 }
 
-/** The header of a BMP file, whose pixels have the same format as the X server's. */
+/** The header of a BMP file. Its pixels have the same format as those of the X server. */
 function bitmapHeader(width: number, height: number): Buffer {
   const header = Buffer.alloc(54);
   header.write('BM');
   header.writeUInt32LE(header.length + 4 * width * height, 2);
   header.writeUInt32LE(header.length, 10); // where the pixels begin
-  header.writeUInt32LE(40, 14); // the length of the rest
+  header.writeUInt32LE(40, 14); // the length of the rest of the header
   header.writeInt32LE(width, 18);
-  header.writeInt32LE(-height, 22); // rows from the top
-  header.writeUInt16LE(1, 26); // planes
-  header.writeUInt16LE(32, 28); // bits a pixel
+  header.writeInt32LE(-height, 22); // negative, because the rows begin at the top
+  header.writeUInt16LE(1, 26); // the number of colour planes
+  header.writeUInt16LE(32, 28); // the bits of a pixel
   return header;
 }
 
-/** On Wayland the X server can't tell the mouse position, and pictures need the desktop portal. */
+/** The screens on Wayland. There the X server can't tell the mouse position, and pictures need the desktop portal. */
 export function openWaylandScreens(portal: Portal): SystemScreens {
   return {
     cursor: async () => null,

@@ -1,4 +1,4 @@
-// Runs on a virtual display and a separate bus, with a fake tray.
+// These tests run on a virtual display and a separate bus, with a fake tray.
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -135,7 +135,7 @@ describe.skipIf(!bus)('on a bus', () => {
     const { power, stop } = await openLinuxDesktop(app);
     const heard: string[] = [];
     for (const name of ['suspend', 'resume', 'unlock'] as const) power.on(name, () => heard.push(name));
-    await new Promise((resolve) => setTimeout(resolve, 100)); // there is no event for when the app listens
+    await new Promise((resolve) => setTimeout(resolve, 100)); // no event tells when the app has begun to listen
 
     sleep('PrepareForSleep', 'b', true);
     sleep('PrepareForSleep', 'b', false);

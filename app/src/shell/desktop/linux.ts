@@ -46,7 +46,7 @@ export async function openLinuxDesktop(app: DesktopApp): Promise<OpenedDesktop> 
 
 const openPath = (path: string) => openFile(path, 'xdg-open', openerSettings());
 
-/** Without a display, keeps `xdg-open` from starting an invisible text browser. */
+/** The environment for `xdg-open`. Without a display, it keeps `xdg-open` from starting an invisible text browser. */
 function openerSettings(): NodeJS.ProcessEnv {
   const hasDisplay = process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
   return hasDisplay ? process.env : { BROWSER: 'false', ...process.env };

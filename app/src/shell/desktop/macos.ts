@@ -1,4 +1,4 @@
-// The desktop services on macOS. Never run there yet. Missing services answer "not available".
+// The desktop services on macOS. Missing services answer "not available". This code has never run on macOS yet.
 import { existsSync, rmSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
@@ -56,7 +56,7 @@ async function runScript(script: string, given: object, signal?: AbortSignal): P
   return JSON.parse(await runProgram('/usr/bin/osascript', args, { signal }));
 }
 
-/** `onClick` is never called, since scripts aren't told about clicks. */
+/** Shows a notice. `onClick` is never called, since scripts aren't told about clicks. */
 function showNotice({ title, body }: Notice): Promise<NoticeOutcome> {
   return runScript('app.displayNotification(given.body, { withTitle: given.title })', { title, body }).then(
     () => ({ shown: true }),

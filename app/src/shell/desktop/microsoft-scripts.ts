@@ -1,4 +1,5 @@
-// Services of Windows by short PowerShell scripts, since they aren't available in Node. Never run on Windows yet.
+// Desktop services of Windows, used by short PowerShell scripts because Node doesn't offer them. This code has never
+// run on Windows yet.
 import { powerShell } from '../../foundation/find-program.ts';
 import type { Choice } from '../../shared/chooser.ts';
 import type { Notice, NoticeOutcome, Question, ScreenDisplay } from '../types.ts';
@@ -23,7 +24,7 @@ function runScript(script: string, given: object, signal?: AbortSignal): Promise
   });
 }
 
-/** Resolves when the notice has disappeared, or at once if it was refused. */
+/** Shows a notice. Resolves when the notice has disappeared, or at once if it was refused. */
 export async function showNotice({ title, body, onClick }: Notice): Promise<NoticeOutcome> {
   const script = `
     $icon = New-Object Windows.Forms.NotifyIcon -Property @{ Icon = [Drawing.SystemIcons]::Information; Visible = $true }
@@ -82,7 +83,10 @@ export async function openPath(path: string) {
   await runScript('Invoke-Item -LiteralPath $given.path', { path });
 }
 
-/** Fails on other than fixed drives: they have no recycle bin, and the call would delete the file. */
+/**
+ * Moves a file to the recycle bin. Fails on drives that aren't fixed: they have no recycle bin, and Windows would
+ * delete the file.
+ */
 export async function trash(path: string) {
   const script = `
     if ((New-Object IO.DriveInfo $given.path).DriveType -ne 'Fixed') { throw 'This drive has no recycle bin' }
@@ -91,7 +95,10 @@ export async function trash(path: string) {
   await runScript(script, { path });
 }
 
-/** Matches the displays by their order, since Windows and the browser use different units for their places. */
+/**
+ * Takes pictures of the displays. Windows and the browser use different units for the displays' places, so the displays
+ * are matched by their order.
+ */
 export function shoot(displays: ScreenDisplay[]): Promise<Shot[]> {
   const script = `
     Add-Type -Namespace Qv -Name Screen -MemberDefinition '[DllImport("user32.dll")] public static extern IntPtr SetThreadDpiAwarenessContext(IntPtr kind);'

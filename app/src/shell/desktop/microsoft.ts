@@ -1,4 +1,4 @@
-// The desktop services on Windows. Never run there yet. Missing services answer "not available".
+// The desktop services on Windows. Missing services answer "not available". This code has never run on Windows yet.
 import { spawn } from 'node:child_process';
 import { windowsProgram } from '../../foundation/find-program.ts';
 import type { Desktop } from '../types.ts';
@@ -32,7 +32,10 @@ export function openMicrosoftDesktop(app: DesktopApp): OpenedDesktop {
   };
 }
 
-/** Explorer needs quotes in this form, and its exit code means nothing. An existing path can't contain a quote. */
+/**
+ * Selects a file in Explorer, which needs quotes in this form. Explorer's exit code means nothing. An existing path
+ * can't contain a quote.
+ */
 function showInFolder(path: string): Promise<void> {
   const options = { windowsVerbatimArguments: true, detached: true, stdio: 'ignore' } as const;
   const explorer = spawn(windowsProgram('explorer.exe'), [`/select,"${path}"`], options);
@@ -40,7 +43,10 @@ function showInFolder(path: string): Promise<void> {
   return new Promise((resolve, reject) => explorer.once('spawn', resolve).once('error', reject));
 }
 
-/** `isOn` must answer at once, so the registry is read at the start and after each change. */
+/**
+ * Starts the app at login by an entry in the registry. `isOn` must answer at once, so the registry is read at the start
+ * and after each change.
+ */
 function openStartAtLogin({ id, program }: DesktopApp): Desktop['startAtLogin'] {
   let isOn = false;
   const registry = (...args: string[]) =>

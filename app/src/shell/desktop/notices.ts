@@ -13,7 +13,10 @@ export function openNotices(session: Promise<Bus | null>, app: DesktopApp): Noti
   const clicks = new Map<unknown, () => void>();
   let listening: Promise<unknown> | undefined;
 
-  /** Handles a click a moment later, since it may arrive together with the answer that contains its notice's id. */
+  /**
+   * Listens to a signal about notices. Handles a click a moment later, since it may arrive together with the answer
+   * that contains the notice's id.
+   */
   const hear = (bus: Bus, member: string, then: (id: unknown) => void) =>
     hearBus(bus, { sender: name, interface: name, member }, ([id]) => void setImmediate(then, id));
 
@@ -34,7 +37,8 @@ export function openNotices(session: Promise<Bus | null>, app: DesktopApp): Noti
     const values = [app.title, replacesNone, app.icon, ...texts, actions, hints, usualTime];
     const [id] = await callBus(bus, noticeService, 'Notify', 'susssasa{sv}i', ...values);
     if (onClick) clicks.set(id, onClick);
-    else clicks.delete(id); // a restarted service begins with the same ids again
+    // the id may be that of an older notice, because a restarted service begins with the same ids again
+    else clicks.delete(id);
   }
 
   return {

@@ -35,16 +35,20 @@ export async function openFile(path: string, program: string, env = process.env)
   if (!isTaken) throw new Error(`No program on this computer opened ${path}`);
 }
 
-/** Throws unless it is the full path of an existing file. Anything else could be read as an option or an address. */
+/**
+ * Throws unless `path` is the full path of an existing file. Anything else could be read as an option or an address.
+ */
 export async function existingPath(path: string): Promise<string> {
   if (!isAbsolute(path)) throw new Error(`${path} is not a full path`);
   await access(path);
   return path;
 }
 
-/** Whether the program has accepted its arguments, by its exit code. One that keeps running has accepted them too. */
+/**
+ * Whether the program has accepted its arguments, by its exit code. A program that keeps running has accepted them too.
+ */
 function handOver(program: string, args: string[], env: NodeJS.ProcessEnv): Promise<boolean> {
-  // in a process group of its own, so that opened programs survive this app
+  // the program gets a process group of its own, so that it survives this app
   const opener = spawn(program, args, { detached: true, stdio: 'ignore', env });
   opener.unref();
   return new Promise((resolve, reject) => {

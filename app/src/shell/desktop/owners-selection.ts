@@ -5,9 +5,9 @@ import type { XEvent, XFixes } from 'x11';
 import { inTime } from '../../foundation/in-time.ts';
 import { ask, readNumbers, readProperty, type Display } from './x11.ts';
 
-/** Predefined atoms of X11. */
+/** The numbers by which X11 knows these names. */
 const [PRIMARY, ATOM, STRING] = [1, 4, 31];
-/** Longer selections aren't restored. */
+/** The most bytes of a selection. Longer selections aren't restored. */
 const MOST_BYTES = 200_000;
 /** The longest wait for the program that owns the selection. */
 const READ_WITHIN_MS = 300;
@@ -23,7 +23,10 @@ function keeperOf(display: Display) {
   return keepers.get(display)!;
 }
 
-/** Runs `act` and then restores the selection if the browser has changed it. `browserWindow` is any of its windows. */
+/**
+ * Runs `act` and then restores the selection if the browser has changed it. `browserWindow` is any of the browser's
+ * windows.
+ */
 export async function keepSelection<Result>(
   display: Display,
   browserWindow: number,
@@ -48,7 +51,7 @@ async function makeKeeper(display: Display) {
   let kept: Buffer = Buffer.alloc(0);
   let answered: (property: number) => void = () => {};
   let last = Promise.resolve();
-  /** The windows of `watch`. `elsewhere` is the last selection outside them. */
+  /** The windows that `watch` was called for. `elsewhere` is the last selection in any other window. */
   const watched = new Set<number>();
   let elsewhere: Awaited<ReturnType<typeof look>> | undefined;
   let changes = 0;

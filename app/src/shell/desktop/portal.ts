@@ -33,7 +33,7 @@ export function openPortal(session: Promise<Bus | null>, title: string) {
       }),
     ]);
 
-  /** Resolves when the owner has decided. Empty if they cancel. */
+  /** Sends a request to the portal. Resolves when the owner has decided; empty if the owner cancels. */
   async function request(bus: Bus, face: string, member: string, texts: string[], options: Values) {
     await (listening ??= listen(bus));
     const token = `qv${randomUUID().replaceAll('-', '')}`;
@@ -82,7 +82,10 @@ function chooserOptions(choice: Choice): Values {
   };
 }
 
-/** Two filters: the accepted types, which is the default, and all files. Their names are patterns, so need no translation. */
+/**
+ * Two filters: the accepted types, which is the default, and all files. The filters' names are patterns, so they need
+ * no translation.
+ */
 function filtersFor(accept: string[]) {
   const name = accept.slice(0, 4).join(' ') + (accept.length > 4 ? ' …' : '');
   const anyCase = (ending: string) =>

@@ -26,7 +26,10 @@ export async function moveToBin(given: string) {
   }
 }
 
-/** The bin on the file's own disk, so that the file needn't be copied. `noted` is the path for the note. */
+/**
+ * The recycle bin on the file's own disk, so that the file needn't be copied. `noted` is the old path as the bin's note
+ * names it.
+ */
 async function binFor(path: string): Promise<{ bin: string; noted: string }> {
   const { dev } = await stat(dirname(path));
   const data = process.env['XDG_DATA_HOME'] || join(homedir(), '.local', 'share');
@@ -43,7 +46,7 @@ async function binFor(path: string): Promise<{ bin: string; noted: string }> {
   return { bin, noted: relative(top, path) };
 }
 
-/** Checks first, which is much faster when thousands of files are moved. */
+/** Makes a folder if it is missing. Checking first is much faster when thousands of files are moved. */
 async function makeOnce(folder: string) {
   if (!(await isThere(folder))) await mkdir(folder, { recursive: true, mode: 0o700 });
 }
@@ -54,9 +57,10 @@ function noteFor(path: string): string {
   return `[Trash Info]\nPath=${path.split('/').map(percentEncoded).join('/')}\nDeletionDate=${localTime}\n`;
 }
 
-/** Finds a free name and reserves it by writing the note. */
+/** Finds a free name in the bin and reserves it by writing the file's note. */
 async function reserve(bin: string, ownName: string, text: string) {
-  const stem = [...ownName].slice(-56).join(''); // short enough to add a number and an ending in any script
+  // leaves room for a number and an ending, in whatever script the name is written
+  const stem = [...ownName].slice(-56).join('');
   for (let count = 1; ; count++) {
     const name = count === 1 ? stem : `${count}-${stem}`;
     const [place, note] = [join(bin, 'files', name), join(bin, 'info', `${name}.trashinfo`)];

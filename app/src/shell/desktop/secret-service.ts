@@ -1,5 +1,5 @@
 // Reads and writes a secret in the keyring of Linux desktops, by D-Bus. A locked keyring asks the owner, so each call
-// may take minutes. Libraries for it would block the process meanwhile.
+// may take minutes. Libraries for the keyring would block this process meanwhile.
 import { callBus, connectBus, hearBus, Variant, type Bus, type Place } from './bus.ts';
 
 export interface Keyring {
@@ -12,7 +12,7 @@ const name = 'org.freedesktop.secrets';
 const service: Place = [name, '/org/freedesktop/secrets', 'org.freedesktop.Secret.Service'];
 const nothing = '/'; // the path that stands for no object
 
-/** `attributes` identify the secret. Rejects if there is no keyring. */
+/** Connects to the keyring. `attributes` identify the secret. Rejects if there is no keyring. */
 export async function openSecretService(label: string, attributes: Record<string, string>): Promise<Keyring> {
   const bus = await connectBus('session');
   if (!bus) throw new Error('There is no session bus');

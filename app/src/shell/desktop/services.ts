@@ -24,12 +24,15 @@ export interface OpenedDesktop {
 }
 
 export interface SystemDialogs extends Pick<Dialogs, 'question'> {
-  /** Empty if the owner cancels, null if the system has no chooser. `over` is the id of the parent window. */
+  /**
+   * Lets the owner choose files or a folder. Empty if the owner cancels, null if the system has no chooser. `over` is
+   * the id of the parent window.
+   */
   choose(choice: Choice, over?: number): Promise<string[] | null>;
 }
 
 export interface SystemScreens {
-  /** In the displays' own pixels. */
+  /** The mouse position in the displays' own pixels; null if the system doesn't tell it. */
   cursor(): Promise<Point | null>;
   shoot(displays: ScreenDisplay[]): Promise<Shot[]>;
 }

@@ -54,7 +54,7 @@ export async function openShortcuts({ X, root, server }: Display): Promise<Short
   };
 }
 
-/** The table of X11 has "space" and "a" in lower case, but "F5" in upper case. */
+/** The number of a key's symbol. X11 names "space" and "a" in lower case, but "F5" in upper case. */
 function symbolOf(key: string): number {
   const symbol = x11.keySyms[`XK_${key}`] ?? x11.keySyms[`XK_${key.toLowerCase()}`];
   if (!symbol) throw new Error(`There is no key named "${key}"`);

@@ -4,7 +4,9 @@ import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-/** Resolves with its output. Rejects with its error output; `cause` is the exit code or the system's error. */
+/**
+ * Resolves with the program's output. Rejects with its error output; `cause` is the exit code or the system's error.
+ */
 export function runProgram(
   program: string,
   args: string[],
@@ -19,7 +21,10 @@ export function runProgram(
   });
 }
 
-/** For programs that can only write to a file: gives them a private temporary one and returns its content. */
+/**
+ * Gives `write` the path of a private temporary file, and returns the file's content. For programs that can only write
+ * to a file.
+ */
 export async function readWritten(name: string, write: (file: string) => Promise<unknown>): Promise<Buffer> {
   const folder = await mkdtemp(join(tmpdir(), 'zevovozo-'));
   try {

@@ -32,7 +32,7 @@ interface Item {
   click(): void;
 }
 
-/** Calls before the tray is there take effect when it appears. */
+/** Offers a tray icon. Calls made before the desktop has a tray take effect when the tray appears. */
 export function openTray(session: Promise<Bus | null>, id: string, title: string): Tray {
   const item: Item = { id, title, tooltip: title, icon: null, entries: [], first: 1, click: () => {} };
   let hasHost = false;
@@ -71,7 +71,8 @@ async function offer(bus: Bus, item: Item, noteHost: (isThere: boolean) => void)
     noteHost((await readBusProperty(bus, watcher, 'IsStatusNotifierHostRegistered')) === true);
   const lookAgain = () => void look().catch(() => noteHost(false));
   const register = () => {
-    if (item.icon) callBus(bus, watcher, 'RegisterStatusNotifierItem', 's', ownName).catch(() => {}); // no tray yet
+    // there is no tray yet
+    if (item.icon) callBus(bus, watcher, 'RegisterStatusNotifierItem', 's', ownName).catch(() => {});
   };
   await Promise.all([
     callBus(bus, busItself, 'RequestName', 'su', ownName, 0),

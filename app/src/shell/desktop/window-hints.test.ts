@@ -1,4 +1,4 @@
-// Runs on a virtual display with a window manager.
+// These tests run on a virtual display with a window manager.
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { startPracticeDisplay } from '../../../../tests/support/practice-desktop.ts';
 import { findWindow, hideWindow, panelStates, showWindow } from './window-hints.ts';

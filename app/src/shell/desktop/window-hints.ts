@@ -2,7 +2,7 @@
 import { readNumbers, readProperty, type Display } from './x11.ts';
 
 const add = 1;
-const byTheOwner = 2; // the source "pager", since window managers ignore some requests of normal programs
+const byTheOwner = 2; // names a pager as the source, since window managers ignore some requests of normal programs
 const propertyChange = 0x400000;
 const toWindowManager = 0x180000; // the event mask that reaches the window manager
 
@@ -18,7 +18,7 @@ export async function findWindow(
   for (let attempt = 0; attempt < 240; attempt++) {
     const windows = await readNumbers(display, root, atoms._NET_CLIENT_LIST);
     const titles = await Promise.all(
-      windows.map((id) => readProperty(display, id, atoms._NET_WM_NAME).catch(() => '')), // may close meanwhile
+      windows.map((id) => readProperty(display, id, atoms._NET_WM_NAME).catch(() => '')), // the window may be closing
     );
     const found = windows[titles.findIndex((title) => title.toString().includes(mark))];
     if (found !== undefined) return found;
@@ -27,7 +27,9 @@ export async function findWindow(
   throw new Error('The window manager does not list the window');
 }
 
-/** Calls `tell` with the id of the focused window, now and after each change. 0 means none. */
+/**
+ * Calls `tell` with the id of the focused window, now and after each change. The id is 0 if no window has the focus.
+ */
 export function followActiveWindow(display: Display, tell: (id: number) => void) {
   const { X, root, atoms } = display;
   const read = () =>
@@ -47,7 +49,7 @@ export function setTitle({ X, atoms }: Display, id: number, title: string) {
   X.ChangeProperty(0, id, atoms._NET_WM_NAME, atoms.UTF8_STRING, 8, Buffer.from(title));
 }
 
-/** Asks for attention without taking the focus; ends when the window gets it. */
+/** Makes a window ask for attention without taking the focus, until the window gets the focus. */
 export function flashWindow({ X, root, atoms }: Display, id: number) {
   X.SendClientMessage(root, id, atoms._NET_WM_STATE, 32, [
     add,
@@ -106,7 +108,7 @@ export async function hideWindow(display: Display, id: number, nextStates?: Stat
   const states =
     nextStates?.map((name) => atoms[name]) ?? (await asked).filter((state) => lasting.includes(state));
   if (states.length) kept.set(id, states);
-  // otherwise the window manager could delete the states that the next call sets
+  // waits, because the window manager could otherwise delete the states that the next call sets
   await untilListed(display, id, false);
 }
 
@@ -120,11 +122,14 @@ export async function showWindow(display: Display, id: number, { focus = true } 
   if (!focus) X.ChangeProperty(0, id, atoms._NET_WM_USER_TIME, cardinal, 32, [0]);
   X.MapWindow(id);
   if (focus) X.SendClientMessage(root, id, atoms._NET_ACTIVE_WINDOW, 32, [byTheOwner]);
-  // otherwise a window that is hidden again too early could stay hidden for ever
+  // waits, because a window that is hidden again too early could otherwise stay hidden for ever
   await untilListed(display, id, true);
 }
 
-/** Waits until the window manager lists the window, or no longer does. At most about a second. */
+/**
+ * Waits until the window manager lists the window, or with `isListed` false until it no longer does. Takes at most
+ * about a second.
+ */
 async function untilListed(display: Display, id: number, isListed: boolean) {
   for (let attempt = 0; attempt < 200; attempt++) {
     const windows = await readNumbers(display, display.root, display.atoms._NET_CLIENT_LIST);

@@ -5,14 +5,14 @@ declare module 'x11' {
   export interface XEvent {
     name: string;
     time: number;
-    /** SelectionNotify of XFixes: the window that has subscribed to it. */
+    /** Only in the event SelectionNotify of XFixes: the window that has subscribed to such events. */
     window?: number;
-    /** KeyPress, KeyRelease */
+    /** Only in the events KeyPress and KeyRelease. */
     keycode: number;
     buttons: number;
-    /** PropertyNotify */
+    /** Only in the event PropertyNotify. */
     atom: number;
-    /** SelectionRequest, SelectionNotify */
+    /** Only in the events SelectionRequest and SelectionNotify. */
     owner: number;
     requestor: number;
     selection: number;
@@ -114,7 +114,7 @@ declare module 'x11' {
   }
 
   export interface XFixes {
-    /** `changes` 1 subscribes the window to each new owner, 0 ends that. */
+    /** With `changes` 1 the window is told about each new owner of the selection; 0 ends this. */
     SelectSelectionInput(window: number, selection: number, changes: 0 | 1): void;
   }
 

@@ -25,7 +25,7 @@ export interface Display {
   atoms: Atoms;
 }
 
-/** Null where there is no X11 display (Wayland without XWayland, headless). */
+/** Connects to the X11 display. Null if there is none (Wayland without XWayland, headless). */
 export async function connectDisplay(): Promise<Display | null> {
   if (!process.env.DISPLAY) return null;
   const { default: x11 } = await import('x11');

@@ -18,7 +18,8 @@
   const stop = (event) => event.stopImmediatePropagation();
   const stopThem = () => lastMoments.forEach((type) => listen.call(globalThis, type, stop, true));
   stopThem();
-  new MutationObserver(stopThem).observe(document, { childList: true }); // `document.open()` removes all listeners
+  // `document.open()` removes all listeners, so they are added again
+  new MutationObserver(stopThem).observe(document, { childList: true });
   for (const type of lastMoments) {
     for (const owner of [
       globalThis,
@@ -59,7 +60,7 @@
 
   // Blocks printing, whose dialog would lock the window, and copying, which would replace the owner's clipboard.
   globalThis.print = () => {};
-  delete globalThis.documentPictureInPicture; // would open a window above all others
+  delete globalThis.documentPictureInPicture; // this feature would open a window above all others
   const { execCommand } = Document.prototype;
   Document.prototype.execCommand = function (command, ...others) {
     return !/^(?:print|copy|cut)$/i.test(command) && execCommand.call(this, command, ...others);

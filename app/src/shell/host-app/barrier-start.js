@@ -11,8 +11,9 @@
   for (const name of unfiltered) delete globalThis[name];
   delete Navigator.prototype.serviceWorker;
 
-  // For documents that were open before the view was sealed: keeps them from noticing their end. Frames of other sites
-  // live a little longer than their page, and could send unfiltered requests then. These listeners run first.
+  // Keeps documents that were open before the view was sealed from noticing their end. Frames of other sites live a
+  // little longer than their page, and could send unfiltered requests in that time. These listeners run before the
+  // page's own.
   let isSealed = false;
   addEventListener('view-sealed', () => (isSealed = true), true);
   for (const type of ['pagehide', 'unload', 'visibilitychange', 'webkitvisibilitychange', 'freeze'])

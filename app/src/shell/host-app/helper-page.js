@@ -1,4 +1,5 @@
-// Scales and encodes pictures for the main process, which decides on the size between the two steps.
+// Scales and encodes pictures for the main process. `readPicture` only measures a picture; the main process then
+// decides on the size for `encodePicture`.
 const pictures = new Map();
 
 globalThis.readPicture = async (address, part) => {
@@ -35,6 +36,6 @@ globalThis.encodePicture = (address, { width, height }, type, quality) => {
   context.imageSmoothingQuality = 'high';
   context.drawImage(whole, ...area, 0, 0, width, height);
   whole.close();
-  // not `toBlob`, which takes a second longer in a hidden page
+  // `toBlob` would take a second longer in a hidden page
   return canvas.toDataURL(type, quality / 100).split(',')[1];
 };

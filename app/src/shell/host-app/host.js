@@ -1,5 +1,5 @@
-// The page that fills each window and contains a <controlledframe> for each view. It decides permissions and new
-// windows itself, since the browser needs the answer at once, and reports events by the binding `shellEvent`.
+// The page that fills each window and contains a <controlledframe> for each view. This page decides about permissions
+// and new windows itself, since the browser needs the answer at once. It reports events by the binding `shellEvent`.
 const views = new Map();
 const zooms = new WeakMap();
 const aboveAll = 2 ** 31 - 1;
@@ -13,7 +13,7 @@ function wearTheme(theme) {
   document.querySelector('meta[name=theme-color]').content = edge;
 }
 
-// the colour until the view is drawn
+// the window has this colour until its view is drawn
 wearTheme(localStorage.getItem('theme') ?? 'dark');
 
 globalThis.rememberTheme = (theme) => {
@@ -38,8 +38,8 @@ void getScreenDetails().then((details) => {
 });
 
 /**
- * `allow` has the origin, or "*", for each permission. Resolves when the empty page at `address` has loaded, so that
- * its events aren't taken for those of the first real page.
+ * Adds a view. `allow` names the origin that gets a permission, or "*" for all origins. Resolves when the empty page at
+ * `address` has loaded, so that this page's events aren't taken for those of the first real page.
  */
 globalThis.addView = (view, { address, partition, allow, background, muted, hasBarrier, besideOwner }) => {
   const frame = document.createElement('controlledframe');
@@ -48,13 +48,13 @@ globalThis.addView = (view, { address, partition, allow, background, muted, hasB
     frame.style.background = background;
     frame.setAttribute('allowtransparency', '');
   }
-  frame.inert = true; // hidden until it is placed
+  frame.inert = true; // the view is hidden until it is placed
   frame.addEventListener('permissionrequest', ({ permission, request }) => {
     const origin = allow[permission];
     if (origin === '*' || (origin && origin === URL.parse(request.url)?.origin)) request.allow();
     else request.deny();
   });
-  // only after the view has loaded; earlier, a view in a second window would never load
+  // called only after the view has loaded; if it were called earlier, a view in a second window would never load
   const refuseMenu = () => frame.contextMenus.addEventListener('show', (event) => event.preventDefault());
   frame.addEventListener('loadcommit', refuseMenu, { once: true });
   frame.addEventListener('newwindow', (event) => {
@@ -79,12 +79,15 @@ globalThis.addView = (view, { address, partition, allow, background, muted, hasB
   return new Promise((resolve) => frame.addEventListener('loadstop', () => resolve(), { once: true }));
 };
 
-/** By sealed view: the rule for `judgeRequest`, a function that the main process adds to this page. */
+/** The rules of sealed views, for `judgeRequest`, a function that the main process adds to this page. */
 const rules = new Map();
 
 globalThis.sealView = (view, rule) => void rules.set(view, rule);
 
-/** Filters a view's requests, even if the main process has ended. Two events, since only the second has the headers. */
+/**
+ * Filters a view's requests, even if the main process has ended. Listens to two events, since only the second has the
+ * headers.
+ */
 function judgeRequests(view, frame) {
   const requests = frame.request.createWebRequestInterceptor({
     urlPatterns: ['*://*/*'],
@@ -112,12 +115,12 @@ function judgeRequests(view, frame) {
 const inItsPlace =
   'sandbox allow-scripts allow-same-origin allow-forms allow-downloads allow-top-navigation allow-storage-access-by-user-activation';
 
-/** Exactly one type, since of several the browser would use the last. */
+/** Matches exactly one content type: if there were several, the browser would use the last. */
 const onlyPdf = /^application\/pdf *(;[^,]*)?$/i;
 
 /**
- * Keeps a page from opening windows at all. Even one that is closed at once would give the page unprotected functions
- * of the browser. Such a page can't show a PDF in a frame, so a link to it is shown instead.
+ * Keeps a page from opening windows at all. Even a window that is closed at once would give the page unprotected
+ * functions of the browser. Such a page can't show a PDF in a frame, so a link to the PDF is shown instead.
  */
 function keepInItsPlace(frame) {
   const documents = frame.request.createWebRequestInterceptor({
@@ -147,7 +150,7 @@ function linkTo(url) {
   return `data:text/html;charset=utf-8,${encodeURIComponent(link.outerHTML)}`;
 }
 
-/** Sets the zoom of this view only. Needed after each new document, since the browser resets it. */
+/** Sets the zoom of this view only. Needed after each new document, since the browser resets the zoom. */
 async function applyZoom(frame) {
   await frame.setZoomMode('per-view');
   await frame.setZoom(zooms.get(frame));
@@ -160,7 +163,7 @@ globalThis.zoomView = (view, factor) => {
   return applyZoom(frame);
 };
 
-/** The view with the keyboard focus. Clicks change it without an event in this document. */
+/** The view with the keyboard focus. Clicks move the focus without an event in this document. */
 let withKeys;
 globalThis.noteKeys = (view) => (withKeys = views.get(view));
 
@@ -200,7 +203,7 @@ globalThis.drawViewUnseen = (view, { width, height }) => {
   lay(views.get(view), 'unseen', { ...place, borderRadius: 0, zIndex: aboveAll });
 };
 
-/** Gives a view the focus within the window. Returns whether it had it already. */
+/** Gives a view the focus within the window. Returns whether the view had the focus already. */
 globalThis.focusView = (view) => {
   const frame = views.get(view);
   const hadKeys = (withKeys ?? document.activeElement) === frame;

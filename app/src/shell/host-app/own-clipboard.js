@@ -4,13 +4,13 @@
   const report = (event, detail) => globalThis.shellEvent?.(JSON.stringify({ event, ...detail }));
   let target = document;
 
-  /** Sends the page a clipboard event. False if the page has handled it. */
+  /** Sends the page a clipboard event. Returns false if the page has handled the event. */
   const tellPage = (type, clipboardData) =>
     target.dispatchEvent(
       new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true, composed: true }),
     );
 
-  /** Stops the browser's event. Without data, the browser doesn't change the owner's clipboard. */
+  /** Stops the browser's event. The event then has no data, so the browser doesn't change the owner's clipboard. */
   function takeOver(event) {
     event.preventDefault();
     event.stopImmediatePropagation();
@@ -27,7 +27,7 @@
     if (tellPage(event.type, data)) {
       if (!selected) return;
       data.setData('text/plain', selected);
-      // later, since a command inside another one does nothing
+      // deleted later, since a command inside another one does nothing
       if (event.type === 'cut') queueMicrotask(() => document.execCommand('delete'));
     }
     globalThis.keepCopied(Object.fromEntries([...data.types].map((type) => [type, data.getData(type)])));
@@ -65,5 +65,6 @@
     for (const type of ['beforecopy', 'beforecut', 'beforepaste']) addEventListener(type, keepFromPage, true);
   }
   listen();
-  new MutationObserver(listen).observe(document, { childList: true }); // `document.open()` removes all listeners
+  // `document.open()` removes all listeners, so they are added again
+  new MutationObserver(listen).observe(document, { childList: true });
 }

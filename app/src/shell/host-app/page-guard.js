@@ -30,7 +30,9 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
 
   const zoomSteps = { '=': 'in', '+': 'in', '-': 'out', _: 'out', 0: 'reset', Numpad0: 'reset' };
 
-  /** Ctrl or Command, but not with Alt, since that may be AltGr, which types characters. */
+  /**
+   * Whether Ctrl or Command is pressed, but without Alt: with Alt, Ctrl may stand for AltGr, which types characters.
+   */
   const hasCommand = (event) => (event.ctrlKey || event.metaKey) && !event.altKey;
 
   const isMac = navigator.platform.startsWith('Mac');
@@ -38,8 +40,8 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
   const others = /^(Tab|Page(Up|Down)|ContextMenu|Dead|Process|Compose|Cut|Copy|Paste|Undo|Redo)$/;
 
   /**
-   * Whether the browser may handle a key. Only keys that type, edit, move or close the window, since most others open
-   * menus, windows or tools of the browser, or reload the whole window.
+   * Whether the browser may handle a key. This is true only for keys that type, edit, move or close the window, since
+   * most others open menus, windows or tools of the browser, or reload the whole window.
    */
   function isLeftToBrowser(event) {
     const { key, shiftKey, altKey } = event;
@@ -50,12 +52,15 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
     if (!hasCommand(event))
       return types || moves.test(key) || others.test(key) || key === (shiftKey ? 'F10' : 'Escape');
     if (moves.test(key)) return !(shiftKey && key === (isMac ? 'Backspace' : 'Delete'));
-    // like the browser, uses the key's position if it types no Latin letter
+    // like the browser, uses the key's position if the key types no Latin letter
     const latin = /^[ -~]$/.test(key) ? key : event.code.replace(/^Key/, '');
     return (shiftKey ? /^[vz]$/i : isMac ? /^[abcimqvwxz]$/i : /^[abcivwxyz]$/i).test(latin);
   }
 
-  /** Whether the window's shortcuts are forwarded. Not from the window's own page, nor from a page that an agent controls. */
+  /**
+   * Whether this page forwards the window's shortcuts. The window's own page doesn't, nor does a page that an agent
+   * controls.
+   */
   const handsKeysOn = !globalThis.isAgents && !(window === top && location.origin === ownOrigin);
 
   function isForWindow(event) {
@@ -63,7 +68,7 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
     return windowKeys.includes(keys) && !(isOurs && isOwnKey(event.composedPath()[0], keys));
   }
 
-  /** Keys pressed after a shortcut, before the window's own page has the focus. They are forwarded too. */
+  /** Keys that were pressed after a shortcut, before the window's own page has the focus. They are forwarded too. */
   let late;
   /** How long keys may still arrive here after this page has lost the focus. */
   const stragglersMs = 150;
@@ -114,7 +119,7 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
       report('zoom', { step });
     } else if (event.key === 'F6') leavePage(event);
     else if (!isLeftToBrowser(event)) {
-      // in our own pages only afterwards, since their listeners treat a prevented key as handled
+      // our own pages get the key before it is prevented, since their listeners treat a prevented key as handled
       if (isOurs) afterThePage(event, window, () => event.preventDefault());
       else event.preventDefault();
     }
@@ -136,7 +141,7 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
     if (event.isTrusted && event.ctrlKey) afterThePage(event, document, () => zoomByWheel(event));
   }
 
-  // Blocks other than web addresses, which can't be intercepted as requests, and may start a program.
+  // Blocks addresses that aren't web addresses. They can't be intercepted as requests, and may start a program.
   globalThis.navigation?.addEventListener('navigate', (event) => {
     const { url, sameDocument } = event.destination;
     const mayStay = window !== top && /^(about|blob|data):/.test(url);
@@ -144,7 +149,7 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
       event.preventDefault();
   });
 
-  // Replaces the browser's context menu by our own for text, unless the page shows one.
+  // Replaces the browser's context menu by our own for text, unless the page shows a menu itself.
   function onMenu(event) {
     if (!event.isTrusted) return;
     const [target] = event.composedPath();
@@ -157,14 +162,14 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
     });
   }
 
-  // A dropped file would replace the page.
+  // Refuses drops that the page doesn't handle, because a dropped file would replace the page.
   function onDrag(event) {
     if (event.defaultPrevented) return;
     event.preventDefault();
     if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
   }
 
-  // reported by all documents, since the browser doesn't tell which window has the focus
+  // all documents report this, since the browser doesn't tell which window has the focus
   const onFocus = () => report('focus', { focused: document.hasFocus() });
 
   function listen() {
@@ -172,12 +177,12 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
     addEventListener('contextmenu', onMenu, true);
     for (const name of ['dragover', 'drop']) addEventListener(name, onDrag);
     for (const name of ['focus', 'blur']) addEventListener(name, onFocus);
-    // not on `window`, nor before there is an element: the listener would never be called
+    // the listener is added to `document`, and only when there is an element; otherwise it would never be called
     if (document.documentElement)
       document.addEventListener('wheel', onWheel, { capture: true, passive: false });
   }
   listen();
-  // again after `document.open()`, which removes all listeners
+  // adds the listeners again after `document.open()`, which removes them all
   new MutationObserver(listen).observe(document, { childList: true });
 
   /** Reports a value of the top document, now and after each change. */

@@ -1,5 +1,5 @@
-// The context menu for text, in our own and foreign pages. Runs in the shell's isolated world. It never takes the
-// focus, since the entries work on the selection, and a field might save or close when it loses the focus.
+// The context menu for text, in our own and foreign pages. Runs in the shell's isolated world. The menu never takes the
+// focus, since its entries work on the selection, and a field might save or close when it loses the focus.
 globalThis.showTextMenu ??= ({ words, theme, style }) => {
   const { target, link, x, y } = globalThis.textMenuWish;
   const isField = target.matches('input, textarea');
@@ -10,7 +10,7 @@ globalThis.showTextMenu ??= ({ words, theme, style }) => {
     link && { label: words.copyLink, run: () => copyText(link) },
     isEditable && { label: words.cut, run: command('cut'), disabled: !canCopy },
     (canCopy || isEditable || isField) && { label: words.copy, run: command('copy'), disabled: !canCopy },
-    // done by the main process, since documents can't read the clipboard
+    // the main process pastes, since documents can't read the clipboard
     isEditable && { label: words.paste, run: () => shellEvent(JSON.stringify({ event: 'paste' })) },
     (isEditable || isField) && { label: words.selectAll, run: command('selectAll') },
   ].filter(Boolean);
@@ -31,7 +31,7 @@ globalThis.showTextMenu ??= ({ words, theme, style }) => {
     if (!disabled) runs.set(entry, run);
   }
   shadow.append(menu);
-  // inside an open dialog, since the page around it can't be clicked
+  // if the text is in an open dialog, the menu must be inside too, since the page around a dialog can't be clicked
   (target.closest('dialog, [popover]') ?? document.documentElement).append(holder);
   holder.showPopover();
   stand();
@@ -84,7 +84,8 @@ globalThis.showTextMenu ??= ({ words, theme, style }) => {
 
   /** Places the menu at the pointer, but completely inside the document. */
   function stand() {
-    menu.classList.toggle('flat', menu.offsetHeight > innerHeight); // in a very low window, such as the launcher
+    // puts the entries side by side in a very low window, such as the launcher
+    menu.classList.toggle('flat', menu.offsetHeight > innerHeight);
     const { offsetWidth: width, offsetHeight: height } = menu;
     const within = (wanted, room) => `${Math.max(0, Math.min(wanted, room - 4))}px`;
     menu.style.left = within(words.direction === 'rtl' ? x - width : x, innerWidth - width);

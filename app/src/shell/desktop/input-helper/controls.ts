@@ -13,7 +13,7 @@ export interface Control {
   type: string;
   name: string;
   isPassword: boolean;
-  /** In the screen's pixels. */
+  /** The control's place on the screen, in pixels. */
   bounds: Bounds;
 }
 
@@ -32,7 +32,7 @@ const controlRoles = new Set([
 const labelledBy = 2;
 const TAKEN_WITHIN_MS = 3000;
 
-/** Null if there is no accessibility service. */
+/** Connects to the accessibility service; null if there is none. */
 export async function openControls() {
   const bus = await connectAccessibility();
   return bus && makeReader(bus);
@@ -77,7 +77,7 @@ function makeReader(bus: Bus) {
     return { x, y, width, height };
   }
 
-  /** The name, or that of the label beside it, or the description. */
+  /** The control's name, or that of the label beside it, or the control's description. */
   async function nameOf(part: Part): Promise<string> {
     const name = await plainNameOf(part);
     if (name) return name;
@@ -156,7 +156,7 @@ function makeReader(bus: Bus) {
   }
 
   return {
-    /** At most `max` controls, from top to bottom. Leaves out those that have no size or can't be clicked. */
+    /** Lists at most `max` controls, from top to bottom. Leaves out controls that have no size or can't be clicked. */
     async list(
       window: ScreenWindow,
       limits: { max: number; until: number },
@@ -185,7 +185,7 @@ function makeReader(bus: Bus) {
       }
     },
 
-    /** Whether this text is in the focused field, just before the caret. Waits a moment for slow programs. */
+    /** Compares a typed text with the text before the caret in the focused field. Waits a moment for slow programs. */
     async compare(window: ScreenWindow, typed: string): Promise<Typed> {
       const field = await focusedField(window);
       if (!field) return 'unknown';

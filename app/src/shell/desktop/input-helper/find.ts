@@ -1,4 +1,4 @@
-// The helper program that controls mouse and keyboard. Only X11 and Windows allow it.
+// Finds the helper program that controls mouse and keyboard. Only X11 and Windows allow such a program.
 import { join } from 'node:path';
 import { powerShell } from '../../../foundation/find-program.ts';
 import type { InputHelper } from '../../types.ts';

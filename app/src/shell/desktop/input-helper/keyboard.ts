@@ -13,11 +13,11 @@ interface Stroke {
 
 /** The pause between two characters, so that slow programs keep up and a stop is noticed. */
 const PACE_MS = 4;
-/** How long alt+tab is held. If it is too short, the window manager waits for another key. */
+/** How long alt+tab is held. If this time is too short, the window manager waits for another key. */
 const SWITCH_MS = 200;
 /**
- * A lost focus is reported only after this time. If the owner caused it by clicking "Stop", the session has ended by
- * then.
+ * If another window gets the focus, the agent is told only after this time. The owner may have clicked "Stop", and the
+ * session should have ended by then.
  */
 const STOPPED_WITHIN_MS = 500;
 /** Key codes from here on don't exist on common keyboards. */
@@ -53,7 +53,10 @@ const keyNames: Record<string, string> = {
   printscreen: 'Print',
 };
 
-/** The only keys that are allowed while one of the app's own windows has the focus, since they leave it. */
+/**
+ * The only keys that are allowed while one of the app's own windows has the focus, because they switch to another
+ * window.
+ */
 const NEXT_WINDOW = /^\s*alt\s*\+\s*tab\s*$/i;
 
 /** `mayPress` rejects if the focused window must not get any keys. */
@@ -77,7 +80,10 @@ export async function openKeyboard({ X, root, server }: Display, test: XTest, ma
     X.ChangeKeyboardMapping(from, rows[0]?.length ?? 1, rows.flat());
   }
 
-  /** Assigns missing symbols to unused keys. In one change, since the window manager reloads the keyboard after each. */
+  /**
+   * Assigns missing symbols to unused keys. All are assigned in one change, since the window manager reloads the
+   * keyboard after each change.
+   */
   async function lend(symbols: number[], own: number[][]) {
     const spare = spareKeys(own, first);
     const from = spare[0] ?? 0;
@@ -125,8 +131,8 @@ export async function openKeyboard({ X, root, server }: Display, test: XTest, ma
 
   return {
     /**
-     * Types by giving spare keys the characters that the keyboard lacks. `taken` resolves when the program has read all
-     * keys so far: only then may a spare key get another character.
+     * Types a text. Characters that the keyboard lacks are given to spare keys. `taken` resolves when the program has
+     * read all keys so far: only then may a spare key get another character.
      */
     async type(text: string, taken: (typed: string) => Promise<unknown>) {
       const characters = [...text.replace(/\r\n?/g, '\n')];
@@ -194,7 +200,8 @@ export async function openKeyboard({ X, root, server }: Display, test: XTest, ma
 function announceKeyboard() {
   const display = process.env['DISPLAY'] ?? '';
   return new Promise<void>((resolve) => {
-    execFile('xkbcomp', ['-w', '0', display, display], { timeout: 3000 }, () => resolve()); // may not be installed
+    // `xkbcomp` may not be installed
+    execFile('xkbcomp', ['-w', '0', display, display], { timeout: 3000 }, () => resolve());
   });
 }
 

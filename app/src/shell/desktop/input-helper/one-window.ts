@@ -6,12 +6,12 @@ import { ask, type Display } from '../x11.ts';
 const [NOWHERE, UNDER_POINTER] = [0, 1];
 
 export class WindowChanged extends Error {
-  /** The number of characters that were typed before. */
+  /** The number of characters that were typed before the window changed. */
   typed = 0;
 }
 
 export function openOneWindow({ X, root }: Display) {
-  /** The windows where the present request has started, by their outer frames. */
+  /** The windows that got keys and clicks when the present request began, by the ids of their outer frames. */
   let keyboardAt: number | undefined;
   let pointerAt: number | undefined;
   let known = '';
@@ -60,7 +60,10 @@ export function openOneWindow({ X, root }: Display) {
       keyboardAt ??= known ? await frameOf(Number(known)).catch(() => -1) : now;
       if (now !== keyboardAt) throw new WindowChanged();
     },
-    /** Throws if the window at this place, or else under the pointer, has changed. */
+    /**
+     * Throws if the window at this place has changed since the request began. Without a place, the window under the
+     * pointer counts.
+     */
     async keepPointer(place?: Point) {
       const now = await frameAt(place ?? (await pointer()));
       pointerAt ??= now;

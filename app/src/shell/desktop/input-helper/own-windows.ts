@@ -1,9 +1,11 @@
-// Keeps agents' clicks and keys away from the app's own windows, where they could answer their own approval cards.
-// Checked before each click and key, since a window may appear at any moment.
+// Keeps agents' clicks and keys away from the app's own windows, where they could answer their own approval cards. This
+// is checked before each click and key, since a window may appear at any moment.
 import type { Point } from '../../types.ts';
 import { ask, readNumbers, type Display } from '../x11.ts';
 
-/** How deep windows are searched: frames of the window manager contain them, and they contain others. */
+/**
+ * How many levels of windows are searched: the window manager puts a window into a frame, and a window contains others.
+ */
 const DEEPEST = 4;
 const TRANSIENT_FOR = 68;
 const [NOWHERE, UNDER_POINTER] = [0, 1];
@@ -15,7 +17,10 @@ export async function openOwnWindows(display: Display, owner: number) {
   const pidName = await ask<number>((answer) => X.InternAtom(false, '_NET_WM_PID', answer));
 
   const isOf = async (window: number) => (await readNumbers(display, window, pidName))[0] === owner;
-  /** Also true for a dialog of another program that belongs to the app, such as the desktop's file chooser. */
+  /**
+   * Whether a window is the app's. Also true for a dialog of another program that belongs to the app, such as the
+   * desktop's file chooser.
+   */
   const isOurs = async (window: number): Promise<boolean> => {
     if (await isOf(window)) return true;
     const [parent] = await readNumbers(display, window, TRANSIENT_FOR);

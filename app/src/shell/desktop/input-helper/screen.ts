@@ -32,7 +32,7 @@ export async function openScreen(display: Display) {
   )) as [number, number, number, number, number, number];
   const randr = await ask<XRandr>((answer) => X.require('randr', answer)).catch(() => null);
 
-  /** Sorted from left to right, then from top to bottom, as the app numbers them. */
+  /** The displays, sorted from left to right, then from top to bottom, as the app numbers them. */
   async function displays(): Promise<Bounds[]> {
     const whole = async () => {
       const { width, height } = await ask<Size>((answer) => X.GetGeometry(root, answer));
@@ -87,7 +87,7 @@ export async function openScreen(display: Display) {
   return {
     displays,
     active,
-    /** The front window of this display, ignoring those of one process. */
+    /** The front window of this display. Windows of the process `exceptPid` don't count. */
     async frontOn(area: Bounds, exceptPid: number): Promise<ScreenWindow | undefined> {
       const windows = await stacked();
       const inQuestion = windows.filter(
@@ -96,7 +96,7 @@ export async function openScreen(display: Display) {
       const focused = await active();
       return inQuestion.find(({ id }) => id === focused?.id) ?? inQuestion[0];
     },
-    /** The top window at this place. May be a panel of the desktop. */
+    /** The top window at this place, which may be a panel of the desktop. */
     async at(place: Point): Promise<ScreenWindow | undefined> {
       return (await stacked()).find(({ bounds }) => isInside(place, bounds));
     },

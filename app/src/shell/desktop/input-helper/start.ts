@@ -1,6 +1,6 @@
 // The input helper for X11, a separate process that controls mouse and keyboard. It reads JSON requests and writes JSON
-// answers, one a line. However it ends, it releases all keys and restores the keyboard. Its argument is the id of the
-// process that owns the app's windows, which get no input.
+// answers, one a line. Whatever ends the helper, it first releases all keys and restores the keyboard. Its argument is
+// the id of the process that owns the app's windows, which get no input.
 import { createInterface } from 'node:readline';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { XTest } from 'x11';
@@ -73,7 +73,7 @@ async function press(button: number, times = 1, place?: Point) {
   for (let time = 0; time < times; time++) {
     await (place ? own.spareAt(place) : own.spareUnderPointer());
     await here.keepPointer(place);
-    if (place) movePointer(place); // the owner may have moved the mouse
+    if (place) movePointer(place); // moved again, since the owner may have moved the mouse
     turnButton(button, true);
     await pause(15);
     turnButton(button, false);
@@ -236,6 +236,6 @@ for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal
 let last: Promise<unknown> = Promise.resolve();
 createInterface(process.stdin)
   .on('line', (line) => (last = last.then(() => answer(line))))
-  .on('close', () => void leave()); // the app has ended
+  .on('close', () => void leave()); // the requests end when the app has ended
 process.stdout.on('error', () => void leave());
 say({ ready: true });
