@@ -9,7 +9,10 @@ export function errorCode(error: unknown): string {
   return asText(asRecord(detail).code) || asText(detail) || asText(message);
 }
 
-/** By code. For an unknown code `phoneErrorText` takes the sentence for its HTTP status, else a general one. */
+/**
+ * The sentence for each code. For an unknown code, `phoneErrorText` takes the sentence for its HTTP status, else a
+ * general one.
+ */
 const sentences = (say: Say): Record<string, string> => ({
   network: say('No connection. Check your internet and try again.'),
   http_401: say('You’re signed out. Sign in and try again.'),
@@ -66,7 +69,7 @@ const sentences = (say: Say): Record<string, string> => ({
   capabilities_incomplete: say('These capabilities aren’t complete yet. Check them, then try again.'),
 });
 
-/** Empty for a code without a sentence. */
+/** The sentence for a code; empty if there is none. */
 export function phoneCodeText(code: string, say: Say): string {
   const known = sentences(say);
   return Object.hasOwn(known, code) ? known[code]! : '';

@@ -1,8 +1,8 @@
 import { useLayoutEffect, useRef } from 'react';
 
 /**
- * Moves the focus in a list that is edited in place: a new item's first field gets it, and after removing one the
- * button "Add". `field` selects the first field.
+ * Moves the focus in a list that is edited in place: to the first field of a new item, and to the button "Add" after an
+ * item was removed. `field` selects the first field.
  */
 export function useItemFocus<List extends HTMLElement>(count: number, field = 'input, select, textarea') {
   const list = useRef<List>(null);

@@ -1,6 +1,6 @@
 /**
- * `next`, with the previous object for each part that is equal, so that React redraws only what has changed. For
- * answers that are polled.
+ * `next`, with the previous object for each part that is equal, so that React redraws only what has changed. Use this
+ * for answers that are polled.
  */
 export function keepEqual<Value>(before: unknown, next: Value): Value {
   if (Object.is(before, next)) return next;

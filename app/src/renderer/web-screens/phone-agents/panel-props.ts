@@ -3,13 +3,13 @@ import type { RunAction } from '../kit/index.ts';
 import type { VoiceAgentProfile, VoiceFlowDocument } from './records.ts';
 import type { SimulationRun } from './simulation.ts';
 
-/** Each call is one undo step. Setting an equal flow does nothing. */
+/** Changes the flow. Each call is one undo step. Setting an equal flow does nothing. */
 export type SetFlow = (next: VoiceFlowDocument | ((now: VoiceFlowDocument) => VoiceFlowDocument)) => void;
 
 /**
- * Tells whether a tab has unsaved edits of its own. Call it in a plain effect, `useEffect(() => onDirty(isDirty),
- * [isDirty])`, without a cleanup, which would also run when the screen sleeps. The editor resets it when the tab
- * closes.
+ * Tells whether a tab has unsaved edits of its own. Call this in a plain effect, `useEffect(() => onDirty(isDirty),
+ * [isDirty])`, without a cleanup, which would also run when the screen sleeps. When the tab closes, the editor forgets
+ * its unsaved edits.
  */
 type OnDirty = (isDirty: boolean) => void;
 
@@ -28,7 +28,7 @@ export interface BusinessConnectionsProps {
   busy: boolean;
   task: RunAction;
   stop: RunAction;
-  /** Another part of the tab was opened, so the editor clears its error about the previous one. */
+  /** Called when another part of the tab was opened, so that the editor clears its error about the previous part. */
   onMoved(): void;
 }
 
@@ -51,7 +51,7 @@ export interface LeadsWorkspaceProps {
 }
 
 export interface ActivityViewProps {
-  /** As the platform returned it. */
+  /** The activity, as the platform returned it. */
   data?: unknown;
   /** The open conversation, as the platform returned it. Without one the list of activities is shown. */
   run?: unknown;

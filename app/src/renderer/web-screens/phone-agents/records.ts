@@ -1,13 +1,13 @@
 // A voice agent and its flow, as the platform stores them. Never rebuild a flow from the fields known here: flows are
-// compared as text, including the order of keys, and fields that a later version adds must be sent back when it is
-// saved.
+// compared as text, including the order of keys, and fields that a later version adds must be sent back when the flow
+// is saved.
 import { asList, asRecord, asText } from '../../screens/host/index.ts';
 import { unpacked } from '../runtime/index.ts';
 
 export type StepKind = 'conversation' | 'confirm' | 'action' | 'end';
 
 export interface VoiceFlowExit {
-  /** The id of the step it leads to. */
+  /** The id of the step to which the exit leads. */
   target: string;
   /** The condition, in plain words. */
   when: string;
@@ -157,7 +157,7 @@ export async function wholeProfile(listed: ListedProfile): Promise<VoiceAgentPro
   return { ...listed, draft: readFlow(typeof draft === 'string' ? await unpacked(draft) : draft) };
 }
 
-/** Skips agents that can't be read, so that another one is still shown. */
+/** The first agent that can be read. Faulty ones are skipped, so that another one is still shown. */
 export async function firstWhole(list: ListedProfile[]): Promise<VoiceAgentProfile | undefined> {
   for (const listed of list)
     try {
@@ -168,7 +168,7 @@ export async function firstWhole(list: ListedProfile[]): Promise<VoiceAgentProfi
   return undefined;
 }
 
-/** Skips agents that can't be read, so that the others are still shown. */
+/** All agents that can be read. Faulty ones are skipped, so that the others are still shown. */
 export const readProfiles = (answer: unknown): VoiceAgentProfile[] =>
   asList(asRecord(answer).profiles).flatMap((profile) => {
     try {
@@ -181,7 +181,7 @@ export const readProfiles = (answer: unknown): VoiceAgentProfile[] =>
 
 const texts = new WeakMap<object, string>();
 
-/** The text of each flow is made only once, since flows are never changed in place. */
+/** A flow as text. The text of each flow is made only once, since flows are never changed in place. */
 export function flowText(flow: VoiceFlowDocument): string {
   let text = texts.get(flow);
   if (text === undefined) texts.set(flow, (text = JSON.stringify(flow)));
@@ -191,5 +191,5 @@ export function flowText(flow: VoiceFlowDocument): string {
 export const isSameFlow = (one: VoiceFlowDocument, other: VoiceFlowDocument) =>
   one === other || flowText(one) === flowText(other);
 
-/** The platform writes its own texts only in Hebrew and English. */
+/** The language for texts that the platform writes, which are only in Hebrew or English. */
 export const sentLanguage = (lang: string) => (lang === 'he' ? 'he' : 'en');

@@ -62,7 +62,7 @@ const under = (family: string) => (path: Route | '', options?: RequestOptions) =
   phoneApiRequest(`${family}${path}` as Route, options);
 
 export const VOICE_FLOWS = '/api/voice-flows';
-/** ``voiceFlowsRequest(route`/profiles/${id}`)`` */
+/** For example ``voiceFlowsRequest(route`/profiles/${id}`)``. */
 export const voiceFlowsRequest = under(VOICE_FLOWS);
 export const voiceCampaignsRequest = under('/api/voice-campaigns');
 export const voiceCallsRequest = under('/api/voice-calls');

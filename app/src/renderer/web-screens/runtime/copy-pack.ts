@@ -4,7 +4,10 @@ import { compileTextTemplate, fillTemplate, PLACEHOLDER, type Pattern } from '..
 
 export type CopyPack = Record<string, string>;
 
-/** Returns undefined if the pack lacks the text or doesn't change it. White space around the text is kept. */
+/**
+ * The returned function translates a text. It returns undefined if the pack lacks the text or doesn't change it. White
+ * space around the text is kept.
+ */
 export function makeCopyMatcher(pack: CopyPack): (text: string | null | undefined) => string | undefined {
   const weightOf = (english: string) => english.replace(/\{\w+\}/g, '').length;
   const patterns = Object.keys(pack)

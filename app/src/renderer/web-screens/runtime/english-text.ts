@@ -34,7 +34,10 @@ function indexOf(english: Words, words: Words): TextIndex {
   return index;
 }
 
-/** `hebrew` holds the Hebrew texts of the screens. Returns an empty text if no translation is found. */
+/**
+ * The returned function translates a text, or returns an empty one if no translation is found. `hebrew` holds the
+ * Hebrew texts of the screens.
+ */
 export function englishTextTranslator(index: Map<string, TextIndex>, hebrew: CopyPack) {
   return function translateEnglishText(text: string, language: string): string {
     const known = index.get(language);

@@ -1,6 +1,9 @@
 // Hebrew for English sentences that contain a number, a name or a reason.
 
-/** `found` are the groups of the pattern, from 1 on. `known` translates a text, or returns it if it is unknown. */
+/**
+ * `found` are the groups of the pattern, from 1 on. `known` translates a text, or returns it unchanged if it is
+ * unknown.
+ */
 type Build = (found: string[], known: (text: string) => string) => string;
 
 const counted = (count = '', one: string, many: string) => (count === '1' ? one : `${count} ${many}`);
@@ -124,7 +127,10 @@ const HEBREW_TEXT_RULES: [RegExp, Build][] = [
   [/^⏩ Auto-continue x(\d+)$/i, ([, n]) => `⏩ המשך אוטומטי ×${n}`],
 ];
 
-/** `lookup` returns an empty text for unknown texts. So does this function if no rule matches. */
+/**
+ * Translates a text by the first rule that matches, or returns an empty text. `lookup` also returns an empty text for
+ * unknown texts.
+ */
 export function hebrewByRule(text: string, lookup: (text: string) => string): string {
   for (const [pattern, build] of HEBREW_TEXT_RULES) {
     const found = pattern.exec(text);

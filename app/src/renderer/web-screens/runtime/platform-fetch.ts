@@ -41,7 +41,9 @@ export async function platformFetch(
   return answerOf(body, { status, statusText, headers });
 }
 
-/** What callers use of a `Response`. A real one copies its bytes twice, which freezes the page if they are many. */
+/**
+ * What callers use of a `Response`. A real `Response` copies its bytes twice, which freezes the page if they are many.
+ */
 export type PlatformAnswer = Pick<
   Response,
   'ok' | 'status' | 'statusText' | 'headers' | 'text' | 'json' | 'blob'
@@ -65,7 +67,10 @@ function answerOf(
 
 const DECODED_AT_ONCE = 256 * 1024;
 
-/** Decoded piece by piece: getting the memory for megabytes of text at once takes ten times as long as decoding them. */
+/**
+ * Decodes bytes piece by piece: getting the memory for megabytes of text at once takes ten times as long as decoding
+ * them.
+ */
 function decoded(bytes: Uint8Array): string {
   const decoder = new TextDecoder();
   let text = '';

@@ -12,7 +12,7 @@ import { loadLocale, localeTables, lookupCopy } from './keyed-words.ts';
 /** Loads the Hebrew texts of a folder: ``() => import('./words/he.json')``. */
 export type ReadHebrew = () => Promise<{ default: CopyPack }>;
 
-/** A record fills `{name}`, a list `{0}`. */
+/** Values for the placeholders of a text: a record fills `{name}`, a list `{0}`. */
 export type Values = Readonly<Record<string, unknown>> | readonly unknown[];
 
 export interface Speech {
@@ -39,7 +39,7 @@ export function speakHebrewOf(read: ReadHebrew) {
   if (!hebrewOf.has(read)) hebrewOf.set(read, undefined);
 }
 
-/** Accepts any language tag. Texts that can't be loaded are shown in English. */
+/** Loads the texts of a language, which may be any language tag. Texts that can't be loaded are shown in English. */
 export async function loadSpeech(tag: string): Promise<Speech> {
   const lang = webScreenLanguage(tag);
   try {
@@ -50,7 +50,7 @@ export async function loadSpeech(tag: string): Promise<Speech> {
   return speechOf(lang);
 }
 
-/** For a language that is already loaded. */
+/** The texts of a language that is already loaded. */
 export function speechOf(tag: string): Speech {
   const lang = webScreenLanguage(tag);
   const speech = speeches.get(lang) ?? makeSpeech(lang);
@@ -69,7 +69,7 @@ async function loadPack(lang: string) {
   if (!packs.has(lang)) learn(lang, await wordsIfWritten(() => webScreenWords.copy(lang)));
 }
 
-/** In English, each text is its own translation. */
+/** Adds translations. Each English text is also added as its own translation into English. */
 function learn(lang: string, pack: CopyPack) {
   packs.set(lang, pack);
   for (const english of Object.keys(pack)) packs.get('en')![english] = english;

@@ -7,7 +7,8 @@ export interface Read<Answer> {
   /** Why the last read failed. `data` may still hold an earlier answer. */
   error: unknown;
   /**
-   * Call it after a change, or to try again. It never throws. With `quiet` the shown data stays until the answer comes.
+   * Reads again. Call this after a change, or to try again. It never throws. With `quiet` the shown data stays until
+   * the answer comes.
    */
   reload(how?: { quiet?: boolean }): Promise<void>;
   /** Takes the answer of a save in place of reading again. Ignored if `key` has changed meanwhile. */

@@ -16,15 +16,18 @@ export function useWhileShown(start: (life: ReturnType<typeof lifeOf>) => void, 
   }, reasons);
 }
 
-/** Waits `ms` after each run has ended. Runs are skipped while the window is hidden, unless `whileHidden` is set. */
+/**
+ * Runs `run` again and again, each time `ms` after the last run has ended. Runs are skipped while the window is hidden,
+ * unless `whileHidden` is set.
+ */
 export function useEvery(ms: number, run: () => unknown, options?: { whileHidden?: boolean }) {
   const turn = useEffectEvent(run);
   useWhileShown(({ every }) => void every(ms, () => turn(), options), [ms]);
 }
 
 /**
- * For data that isn't read with `useRead`: calls `read` when it may be out of date. `hasReturned`: the owner has just
- * come back.
+ * For data that isn't read with `useRead`: calls `read` when the data may be out of date. `hasReturned` tells that the
+ * owner has just come back to the screen.
  */
 export function useOutdated(read: (hasReturned: boolean) => unknown) {
   const again = useEffectEvent(read);

@@ -33,7 +33,7 @@ export function errorFromAnswer(status: number, answer: unknown): TimeClockError
   return new TimeClockError(status, typeof code === 'string' && code ? code : `http_${status}`);
 }
 
-/** The first entry that matches gives the sentence. */
+/** The sentences for failures. The first entry that matches is used. */
 const sentences: [TimeClockWord, (code: string, status: number) => boolean][] = [
   ['errNetwork', (code, status) => code === 'network' || !status],
   ['errLocked', (code) => code === 'period_locked'],

@@ -60,7 +60,7 @@ export function formatClock(value: PlatformTime, language: string, zone: string)
   return instant ? dateFormatter(language, { ...CLOCK, timeZone: zoneOrUtc(zone) }).format(instant) : '';
 }
 
-/** Only the time if it is today, else with the date. */
+/** A time as text: only the time of day if it is today, else with the date. */
 export function formatSince(value: PlatformTime, language: string, zone: string, today: string): string {
   const instant = instantOf(value);
   if (!instant) return '';
@@ -96,14 +96,14 @@ export function formatDateRange(from: string, to: string, language: string): str
 export const formatMonth = (month: string, language: string) =>
   inUtc(`${month}-15T00:00Z`, language, { month: 'long', year: 'numeric' });
 
-/** Day 0 is Monday, like 1 January 2024. */
+/** The name of a weekday. Day 0 is Monday, like 1 January 2024. */
 export const weekdayName = (day: number, language: string, weekday: 'long' | 'short' = 'long') =>
   inUtc(`${addDays('2024-01-01', day)}T12:00Z`, language, { weekday });
 
 export const formatNumber = (value: number, language: string, options?: Intl.NumberFormatOptions) =>
   Number.isFinite(value) ? numberFormatter(language, options).format(value) : '';
 
-/** 125 minutes are "2:05". */
+/** Writes minutes as hours and minutes: 125 is "2:05". */
 export function formatMinutes(minutes: number, language: string): string {
   const whole = Math.round(minutes);
   if (!Number.isFinite(whole)) return '';
@@ -112,7 +112,7 @@ export function formatMinutes(minutes: number, language: string): string {
   return `${whole < 0 ? '-' : ''}${numberFormatter(language).format(hours)}:${twoDigits}`;
 }
 
-/** 0.125 is "12.5%". */
+/** Writes a share in percent: 0.125 is "12.5%". */
 export const formatPercent = (fraction: number, language: string) =>
   formatNumber(fraction, language, { style: 'percent', maximumFractionDigits: 1 });
 
@@ -121,7 +121,7 @@ export function formatCents(cents: number, currency: string, language: string): 
   try {
     return keepSign(numberFormatter(language, { style: 'currency', currency: code }).format(cents / 100));
   } catch {
-    // an unknown currency
+    // `code` is no known currency
     return `${formatNumber(cents / 100, language, { minimumFractionDigits: 2, maximumFractionDigits: 2 })} ${code}`;
   }
 }

@@ -2,7 +2,7 @@
 import { asList, asNumber, asRecord, asText, texts } from '../../screens/host/index.ts';
 import { listOf, objectOf, recordOf } from './request.ts';
 
-/** 0 and false mean no. A missing value means yes. */
+/** Reads a yes or no of the platform: 0 and false mean no, and a missing value means yes. */
 const isTrue = (value: unknown) => value !== 0 && value !== false;
 
 export interface OpenShift {
@@ -102,7 +102,7 @@ export interface Site {
   lng: number | null;
 }
 
-/** Leaves out removed places. */
+/** Reads the places of work, without removed ones. */
 export const readSites = (answer: unknown): Site[] =>
   listOf(answer, 'sites')
     .map(asRecord)
@@ -315,7 +315,7 @@ export interface TimeClockRequestRow {
   end_time: string;
 }
 
-/** Pending requests first, then the newest. */
+/** Reads the requests of employees: pending ones first, then the newest. */
 export function readRequests(answer: unknown): TimeClockRequestRow[] {
   const rows = (['absences', 'corrections'] as const).flatMap((type) =>
     listOf(asRecord(answer)[type], type).map((row): TimeClockRequestRow => {

@@ -37,7 +37,7 @@ export async function send(path: Route, { method, body, omit }: Options = {}): P
 
 const unreadable = () => new TimeClockError(200, 'unreadable');
 
-/** Throws if the answer contains no list, which must not be shown as an empty one. */
+/** Finds the list in an answer. Throws if there is none, since a missing list must not be shown as an empty one. */
 export function listOf(answer: unknown, key: string): unknown[] {
   const held = Object(answer) as Record<string, unknown>;
   const list = [answer, held[key], held.items, held.results].find(Array.isArray);
@@ -45,7 +45,7 @@ export function listOf(answer: unknown, key: string): unknown[] {
   return list;
 }
 
-/** Throws if the answer isn't a record. */
+/** Returns the answer as a record. Throws if it isn't one. */
 export function recordOf(answer: unknown): Record<string, unknown> {
   if (typeof answer !== 'object' || !answer || Array.isArray(answer)) throw unreadable();
   return answer as Record<string, unknown>;

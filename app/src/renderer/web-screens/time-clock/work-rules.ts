@@ -21,7 +21,7 @@ export function defaultCurrency(settings: Settings, language: string): string {
 export const weekStartOf = (settings: Settings) =>
   settings?.week_start ?? (isIsraeli(settings?.ruleset) || isAmerican(settings?.ruleset) ? 6 : 0);
 
-/** The seven days, beginning with this one. */
+/** The numbers of the seven days, beginning with `start`. */
 export const weekOrder = (start: number) =>
   Array.from({ length: 7 }, (_, at) => ((((Number.isInteger(start) ? start : 0) + at) % 7) + 7) % 7);
 

@@ -37,7 +37,8 @@ test.each<[string, JourneyIssue[], saving: Fate, approval: Fate, told: string, s
 ])(
   'approving a workflow when %s: the outcome, and what counts as saved',
   async (_, ours, saving, approval, told, saved) => {
-    vi.stubGlobal('setTimeout', (next: () => void) => queueMicrotask(next)); // skips the pause before it asks again
+    // skips the pause before the app asks again
+    vi.stubGlobal('setTimeout', (next: () => void) => queueMicrotask(next));
     vi.stubGlobal('qv2', { settleWrite: async () => {} });
     const words = ({ name, status }: JourneyWorkflow) => `${name} ${status}`;
     const kept: string[] = [];

@@ -14,7 +14,10 @@ export interface Checked {
 export const checkJourney = async (api: Pick<JourneyApi, 'check'>, { graph, ours, lang }: Checked) =>
   allIssues(graph, ours, await api.check(graph), lang);
 
-/** Returns the journey as stored now. With changed steps it's a draft again, because the old ones were approved. */
+/**
+ * Saves the journey, and returns it as it is stored. If the steps have changed, the journey is a draft again, because
+ * only the old steps were approved.
+ */
 export async function saveJourney(
   api: Pick<JourneyApi, 'save'>,
   journey: JourneyWorkflow,

@@ -22,7 +22,7 @@ interface Props {
   /** Workflows that a step can run. */
   workflows: Listed[];
   setWorkflows(change: (before: Listed[]) => Listed[]): void;
-  /** The open workflow. The host keeps it, so that it stays open when the host reads its lists again. */
+  /** The open workflow. The parent keeps it, so that it stays open when the parent reads its lists again. */
   selectedWorkflow: JourneyWorkflow | undefined;
   setSelectedWorkflow(journey: JourneyWorkflow | undefined): void;
   /** True within the campaign composer, which provides the journey and gets it back once it is approved. */
@@ -130,7 +130,7 @@ export default function AudienceWorkflowBuilder(props: Props) {
       onPrepared={onPrepared}
       onUnsavedChange={props.onUnsavedChange}
       onClose={() => {
-        props.onUnsavedChange?.(false); // its edits were saved or discarded
+        props.onUnsavedChange?.(false); // the workflow's edits were saved or discarded
         setSelectedWorkflow(undefined);
       }}
       createBlank={createBlank}

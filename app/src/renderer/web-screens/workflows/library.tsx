@@ -31,7 +31,7 @@ interface Props {
 
 const atStart: LibraryQuery = { search: '', page: 0, sort: { key: 'updated', direction: 'desc' } };
 
-/** The list of journeys, and the ways to a new one. */
+/** The list of journeys, and the ways to create a new one. */
 export function JourneyLibrary(props: Props) {
   const { api, onOpen, onCreate, onStarter, prompt, onPrompt, onCreateWithAgent, busy, error } = props;
   const { say, lang } = useI18n();

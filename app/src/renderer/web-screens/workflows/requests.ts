@@ -73,7 +73,7 @@ export function journeyApi(request: Request) {
   /** The journey as the platform has it now. */
   async function current({ id, name }: Pick<JourneyWorkflow, 'id' | 'name'>) {
     const sort = { key: 'updated', direction: 'desc' } as const;
-    // if it was renamed meanwhile, it's among the latest ones
+    // if the journey was renamed meanwhile, it's among those that were changed last
     for (const search of name ? [name, ''] : ['']) {
       const found = (await library({ search, page: 0, sort })).rows.find((one) => one.id === id);
       if (found) return found;
@@ -81,7 +81,7 @@ export function journeyApi(request: Request) {
     return undefined;
   }
 
-  /** The platform may answer 404 for a journey without runs. */
+  /** The journey's runs. The platform may answer 404 if there are none. */
   async function runs(id: string): Promise<JourneyRun[]> {
     const answer = await request(route`/api/audience/workflows/${id}/runs`).catch((failure: unknown) => {
       if (Object(failure).status === 404) return {};
@@ -102,7 +102,7 @@ export function journeyApi(request: Request) {
     );
   }
 
-  /** If no answer came, the journey's status tells whether it was approved. */
+  /** Approves the journey. If no answer came, the journey's status tells whether it was approved. */
   function approve(journey: Pick<JourneyWorkflow, 'id' | 'name'>) {
     const path = route`/api/audience/workflows/${journey.id}/approve`;
     return orFound(

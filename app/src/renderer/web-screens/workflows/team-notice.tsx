@@ -26,7 +26,7 @@ export default function TeamNotice({ request, contactId, busy, run }: Props) {
   const copy = useWorkingCopy(useScreen().copyOf('team notice'), () => ({
     notice: advancedStepDefaults('notify'),
     time: '',
-    /** The same for each try of this message, so that it's queued only once. */
+    /** The request's id, which is the same for each try of this message, so that the message is queued only once. */
     requestId: crypto.randomUUID(),
   }));
   const { notice, time, requestId } = copy.value;

@@ -22,7 +22,7 @@ interface Props {
   safety: VoiceCampaignSafety;
   /** How many people are still to be called, once that is known. */
   left: number | undefined;
-  /** `left` is still being read: the owner can't start before they see it. */
+  /** Whether `left` is still being read. The owner can't start before seeing it. */
   isCounting: boolean;
   onCancel(): void;
   /** Whether the campaign is still as shown here. If not, the panel is redrawn. */

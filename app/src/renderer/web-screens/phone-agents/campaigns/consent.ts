@@ -76,7 +76,7 @@ export const attestationBody = (purpose: string, version: string) => ({
   text_version: version,
 });
 
-/** Empty for a code without a sentence. */
+/** The sentence for a code of the platform; empty if there is none. */
 export function consentCodeText(code: string, say: Say): string {
   const texts: Record<string, string> = {
     attestation_required: say('Confirm that the people on this list agreed to be called.'),
@@ -96,7 +96,7 @@ export function consentCodeText(code: string, say: Say): string {
   return texts[code] ?? '';
 }
 
-/** The platform's own sentence, else ours for its code, else empty. */
+/** The platform's own sentence for a failure, else the app's sentence for its code, else an empty text. */
 export function campaignErrorText(
   error: unknown,
   speech: Pick<Speech, 'say' | 'lang' | 'localizeError'>,

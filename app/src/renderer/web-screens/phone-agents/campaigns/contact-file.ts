@@ -17,7 +17,7 @@ export async function readContactFile(file: File): Promise<ChosenList> {
   return { csv: await listText(file) };
 }
 
-/** Works in small steps, so that the window stays responsive. */
+/** Encodes a file in small steps, so that the window stays responsive. */
 async function base64Of(file: Blob): Promise<string> {
   const pieces: string[] = [];
   for (let at = 0; at < file.size; at += BYTES_AT_ONCE) {

@@ -55,7 +55,7 @@ export function ContactImportPanel({ campaign, safety, onClose, onAdded }: Props
   const isMarketing = campaign.config.purpose === 'marketing';
   const needsSource = safety.applies && isMarketing;
 
-  /** Also removes the preview, which was made from the previous input. */
+  /** Changes the input, and removes the preview, which was made from the previous input. */
   function set(changes: Partial<typeof copy.value>) {
     copy.set(changes);
     setPreview(undefined);

@@ -28,7 +28,7 @@ export function Fault({ path }: { path: string }) {
 }
 
 interface SettingProps {
-  /** Its path in the campaign's settings, by which a `FormFault` points at it. */
+  /** The setting's path in the campaign, by which a `FormFault` names the setting. */
   path: string;
   label: string;
   hint?: string;
@@ -49,9 +49,9 @@ interface LineProps extends Omit<SettingProps, 'children'> {
   onChange(text: string): void;
   limit: number;
   placeholder?: string;
-  /** Makes it a text area with this many lines. */
+  /** Makes the field a text area with this many lines. */
   rows?: number;
-  /** The text is a phone number. */
+  /** Whether the text is a phone number. */
   isNumber?: boolean;
   autoFocus?: boolean;
 }

@@ -55,7 +55,7 @@ const OUTCOME_LABELS: Labels = {
   ...STATUS_REASON_TEXTS,
 };
 
-/** By the path of the setting within the campaign. */
+/** The label of each setting, by the setting's path in the campaign. */
 export const CAMPAIGN_FIELD_LABELS: Labels = {
   name: (say) => say('Campaign name'),
   'agent.business_name': (say) => say('Business name'),
@@ -98,7 +98,7 @@ export function statusReasonText(
   return reason === 'owner' ? '' : ours || reason;
 }
 
-/** Takes dollars. For cents see `formatUsdCents`. */
+/** Formats dollars. For cents use `formatUsdCents`. */
 export const formatUsd = (amount: number | undefined) =>
   amount === undefined ? '—' : dollars(amount, amount < 100 ? 2 : 0);
 

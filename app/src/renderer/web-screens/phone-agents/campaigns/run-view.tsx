@@ -41,8 +41,8 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
   const contacts = useContacts(id);
   const waiting = poll.data ? waitingIn(poll.data) : undefined;
   /**
-   * How many people will be called, as shown while the owner confirms. It doesn't change meanwhile, and is checked
-   * again just before the start.
+   * How many people will be called, as shown while the owner confirms. The number stays as it is meanwhile, and is
+   * checked again just before the start.
    */
   const [shownCount, setShownCount] = useState<number>();
   if (open === 'consent' && shownCount === undefined && waiting !== undefined) setShownCount(waiting);
@@ -55,9 +55,9 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
     (failure) => workspaceErrorText(failure, speech),
     actions,
   );
-  /** An action of its own, so that the campaign can be stopped while results are being saved. */
+  /** Saving results is an action of its own, so that the campaign can be stopped meanwhile. */
   const saving = useOneAction(undefined, actions);
-  // a panel that closes takes the focus with it, so its button gets the focus back
+  // when a panel closes, the button that opened it gets the focus back
   const wasOpen = useRef(open);
   useEffect(() => {
     const opener = wasOpen.current === 'list' ? '.vc-add-list' : 'button';
@@ -93,7 +93,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
     shownStatus.current = status;
     void contacts.reload();
     if (campaign.status !== status) void onChanged();
-    // the status was changed elsewhere, or by a start whose answer was lost
+    // closes the question before a start: somebody else, or a start whose answer was lost, has changed the status
     setOpen((now) => (now === 'consent' ? '' : now));
   });
   useEffect(() => followStatus(), [status]);

@@ -8,7 +8,7 @@ import type { VoiceCampaignConfig } from './records.ts';
 
 const MONDAY = Date.UTC(2024, 0, 1);
 
-/** Day 0 is Monday. */
+/** The name of a day of the week. Day 0 is Monday. */
 export const dayName = (day: number, weekday: 'short' | 'long' | 'narrow', lang: string) =>
   dateFormatter(lang, { weekday, timeZone: 'UTC' }).format(MONDAY + day * DAY_MS);
 

@@ -15,10 +15,10 @@ export const progressGroups = (byStatus: Record<string, number>) =>
     count: states.reduce((sum, state) => sum + (byStatus[state] ?? 0), 0),
   }));
 
-/** In percent, so that 1 contact beside 1,000 still has a visible bar. */
+/** The length of the shortest bar in percent, so that 1 contact beside 1,000 still has a visible bar. */
 const SHORTEST = 2;
 
-/** Sorted from the largest count down, each with the length of its bar in percent. */
+/** The outcomes, from the largest count down, each with the length of its bar in percent. */
 export function outcomeBars(byOutcome: Record<string, number>, outcomes: CampaignOutcome[]) {
   const sorted = Object.entries(byOutcome).sort(([, one], [, other]) => other - one);
   const most = sorted[0]?.[1] || 1;

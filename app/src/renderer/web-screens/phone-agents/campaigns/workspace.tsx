@@ -74,7 +74,7 @@ export default function CampaignsWorkspace({ numbersVersion, onGetNumber, onClos
     setView('dashboard');
   }
 
-  // the previous view may have taken the focus with it
+  // the focused control may have gone with the previous view
   const main = useRef<HTMLDivElement>(null);
   const place = `${view} ${view === 'editor' ? editing?.id : selected}`;
   useEffect(() => {

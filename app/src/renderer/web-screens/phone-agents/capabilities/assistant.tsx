@@ -21,7 +21,7 @@ interface AssistantProps {
   /** The version of the stored state. */
   version: unknown;
   onApply(configuration: VoiceCapabilityConfiguration): void;
-  /** Everything shown is saved, and no action is running. */
+  /** Whether everything shown is saved and no action is running. */
   canTest: boolean;
   onTest(): void;
   onDesign(text: string): void;
@@ -58,7 +58,7 @@ export function CapabilityAssistant({
   if (check && check.of !== now) setCheck(undefined);
   const isStale = !!proposal && (proposal.basis !== now || proposal.base_version !== version);
 
-  /** Drops an answer if the settings have changed since it was asked for. */
+  /** Sends a request, and drops the answer if the settings have changed meanwhile. */
   const ask = <Answer,>(request: () => Promise<Answer>, take: (answer: Answer) => void) =>
     run(async () => {
       onWorking(true);

@@ -19,7 +19,10 @@ import { ActionReceipts } from './receipts.tsx';
 import type { CapabilityServiceState, ServiceCatalog, VoiceCapabilityConfiguration } from './records.ts';
 import { capabilitiesOf, type Capabilities } from './requests.ts';
 
-/** What the agent may read and do for the business during a call. Saved apart from the flow, and in force at once. */
+/**
+ * What the agent may read and do for the business during a call. These settings are saved apart from the flow, and
+ * apply at once.
+ */
 export default function CapabilitiesPanel({ profile, ...editor }: CapabilitiesProps) {
   const { say } = useI18n();
   const api = useMemo(() => capabilitiesOf(profile.id), [profile.id]);
@@ -55,7 +58,8 @@ interface FormProps extends Omit<CapabilitiesProps, 'profile'> {
 function CapabilityForm({ api, fresh, catalog, onDirty, onTest, onDesign }: FormProps) {
   const { say } = useI18n();
   const [state, setState] = useState(fresh);
-  // kept with the version on which the edits are based, so that saving them can't undo changes made elsewhere
+  // the working copy includes the version on which the edits are based, so that saving can't undo changes made
+  // elsewhere
   const heldIn = ({ configuration, version }: CapabilityServiceState) => ({
     held: { configuration, version },
   });

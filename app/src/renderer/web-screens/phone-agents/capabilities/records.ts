@@ -1,4 +1,5 @@
-// What an agent may read and do for the business during a call. Stored apart from the flow, and applied when saved.
+// What an agent may read and do for the business during a call. These settings are stored apart from the flow, and
+// apply as soon as they are saved.
 import { asList, asNumber, asRecord, asText, listIn } from '../../../screens/host/index.ts';
 
 export interface ServiceBinding {
@@ -19,7 +20,7 @@ export interface CapabilityVerifier {
   session_minutes: number;
 }
 
-/** A business API. Its access token is kept apart from it. */
+/** A business API. Its access token is stored elsewhere. */
 export interface ServiceEndpoint {
   id: string;
   name: string;
@@ -135,7 +136,7 @@ export const newParameter = (): OperationParameter => ({
 
 export const isPublic = ({ visibility }: CapabilitySource) => visibility === 'public';
 
-/** A new binding for another app. Nothing of the old one stays, since each app has its own tables. */
+/** A new binding for another app. Nothing of the old binding stays, since each app has its own tables. */
 export const bindingOf = (app_id: string, forEveryone: boolean): ServiceBinding => ({
   ...emptyServiceBinding,
   app_id,
@@ -176,7 +177,7 @@ export interface CapabilityServiceState {
   actions: ActionReceipt[];
 }
 
-/** Kept as received, since configurations are compared as text. Only missing parts are filled in. */
+/** Leaves the configuration as it came, since configurations are compared as text. Only missing parts are filled in. */
 const readConfiguration = (value: unknown) =>
   ({ ...asRecord(value), ...missingIn(asRecord(value)) }) as unknown as VoiceCapabilityConfiguration;
 
@@ -187,7 +188,7 @@ const missingIn = (found: Record<string, unknown>) =>
     ),
   );
 
-/** Also accepts what it has returned before, so that a partial answer can be merged into a state. */
+/** Reads a state. Also accepts a state that was read before, so that a partial answer can be merged into it. */
 export function readServiceState(answer: unknown): CapabilityServiceState {
   const { version, configuration, configured_tokens, disabled, actions } = asRecord(answer);
   return {

@@ -26,7 +26,10 @@ export const capabilitiesOf = (id: string) => ({
     readSchema(
       await voiceFlowsRequest(route`/profiles/${id}/service/entities?app_id=${app}&entity=${entity}`),
     ),
-  /** `tokens` are the access tokens typed since the last save, by endpoint. Parts missing from the answer stay. */
+  /**
+   * `tokens` are the access tokens typed since the last save, by endpoint. Parts that the answer lacks stay as they are
+   * in `held`.
+   */
   async save(
     held: CapabilityServiceState,
     configuration: VoiceCapabilityConfiguration,

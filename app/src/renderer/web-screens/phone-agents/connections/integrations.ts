@@ -1,5 +1,5 @@
-// What happens after a call once the caller has confirmed their details. It is part of the flow's document, so it is
-// saved and published with it.
+// What happens after a call once the caller has confirmed their details. These settings are part of the flow's
+// document, so they are saved and published with it.
 import type { VoiceFlowDocument, VoiceFlowField } from '../records.ts';
 import type { RouteCondition } from '../testing/link-field.tsx';
 
@@ -11,7 +11,7 @@ export interface ListRoutingRule {
 export interface AgentHandoff {
   agent_id: string;
   instructions: string;
-  /** The conditions; empty for every request. */
+  /** The conditions that a request has to meet; empty if there are none. */
   when: RouteCondition[];
 }
 
@@ -49,7 +49,7 @@ export const defaultIntegrations: VoiceFlowIntegrations = {
 
 type Stored = Pick<VoiceFlowDocument, 'integrations'>;
 
-/** All settings, with `changes`. Stored ones keep their order, since documents are compared as text. */
+/** All settings, with `changes`. Stored settings keep their order, since documents are compared as text. */
 export const changedIntegrations = (
   { integrations }: Stored,
   changes: Partial<VoiceFlowIntegrations>,
@@ -73,7 +73,7 @@ export const newContact = (fields: readonly VoiceFlowField[]): IntegrationContac
   ),
 });
 
-/** Without a contact nothing can join a list or a journey. */
+/** Removes the contact, and with it the lists and journeys, which only a contact can join. */
 export const withoutContact: Partial<VoiceFlowIntegrations> = {
   contact: null,
   segments: [],

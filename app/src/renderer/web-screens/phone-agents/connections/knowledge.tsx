@@ -11,7 +11,7 @@ import type { Connections } from './requests.ts';
 /** What the owner has chosen in the notebooks but not yet added. */
 export interface Source {
   notebook: string;
-  /** Undefined while they are loading. */
+  /** The documents of the notebook; undefined while they are loading. */
   documents?: Named[];
   excerpt?: { id: string; text: string; truncated: boolean };
 }

@@ -10,7 +10,7 @@ type Labels = Record<string, string>;
 const labelled = (labels: Labels, name: string, other = name) =>
   (Object.hasOwn(labels, name) && labels[name]) || other;
 
-/** By the platform's name of the action. Actions that are missing here are shown by that name. */
+/** The label of each action, by the platform's name for it. An action without a label is shown by that name. */
 const connectionActionLabels = (say: Say): Labels => ({
   'audience.contact.upsert': say('Update contact & lists'),
   'audience.workflow.enqueue': say('Enroll in a journey'),

@@ -1,6 +1,9 @@
 import { useI18n } from '../../runtime/index.ts';
 
-/** Shown while the editor loads a tab's data. The editor shows a failure above, and the button tries again. */
+/**
+ * Shown while the editor loads a tab's data. If loading fails, the editor says why above the tab, and the button tries
+ * again.
+ */
 export function LoadingNote({ text, onReload }: { text: string; onReload(): void }) {
   const { say } = useI18n();
   return (

@@ -27,7 +27,10 @@ type Form = LeadWebhookConfiguration & { rotates: boolean };
 
 const NOT_READ: Form = { url: '', enabled: false, fields: [], rotates: false, version: undefined };
 
-/** Sends confirmed leads, signed, to another system of the owner's. Saved apart from the flow, and in use at once. */
+/**
+ * Sends confirmed leads, signed, to another system of the owner's. These settings are saved apart from the flow, and
+ * apply at once.
+ */
 export function LeadWebhook({ api, doc, profile, task }: LeadWebhookProps) {
   const speech = useI18n();
   const { say } = speech;
@@ -69,7 +72,7 @@ export function LeadWebhook({ api, doc, profile, task }: LeadWebhookProps) {
       copy.mergeRecord({ ...now.configuration, rotates: isLost });
       if (isLost) throw new PhoneError('secret_lost');
     });
-  /** Leaves the form as it is, since it may have unsaved edits. */
+  /** Reads the deliveries. The form stays as it is, since it may have unsaved edits. */
   const readDeliveries = async () => setState(await api.webhook());
   function submit(event: FormEvent) {
     event.preventDefault();

@@ -19,7 +19,7 @@ const isAsIn = ({ flow, enabled }: AgentDraft, profile: VoiceAgentProfile) =>
 
 export const isEdited = (now: AgentDraft) => !isAsIn(now, now.profile);
 
-/** An edit that changes nothing is ignored, so that "Redo" still works. */
+/** Changes the flow. An edit that changes nothing is ignored, so that "Redo" still works. */
 export function editFlow(now: AgentDraft, change: Parameters<SetFlow>[0], continues = false): AgentDraft {
   const { flow } = now;
   const next = typeof change === 'function' ? change(flow.present) : change;
@@ -42,8 +42,8 @@ export const followList = (now: AgentDraft, listed: VoiceAgentProfile): AgentDra
     : now;
 
 /**
- * A flow is checked before it is saved. Pausing an agent without changing its flow needs no check, since faults must
- * not prevent that.
+ * A flow is checked before it is saved. Pausing an agent without changing its flow needs no check, since faults in the
+ * flow must not keep the owner from pausing.
  */
 export const needsCheck = ({ flow, enabled, profile }: AgentDraft) =>
   enabled || !isSameFlow(flow.present, profile.draft);

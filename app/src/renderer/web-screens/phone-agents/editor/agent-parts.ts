@@ -18,7 +18,7 @@ export const storedParts = ({ draft, enabled }: VoiceAgentProfile) => partsIn(dr
 export const partsOf = ({ flow, enabled }: AgentDraft) => partsIn(flow.present, enabled);
 
 export function openWithParts(profile: VoiceAgentProfile, parts: AgentParts): AgentDraft {
-  const { enabled, version: _, ...others } = parts; // drops what earlier builds stored
+  const { enabled, version: _, ...others } = parts; // earlier versions of the app also stored `version`
   const nodes = Object.keys(others)
     .filter((key) => key.startsWith(STEP))
     .map((key) => others[key] as VoiceFlowStep);

@@ -17,7 +17,7 @@ interface Props {
   agent: ReturnType<typeof useAgentDraft>;
   canvas: RefObject<GraphView | null>;
   busy: boolean;
-  /** Wide enough for the side panel to lie beside the canvas, not over it. */
+  /** Whether the side panel has room beside the canvas. If not, it lies over the canvas. */
   isWide: boolean;
   selected: string;
   /** The step that the simulated conversation has reached. */

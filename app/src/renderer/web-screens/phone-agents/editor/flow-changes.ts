@@ -19,7 +19,7 @@ const isRecord = (value: unknown): value is Record<string, unknown> =>
 const keyed = (list: unknown[], identity: string) =>
   Object.fromEntries(list.map((one) => [`=${asText(asRecord(one)[identity])}`, one]));
 
-/** Without `before` everything is new. */
+/** Lists how two flows differ. Without `before`, the whole flow is new. */
 export function flowChanges(before: VoiceFlowDocument | undefined, after: VoiceFlowDocument): FlowChange[] {
   if (!before) return [{ path: ['new'], before: '', after: after.name }];
   const changes: FlowChange[] = [];

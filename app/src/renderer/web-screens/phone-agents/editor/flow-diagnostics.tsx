@@ -31,7 +31,7 @@ function issueText(code: string, say: Speech['say']): string {
 interface Props {
   report: FlowValidationReport | undefined;
   doc: VoiceFlowDocument;
-  /** Called with an empty text for an issue in the settings. */
+  /** Called with the step that has the issue, or with an empty text if the issue is in the settings. */
   onSelect(stepId: string): void;
 }
 

@@ -46,7 +46,7 @@ import { StepInspector } from './step-inspector.tsx';
 import { useAgentDraft } from './use-agent-draft.ts';
 
 export interface FlowEditorHandle {
-  /** Whether it has unsaved edits. */
+  /** Whether the editor has unsaved edits. */
   isDirty(): boolean;
   /** Drops the unsaved edits. */
   giveUp(): void;
@@ -127,7 +127,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
     { id: 'leads', label: say('Leads & outcomes') },
     { id: 'history', label: say('Activity') },
     { id: 'phone', label: say('Phone') },
-    // this view has no tab, but on a narrow screen the select has to show it as chosen
+    // the view of revisions has no tab, but on a narrow screen the select has to show it as chosen
     ...(tab === 'revisions' && !isWide ? [{ id: tab, label: say('Review & publish') }] : []),
   ];
   /** Opens another tab. If the current one has unsaved edits, the owner decides whether to drop them. */
@@ -181,7 +181,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
     task(async () => {
       const answer = await agent.copy.send(async () => {
         const saved = await send();
-        if (saved) agent.copy.end(); // at once, since this editor may be gone after a refresh
+        if (saved) agent.copy.end(); // ended at once, since this editor may be gone after a refresh
         return saved;
       });
       if (!answer) return void (await goTo('flow'));
@@ -244,7 +244,10 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
       setActivity({ ...activity, data: { ...data, requests } });
     });
 
-  /** Listens only within the editor: the screen stays in the window, and would change a flow that nobody sees. */
+  /**
+   * Handles keys only within the editor: a screen that the owner has left stays in the window, and would otherwise
+   * change a flow that nobody sees.
+   */
   function onKeyDown(event: KeyboardEvent) {
     const target = event.target as HTMLElement;
     const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey;

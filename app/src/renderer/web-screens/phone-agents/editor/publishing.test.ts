@@ -13,7 +13,7 @@ const profile = (name = 'Orders'): VoiceAgentProfile => ({
   ...{ id: 'a', business_id: 'b', name, version: 3, enabled: true, draft: flow(name), published_id: 'r1' },
 });
 
-/** A platform with one agent. `fate` is what happens to the change that reaches it. */
+/** A platform with one agent. `fate` is what happens to a change that is sent to it. */
 function platformOf(stored: VoiceAgentProfile, fate: Fate) {
   const changes: string[] = [];
   const webScreenFetch = async ({ method, path, body }: { method: string; path: string; body?: any }) => {
@@ -75,7 +75,7 @@ test.each<[keyof typeof ways, Fate, AgentDraft, told: string, then: string]>([
   ['restore', 'answer lost', opened, 'done', 'First 4 saved r1'],
   ['restore', 'overtaken, answer lost', opened, 'NO_ANSWER', 'Orders 3 saved r1'],
 ])('%s: %s', async (way, fate, now, told, then) => {
-  vi.stubGlobal('setTimeout', (next: () => void) => queueMicrotask(next)); // no wait before it asks again
+  vi.stubGlobal('setTimeout', (next: () => void) => queueMicrotask(next)); // skips the pause before the app asks again
   const changes = platformOf(now.profile, fate);
   const seen = vi.fn();
   const outcome = await ways[way](flows, now, seen).catch((failure: Error) => failure.message);

@@ -16,7 +16,7 @@ interface Props {
   onPublish(): void;
 }
 
-/** What callers hear, what publishing would change, and the button for it. */
+/** What callers hear, what publishing would change, and the button that publishes. */
 export function ReleasePanel(props: Props) {
   const { revisions, selected, profile, doc, dirty, onChoose, onRestore, onPublish } = props;
   const { say, lang } = useI18n();

@@ -42,7 +42,7 @@ export interface ChatMessage {
 export interface AuthorAnswer {
   reply: string;
   document: VoiceFlowDocument;
-  /** The agent's version on which it is based. */
+  /** The agent's version on which the proposed flow is based. */
   base_version: number;
 }
 
@@ -56,7 +56,8 @@ const post = { method: 'POST' } as const;
 const put = { method: 'PUT' } as const;
 
 /**
- * Changes an agent. If no answer came, a higher version shows that it was saved, and `isIt` whether it was this change.
+ * Changes an agent. If no answer came, a higher version shows that something was saved, and `isIt` tells whether that
+ * was this change.
  */
 function changed(
   { id, version, business_id }: Agent,

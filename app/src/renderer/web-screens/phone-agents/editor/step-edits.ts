@@ -10,7 +10,7 @@ export const changeStep = (
   nodes: document.nodes.map((step) => (step.id === id ? { ...step, ...change } : step)),
 });
 
-/** `when` is the condition of the new connection. */
+/** Connects two steps. `when` is the condition of the new connection. */
 export function connectSteps(
   document: VoiceFlowDocument,
   source: string,
@@ -24,7 +24,7 @@ export function connectSteps(
   return changeStep(document, source, { exits: [...from.exits, { target, when }] });
 }
 
-/** An end has no connections, and only an action step has an action. */
+/** Changes the kind of a step. An end has no connections, and only an action step has an action. */
 export const changeKind = (document: VoiceFlowDocument, id: string, kind: StepKind) =>
   changeStep(document, id, {
     kind,
@@ -44,7 +44,7 @@ export function changeExit(
   return changeStep(document, id, { exits: changed });
 }
 
-/** Also removes every connection that leads to the step. */
+/** Deletes a step, and every connection that leads to it. */
 export const deleteStep = (document: VoiceFlowDocument, id: string): VoiceFlowDocument => ({
   ...document,
   nodes: document.nodes

@@ -11,13 +11,16 @@ import type { AssessmentResult, FollowUp, VoiceLead } from './records.ts';
 
 export const editorTimeZone = localTimeZone;
 
-/** The value of a date-and-time field. Empty for no time. */
+/** A time as the value of a date-and-time field; empty if there is none. */
 export function localDateTimeValue(time: string, zone = localTimeZone()): string {
   const date = serverDate(time);
   return Number.isNaN(date.getTime()) ? '' : toLocalInput(date, zone);
 }
 
-/** Throws for a time that doesn't exist, such as one in the hour that clocks skip in spring. */
+/**
+ * The instant of a typed local time. Throws for a time that doesn't exist, such as one in the hour that clocks skip in
+ * spring.
+ */
 export function localValueToInstant(value: string, zone = localTimeZone()): string {
   if (!value) return '';
   const instant = fromLocalInput(value, zone);

@@ -14,7 +14,9 @@ interface Props {
   hasNextStep: boolean;
   onAssess(): Promise<unknown>;
   onRecommend(nextStep: string): void;
-  /** Brings back the next step that a recommendation replaced. Missing once the new one is edited. */
+  /**
+   * Brings back the next step that a recommendation replaced. Missing once the owner has edited the recommended step.
+   */
   onUndo?(): void;
 }
 

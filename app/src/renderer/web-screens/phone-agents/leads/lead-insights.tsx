@@ -97,7 +97,10 @@ interface DayFieldProps {
   onChange(day: string): void;
 }
 
-/** While a date is typed it passes through others, such as one in the year 20. Only a complete date is reported. */
+/**
+ * A field for a day. A half-typed date may be another valid date, such as one in the year 20, so only a complete one is
+ * reported.
+ */
 function DayField({ label, value, onChange }: DayFieldProps) {
   const [typed, setTyped] = useState<string>();
   return (

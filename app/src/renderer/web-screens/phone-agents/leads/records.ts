@@ -14,12 +14,12 @@ export interface LeadRating {
   criterion_id: string;
   rating: string;
   reason: string;
-  /** Keys of the facts on which it is based. */
+  /** Keys of the facts on which the rating is based. */
   evidence_fields: string[];
 }
 
 export interface AssessmentResult {
-  /** Undefined if too little is known. */
+  /** Undefined if too little is known for a score. */
   score?: number;
   /** The share of criteria that could be judged, in percent. */
   coverage: number;

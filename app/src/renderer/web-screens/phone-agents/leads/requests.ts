@@ -33,7 +33,7 @@ interface Whose {
 }
 
 interface Period {
-  /** Days. If they are empty, the platform chooses. */
+  /** `start` and `end` are days. If they are empty, the platform chooses the period. */
   start: string;
   end: string;
 }
@@ -49,7 +49,7 @@ export const leadsApi = {
         route`/leads?business_id=${business_id}&pid=${pid}&mode=${mode}&query=${query}&status=${status}&queue=${queue}&sort=${sort}&tz=${tz}&offset=${offset}`,
       ),
     ),
-  /** All leads that match, not only one page. */
+  /** All leads that match the filters, not only one page. */
   exported: async (
     { business_id, pid }: Whose,
     { mode, query, status, queue, sort }: LeadFilters,
@@ -68,7 +68,10 @@ export const leadsApi = {
         body: { status, notes, next_step, due_at, version: work_version },
       }),
     ),
-  /** An assessment costs money: if no answer came, the lead shows whether it was made, and it isn't sent again. */
+  /**
+   * Assesses a lead, which costs money. So if no answer came, the request isn't repeated: the lead shows whether it
+   * worked.
+   */
   assess({ id, assessments }: VoiceLead, { version }: VoiceAgentProfile) {
     const path = route`/leads/${id}/analyze`;
     return orFound<unknown>(

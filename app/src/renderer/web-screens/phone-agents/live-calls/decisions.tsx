@@ -15,7 +15,7 @@ interface Props {
   transport: CallTransportEvent[];
 }
 
-/** Why each turn led where it did, and what it caused. */
+/** For each turn of a call: why it led to the next step, and what it caused. */
 export function Decisions({ document, turns, transport }: Props) {
   const { say, lang } = useI18n();
   const labels = callLabels(say);

@@ -10,7 +10,7 @@ interface CallFacts {
   to_number: string;
   test: boolean;
   status: string;
-  /** The phone provider hasn't reported the final status yet. */
+  /** Whether the phone provider has yet to report the final status. */
   status_pending: boolean;
 }
 

@@ -20,10 +20,11 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
   const { say } = speech;
   const wallet = useRead('wallet', callWallet.wallet);
   const [tab, setTab] = useState(initialTab);
-  /** A number is being bought, paid or released. */
+  /** Whether a number is being bought, paid for or released. */
   const [isBusy, setBusy] = useState(false);
   /**
-   * The tab of numbers has to stay drawn from now on, since only there the result of a purchase or release is shown.
+   * Whether the tab of numbers has to stay drawn from now on, since only that tab shows the result of a purchase or
+   * release.
    */
   const [hasActed, setActed] = useState(false);
   function noteBusy(isBusyNow: boolean) {

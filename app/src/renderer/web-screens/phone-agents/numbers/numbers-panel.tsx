@@ -29,11 +29,11 @@ const FOLLOWS_EVERY_MS = 15_000;
 
 interface Props {
   wallet?: CallWallet;
-  /** The numbers are read again whenever this changes. It does when the balance may have grown. */
+  /** The numbers are read again whenever this changes, which it does when the balance may have grown. */
   readCount: number;
   onWalletChanged(): unknown;
   onAddBalance(): void;
-  /** A payment or release is running, and only this panel shows its result. */
+  /** Tells whether a payment or release is running. Only this panel shows its result. */
   onBusy(isBusy: boolean): void;
 }
 

@@ -48,7 +48,7 @@ const weights = Object.keys(unavailableReasons((text) => text));
 const weightOf = ({ reason }: NumberOffer) =>
   weights.includes(reason) ? weights.indexOf(reason) : weights.length;
 
-/** Undefined for a reason that isn't about an offer. */
+/** The sentence for a reason; undefined if the reason isn't about an offer. */
 export const knownUnavailableReason = (reason: string, say: Say): string | undefined =>
   weights.includes(reason) ? unavailableReasons(say)[reason] : undefined;
 
@@ -63,7 +63,7 @@ export interface CountryOffers {
   reason: string;
 }
 
-/** Countries stay in the order in which they first occur. */
+/** Groups the offers by country. Countries stay in the order in which they first occur. */
 export function groupOffersByCountry(offers: NumberOffer[]): CountryOffers[] {
   const countries = new Set(offers.map(({ country }) => country).filter(Boolean));
   return [...countries].map((country) => {
@@ -90,7 +90,7 @@ interface Prices {
   outgoing?: OutgoingRates;
   /** Calls are charged for every interval of this length that was started. */
   incrementSeconds?: number;
-  /** The number is about to be bought. */
+  /** Whether the number is about to be bought. */
   buying?: boolean;
 }
 

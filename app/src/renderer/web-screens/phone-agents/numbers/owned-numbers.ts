@@ -26,7 +26,7 @@ export interface NumberStatus {
   label: string;
   /** Empty if the label says enough. */
   detail: string;
-  /** Its current month is unpaid. */
+  /** Whether the number's current month is unpaid. */
   canPay?: boolean;
   canRelease?: boolean;
 }

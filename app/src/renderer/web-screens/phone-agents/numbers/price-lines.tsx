@@ -6,7 +6,7 @@ interface Props {
   quote?: NumberQuote;
   type: string;
   incrementSeconds?: number;
-  /** The number is about to be bought. */
+  /** Whether the number is about to be bought. */
   buying?: boolean;
 }
 

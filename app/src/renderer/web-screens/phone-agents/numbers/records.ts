@@ -52,7 +52,7 @@ export interface PhoneNumberRecord {
   /** When an unpaid number will be released. */
   release_at: string;
   released_at: string;
-  /** Why it wasn't bought. */
+  /** Why the number wasn't bought. */
   reason: string;
 }
 
@@ -143,9 +143,9 @@ export interface CallWallet {
   balance_cents: number;
   lifetime_purchased_cents: number;
   lifetime_spent_cents: number;
-  /** Phone calls are open for this account. Otherwise balance can't be added. */
+  /** Whether the account may make phone calls. If not, balance can't be added. */
   enabled: boolean;
-  /** The account pays for its numbers, but not for calls. */
+  /** Whether the account pays for its numbers, but not for calls. */
   charge_exempt: boolean;
   packs_usd: number[];
   billing_increment_seconds?: number;

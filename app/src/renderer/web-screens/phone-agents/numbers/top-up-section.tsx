@@ -20,12 +20,12 @@ import {
 
 interface Props {
   settings: AutoTopUp;
-  /** Phone calls are open for this account. */
+  /** Whether the account may make phone calls. */
   isOpen: boolean;
   /** The name of the action that is running. */
   running: string;
   isTurningOff: boolean;
-  /** As typed, in dollars. */
+  /** The amounts as typed, in dollars. */
   copy: ReturnType<typeof useWorkingCopy<{ threshold: string; amount: string }>>;
   problem?: TopUpProblem;
   onTurnOn(): void;
@@ -118,7 +118,7 @@ export function TopUpSection(props: Props) {
             <button type="button" disabled={isBusy || !!problem} onClick={onTurnOn}>
               {running === 'on' ? say('Saving…') : say('Save threshold and amount')}
             </button>
-            {/* locked while amounts are saved, since that would switch it on again */}
+            {/* locked while amounts are saved, since saving them would switch automatic top-up on again */}
             <button type="button" disabled={isTurningOff || running === 'on'} onClick={onTurnOff}>
               {isTurningOff ? say('Turning off…') : say('Turn off auto top-up')}
             </button>

@@ -7,7 +7,7 @@ import type { AutoTopUp, SavedCard, TopUpAttempt } from './records.ts';
 
 type Say = Speech['say'];
 
-/** In dollars. They apply where the platform names no limits. */
+/** Limits in dollars, which apply where the platform names none. */
 const usualBounds = { threshold_min_usd: 2, threshold_max_usd: 100, amount_min_usd: 10, amount_max_usd: 500 };
 type Bounds = typeof usualBounds;
 
@@ -83,7 +83,10 @@ const autoTopUpSkipReasons = (say: Say): Record<string, string> => ({
   amount_below_need: say('Auto top-up skipped: one top-up would not have covered what was needed.'),
 });
 
-/** Empty for a successful top-up, which is listed as a movement of the balance. */
+/**
+ * Describes a top-up that failed or was skipped. Empty for a successful one, which is listed as a movement of the
+ * balance.
+ */
 export function autoTopUpAttemptLine({ status, reason, amount_cents }: TopUpAttempt, say: Say): string {
   if (status === 'skipped') return autoTopUpSkipReasons(say)[reason] ?? say('Auto top-up skipped.');
   if (status !== 'failed') return '';

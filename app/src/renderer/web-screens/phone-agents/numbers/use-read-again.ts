@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react';
 import type { Read } from '../../runtime/index.ts';
 
-/** Reads again, without hiding what is shown, whenever `round` changes. */
+/** Reads again, without hiding what is shown, whenever `readCount` changes. */
 export function useReadAgain({ reload }: Read<unknown>, readCount: number) {
   const read = useRef(readCount);
   useEffect(() => {

@@ -29,7 +29,7 @@ interface Props {
   wallet?: CallWallet;
   /** The last read failed. */
   hasFailed: boolean;
-  /** About a payment that continues in the browser, or has led back here. */
+  /** A sentence about a payment that continues in the browser, or has led back here. */
   notice: string;
   /** The history is read again whenever this changes. */
   readCount: number;
@@ -65,7 +65,7 @@ export function WalletPanel({ wallet, hasFailed, notice, readCount, onChanged, o
     amount_usd: parseUsdAmount(fields.amount),
   };
 
-  /** Doesn't send amounts that the platform would refuse. */
+  /** Runs an action, unless the platform would refuse the typed amounts. Then the owner is told why. */
   const runChecked: RunAction = (act, name) =>
     acts.run(problem ? async () => acts.setError(autoTopUpCheckText(problem, say)) : act, name);
   const payment = usePaymentPage('call balance', {
@@ -75,7 +75,10 @@ export function WalletPanel({ wallet, hasFailed, notice, readCount, onChanged, o
   const running = acts.running || (payment.isOpening() ? 'payment' : '');
   const goToCheckout = (what: string, begin: (origin: string) => Promise<string>) =>
     payment.open(what, async () => begin((await appInfo()).platform_origin), openCheckoutPage);
-  /** A card is charged by these amounts from then on, so check that nobody else has changed them. */
+  /**
+   * Whether the owner sees the current amounts, which somebody else may have changed. The card is charged by them from
+   * then on.
+   */
   const areAmountsShown = () =>
     isAsShown({
       seen: settings && [settings.enabled, topUpFields(settings)],
@@ -126,7 +129,7 @@ export function WalletPanel({ wallet, hasFailed, notice, readCount, onChanged, o
           return topUpFields(now);
         },
         async write(next) {
-          // somebody has switched it off meanwhile, and saving amounts must not switch it on again
+          // somebody has switched automatic top-up off meanwhile, and saving amounts must not switch it on again
           if (!isOnNow) return undefined;
           const sent = {
             threshold_usd: parseUsdAmount(next.threshold),

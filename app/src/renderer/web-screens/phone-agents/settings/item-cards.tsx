@@ -6,7 +6,7 @@ interface Props<Item> {
   items: Item[];
   /** Must stay the same while the item is edited. Use the position if the item has no id. */
   idOf(item: Item, at: number): string | number;
-  /** For screen readers. */
+  /** The item's name for screen readers. */
   nameOf(item: Item, at: number): string;
   addLabel: string;
   /** "Remove" by default. */
@@ -18,7 +18,10 @@ interface Props<Item> {
   children(item: Item, at: number): ReactNode;
 }
 
-/** A short list whose items are edited in place. A new item gets the focus, and after removing one the button "Add". */
+/**
+ * A short list whose items are edited in place. A new item gets the focus. After an item was removed, the button "Add"
+ * gets it.
+ */
 export function ItemCards<Item>(props: Props<Item>) {
   const { items, idOf, nameOf, addLabel, removeLabel, isFull, onAdd, onRemove, children } = props;
   const { say } = useI18n();

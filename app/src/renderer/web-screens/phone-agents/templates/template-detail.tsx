@@ -5,13 +5,13 @@ import type { VoiceAgentTemplate } from './templates.ts';
 
 interface Props {
   template: VoiceAgentTemplate;
-  /** Its category and language. */
+  /** The template's category and language. */
   about: string;
   businessName: string;
   busy: boolean;
   onBack(): void;
   onCreate(): void;
-  /** Archives or restores it. */
+  /** Archives or restores the template. */
   onStatus(): void;
 }
 

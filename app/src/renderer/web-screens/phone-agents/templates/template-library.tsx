@@ -28,7 +28,7 @@ import {
 } from './templates.ts';
 
 interface Props {
-  /** The page is running an action. */
+  /** Whether the page is running an action. */
   busy: boolean;
   /** The business that gets the new agent. */
   businessName: string;
@@ -54,7 +54,8 @@ export default function TemplateLibrary({ busy: isPageBusy, businessName, onCrea
     ),
   );
   const isLoading = read.data === undefined && read.error === undefined;
-  // opening a template removes the pressed card, and closing it the pressed button: move the focus along
+  // opening a template removes the pressed card, and closing it removes the pressed button, so the focus has to move
+  // along
   const openId = open?.id;
   useEffect(() => {
     if (!openId) return undefined;

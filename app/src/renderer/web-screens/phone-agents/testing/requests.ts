@@ -40,7 +40,7 @@ function readTemplate(value: unknown): SavedTemplate {
 
 export const testingApi = {
   phoneOptions: async () => readPhoneOptions(await voiceFlowsRequest(route`/phone-options`)),
-  /** Name the engine only if there is a choice. Returns the call's id. */
+  /** Calls the owner, and returns the call's id. Name the engine only if there is a choice. */
   callMe: async ({ id, version }: VoiceAgentProfile, caller_number: string, conversation_engine?: string) => {
     const call = await voiceFlowsRequest(route`/profiles/${id}/call-me`, {
       method: 'POST',
@@ -69,7 +69,7 @@ export const testingApi = {
     listIn(await voiceFlowsRequest(route`/templates?language=${language}`), 'templates')
       .filter((value) => asRecord(value).source === 'saved')
       .map(readTemplate),
-  /** Replaces `target`, or creates a new template if `target` is a request id. */
+  /** Replaces the template `target`, or creates a new one if `target` is a request id. */
   saveTemplate: async (form: TemplateForm, target: SavedTemplate | string) =>
     readTemplate(
       typeof target === 'string'

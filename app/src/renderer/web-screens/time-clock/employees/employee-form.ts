@@ -14,7 +14,7 @@ export interface EmployeeForm {
   start_date: string;
   language: string;
   pay_type: string;
-  /** As typed. */
+  /** The rate of pay as typed. */
   rate: string;
   currency: string;
   schedule: Schedule;

@@ -23,7 +23,10 @@ export function RequestsPanel() {
   const status = showsAll ? 'all' : 'pending';
   const requests = useRead(status, () => timeClock.requests(status));
 
-  /** The request may have been decided on a phone, or the employee may have changed its dates. */
+  /**
+   * Whether the owner sees the current request. Somebody may have decided it on a phone, or the employee may have
+   * changed its dates.
+   */
   async function isRequestShown(row: TimeClockRequestRow) {
     let now: TimeClockRequestRow[] = [];
     return isAsShown({

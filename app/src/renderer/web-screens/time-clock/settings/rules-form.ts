@@ -40,7 +40,9 @@ export function rulesToForm(rules: RuleSetRules): RulesForm {
   };
 }
 
-/** Undefined if a number can't be read. An empty optional number switches its rule off. */
+/**
+ * Reads the rules from the form; undefined if a number can't be read. An empty optional number switches its rule off.
+ */
 export function formToRules(form: RulesForm): RuleSetRules | undefined {
   const optional = (key: Optional) => (form[key].trim() ? readNumber(form[key]) : null);
   const tiers = (texts: TierTexts[]) => texts.map(([hours, percent]) => [readNumber(hours), rateOf(percent)]);

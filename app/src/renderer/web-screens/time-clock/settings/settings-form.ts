@@ -20,7 +20,10 @@ export interface SettingsForm {
 
 export const ROUNDING_CHOICES = [0, 1, 5, 6, 10, 15, 30];
 
-/** A business without settings starts with this computer's time zone and the screen's language. */
+/**
+ * The settings as the form shows them. A business without settings starts with this computer's time zone and the
+ * screen's language.
+ */
 export const settingsToForm = (settings: TimeClockSettings, language: string): SettingsForm => ({
   business_name: settings.business_name,
   timezone: settings.exists ? settings.timezone || 'UTC' : localTimeZone(),
@@ -36,7 +39,9 @@ export const settingsToForm = (settings: TimeClockSettings, language: string): S
   notify_owner: settings.reminders.notify_owner,
 });
 
-/** A business without settings starts with the numbers of its rule set. Without them overtime would be unpaid. */
+/**
+ * A business without settings starts with the numbers of its rule set. Without these numbers, overtime would be unpaid.
+ */
 export function withFirstRules(
   form: SettingsForm,
   saved: TimeClockSettings,
@@ -47,7 +52,7 @@ export function withFirstRules(
   return saved.exists || !defaults || !isUntouched ? form : { ...form, rules: rulesToForm(defaults) };
 }
 
-/** The request's body. Undefined if a number isn't valid; an empty one is 0. */
+/** The request's body; undefined if a number isn't valid. An empty number counts as 0. */
 export function settingsBody(form: SettingsForm): object | undefined {
   const rules = formToRules(form.rules);
   const whole = (text: string) => (text.trim() ? readNumber(text) : 0);

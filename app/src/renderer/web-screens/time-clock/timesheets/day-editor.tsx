@@ -96,14 +96,17 @@ export function DayEditor({ employee: { employee_id }, day, onClose, onChanged }
     const report = await timeClock.report(day.date.slice(0, 7), employee_id);
     return report.employees[0]?.days.find(({ date }) => date === day.date);
   }
-  /** Hours are paid, so check whether the employee or a colleague has changed them meanwhile. */
+  /**
+   * Whether the owner sees the current hours. They are paid, and the employee or a colleague may have changed them
+   * meanwhile.
+   */
   async function isDayShown() {
     let fresh: DayRow | undefined;
     return isAsShown({
       seen: rows.flatMap(({ source }) => source ?? []),
       read: async () => (fresh = await readDay())?.entries ?? [],
       show() {
-        const left = rows.filter(({ removed }) => !removed); // show removed shifts again
+        const left = rows.filter(({ removed }) => !removed); // removed shifts are shown again
         setRows(() => rowsAfter(left, [], tz, fresh ?? { ...day, entries: [] }));
       },
     });

@@ -54,7 +54,7 @@ export function EmployeeMonthTable({ report, period, onOpen }: MonthProps) {
   const absence = ({ absence }: DayRow) =>
     absence ? joined(wordOf(absence.kind), absence.part === 'half' && t('halfDay')) : '';
   function notes({ rest_day, night, minutes: worked, warnings, entries }: DayRow) {
-    const isOpen = entries.some(({ end_at }) => !end_at); // the column "out" already says so
+    const isOpen = entries.some(({ end_at }) => !end_at); // the column "out" already tells that a shift is open
     const words = warnings.flatMap((code) => {
       const word = DAY_WARNING_WORDS[code];
       return word && !(code === 'open_entry' && isOpen) ? [t(word)] : [];

@@ -71,18 +71,21 @@ export interface EditorProps {
   senders: WhatsAppNumber[];
   templates: MessageTemplate[];
   workflows: { id: string; name: string; status: string }[];
-  /** Part of a campaign: only approved templates are offered, and the campaign launches it. */
+  /**
+   * Whether the journey is part of a campaign: then only approved templates are offered, and the campaign launches the
+   * journey.
+   */
   embedded: boolean;
   disabled: boolean;
   busy: boolean;
-  /** Runs one action at a time. The builder shows its failure. */
+  /** Runs one action at a time. If the action fails, the builder shows why. */
   run: RunAction;
   onMessage(text: string): void;
-  /** The platform has a newer version of the journey. */
+  /** Called with a newer version of the journey, as the platform has it. */
   onChanged(journey: JourneyWorkflow): void;
   onPrepared?(journey: JourneyWorkflow): void;
   onUnsavedChange?(isUnsaved: boolean): void;
-  /** Back to all journeys, after unsaved edits were saved or discarded. */
+  /** Goes back to all journeys, after unsaved edits were saved or discarded. */
   onClose(): void;
   createBlank(): void;
 }

@@ -45,7 +45,7 @@ export function openJourney(journey: JourneyWorkflow, tx: Translate): OpenJourne
 
 export const isEdited = ({ edits, saved }: OpenJourney) => edits.present !== saved;
 
-/** `typing` names the field if the change comes from typing. */
+/** Changes the journey. `typing` names the field if the change comes from typing. */
 export function changePage(now: OpenJourney, next: (page: Page) => Page, typing = ''): OpenJourney {
   const page = next(now.edits.present);
   if (page === now.edits.present) return now;

@@ -9,7 +9,7 @@ interface Props {
   value: JourneyCondition;
   onChange(condition: JourneyCondition): void;
   depth?: number;
-  /** The outcomes of the step before the connection, if its kind has its own. */
+  /** The outcomes of the step before the connection, if that kind of step has outcomes of its own. */
   events?: readonly string[];
   /** Titles of the reply buttons that can be chosen. */
   titles?: string[];

@@ -10,7 +10,7 @@ interface SelectProps {
   disabled?: boolean;
 }
 
-/** A value that isn't offered any more stays chosen. */
+/** A choice from a list. A value that isn't offered any more stays chosen. */
 export const Select = ({ label, value, options, onChange, disabled }: SelectProps) => (
   <Field label={label}>
     <select value={value} disabled={disabled} onChange={({ target }) => onChange(target.value)}>

@@ -15,11 +15,11 @@ const DEFAULTS = {
 
 export type AdvancedType = keyof typeof DEFAULTS;
 
-/** In the order in which they are offered. */
+/** The kinds of advanced steps, in the order in which they are offered. */
 export const ADVANCED_TYPES = Object.keys(DEFAULTS) as AdvancedType[];
 
 export const isAdvancedType = (type: string): type is AdvancedType => Object.hasOwn(DEFAULTS, type);
 
-/** A new copy each time, so that it may be changed. */
+/** The default settings of a step, as a new copy that may be changed. */
 export const advancedStepDefaults = (type: string): Record<string, unknown> =>
   isAdvancedType(type) ? structuredClone(DEFAULTS[type]) : {};

@@ -48,8 +48,8 @@ const firstCondition = (source: JourneyNode | undefined): JourneyCondition =>
   source && normalizeNodeType(source.type) === 'split' ? { weight: 1 } : {};
 
 /**
- * Adds a step behind `from`, if given; what followed `from` then follows the new step. Behind a condition, and for an
- * end, it becomes a further branch, whose condition the owner sets.
+ * Adds a step behind `from`, if given; what followed `from` then follows the new step. Behind a condition, or if the
+ * new step is an end, it becomes a further branch, whose condition the owner sets.
  */
 export function addNode(
   graph: JourneyGraph,
@@ -148,7 +148,7 @@ export const patchNode = (graph: JourneyGraph, id: string, patch: Partial<Journe
   nodes: graph.nodes.map((node) => (node.id === id ? { ...node, ...patch } : node)),
 });
 
-/** Changes only the given settings. Those that are undefined are removed. */
+/** Changes only the settings in `patch`. Settings that are undefined there are removed. */
 export function patchNodeData(graph: JourneyGraph, id: string, patch: Data): JourneyGraph {
   const data = { ...graph.nodes.find((node) => node.id === id)?.data, ...patch };
   for (const key of Object.keys(patch)) if (patch[key] === undefined) delete data[key];
@@ -160,7 +160,10 @@ export const patchEdge = (graph: JourneyGraph, id: string, patch: Partial<Journe
   edges: graph.edges.map((edge) => (edge.id === id ? { ...edge, ...patch } : edge)),
 });
 
-/** Changes a step's kind and keeps settings that it can use; between social and other messages only the text. */
+/**
+ * Changes a step's kind, and keeps the settings that the new kind can use. Between social and other messages, only the
+ * text is kept.
+ */
 export function changeType(node: JourneyNode, type: string, tx: Translate): Partial<JourneyNode> {
   const data = defaultNodeData(type);
   const body = asText(node.data.body);
@@ -182,8 +185,8 @@ const defaultConnection = ({ edges }: JourneyGraph, { id }: JourneyNode) =>
   );
 
 /**
- * Connects new steps, from `first` to `last`, behind the step `anchor`, or before it if it's an end. What followed
- * `anchor` then follows `last`.
+ * Connects new steps, from `first` to `last`, behind the step `anchor`, or before `anchor` if that is an end. What
+ * followed `anchor` then follows `last`.
  */
 function insertBehind(graph: JourneyGraph, anchor: JourneyNode, [first, last]: [string, string], label = '') {
   const isEnd = normalizeNodeType(anchor.type) === 'end';
@@ -259,7 +262,7 @@ export function quickEdit(
   );
 }
 
-/** Only contacts who haven't replied in time are reminded. What followed the timeout then follows the reminder. */
+/** Adds a reminder for contacts who haven't replied in time. What followed the timeout then follows the reminder. */
 function remindedAfter(graph: JourneyGraph, wait: JourneyNode, reminder: JourneyNode): Edit {
   const minutes = Number(wait.data.timeout_minutes) || HOURS_TO_ANSWER * 60;
   const later = timeoutConnection(graph, wait);

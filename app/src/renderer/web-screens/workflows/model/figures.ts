@@ -127,7 +127,10 @@ export function nodeSummary(
   }
 }
 
-/** "1 day", "2 days". `Intl` does it, because many languages have more than two forms. */
+/**
+ * An amount of time in words, such as "1 day" or "2 days". `Intl` writes it, because many languages have more than two
+ * forms.
+ */
 const duration = (amount: number, units: string, lang: string) =>
   numberFormatter(lang, {
     style: 'unit',

@@ -293,7 +293,7 @@ function levelsOf(nodes: JourneyNode[], edges: JourneyEdge[]): Map<string, numbe
   if (!roots.length) roots.push(...nodes.slice(0, 1));
 
   const state = new Map<string, 'on the way' | 'done'>();
-  const backwards: string[] = []; // each step comes after all that follow it
+  const backwards: string[] = []; // each step comes after all steps that follow it in the journey
   const forwards = new Map<string, string[]>();
   const visit = (id: string) => {
     state.set(id, 'on the way');
@@ -312,7 +312,7 @@ function levelsOf(nodes: JourneyNode[], edges: JourneyEdge[]): Map<string, numbe
   return levels;
 }
 
-/** Mirrors a position on the canvas for right-to-left languages. The same function leads back. */
+/** Mirrors a position on the canvas for right-to-left languages. The same function mirrors it back. */
 export const mirrorForCanvas = ({ x, y }: Point, dir = 'ltr'): Point =>
   dir === 'rtl' ? { x: -x - CARD_WIDTH, y } : { x, y };
 

@@ -26,7 +26,10 @@ export function messagePreviewOf(
   return kind === 'whatsapp_message' ? freeMessage(data) : undefined;
 }
 
-/** Accounts may share a template's name. If the texts differ, it's unknown which is meant, and none is returned. */
+/**
+ * The template of a step's message. Accounts may share a template's name: if the texts differ, it's unknown which
+ * template is meant, and none is returned.
+ */
 function templateOf(data: Data, templates: MessageTemplate[]) {
   const [name, account] = [asText(data.template_name), asText(data.sender_waba_id)];
   const language = asText(data.template_language) || 'he';

@@ -16,7 +16,7 @@ export const textLimit = (hasButtons: boolean) => (hasButtons ? 640 : 1000);
 
 export const isLink = (text: string) => /^https:\/\/\S{3,}$/.test(text);
 
-/** Makes "bakery.example" a web address. */
+/** Adds "https://" to a web address that lacks it, such as "bakery.example". */
 export const completeLink = (text: string) =>
   !text || /^[a-z][a-z0-9+.-]*:/i.test(text) ? text : `https://${text}`;
 

@@ -15,7 +15,7 @@ interface Props {
   senders: WhatsAppNumber[];
   launchForm: JourneyLaunchForm;
   setLaunchForm(form: JourneyLaunchForm): void;
-  /** Called when a default email sender was filled in, not chosen by the owner. */
+  /** Called when the app, not the owner, has filled in a default email sender. */
   onDefaultSender(appId: string): void;
   launchWorkflow(): void;
   selectedWorkflow: JourneyWorkflow;
