@@ -19,7 +19,7 @@ const startFiles =
 export const RULES: Record<RiskId, Partial<Record<Finding['severity'], Shape[]>>> = {
   recursive_delete: {
     danger: [
-      // "git rm" is harmless, since git can restore the files; only blanks may stand between "git" and "rm"
+      // "git rm" is harmless, since git can restore the files; on a line of its own, "rm" isn't part of the git command
       inOneCommand(
         /(?<!\bgit[ \t])\b(rm|rmdir|rd|del|erase)\b/,
         /\s(-[a-qs-z]*r[a-z]*f|-[a-eg-z]*f[a-z]*r|-[dfivx]*r[dfirvx]*\b|--re?\b|--recursive|\/s\b)/,

@@ -109,7 +109,7 @@ function withWordBefore({ words, input, output }: Command): Placed[] {
     if (isWholeLine(one, index, words)) return []; // `commandsIn` returns the whole line as a command of its own
     if (!word || /^([-+]|\/[a-z]$|\d+[smhd]?$|\w+=)/i.test(word)) return [];
     const found = { word, before };
-    // this is the option's value; the script comes after it
+    // this word is an option's value; the script comes after it
     if (runsScripts(before) && TAKES_VALUE.test(words[index - 1]?.text ?? '')) return [found];
     before = word === '.' && !before ? 'source' : word; // "." means "source" only as the first word
     return [found];

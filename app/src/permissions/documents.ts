@@ -18,8 +18,8 @@ const MOST_FOLDERS = 200;
 export const isDocument = (path: string) => DOCUMENTS.test(realPath(path));
 
 /**
- * Whether `folder` contains the home folder or more than one project. `path` is a file in `folder`, or `folder` itself
- * if that is a file.
+ * Whether `folder` contains the home folder, or other folders that are projects. `path` is a file in `folder`, or
+ * `folder` itself if that is a file.
  */
 export function holdsMoreThanOneProject(folder: string, path: string): boolean {
   const home = realPath(homedir());

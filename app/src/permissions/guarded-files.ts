@@ -61,9 +61,9 @@ const COMMAND_NAMES = [
   /^(pom|build)\.xml$|^build\.sbt$|^gradle\.properties$|^go\.(mod|work)$|^rust-toolchain(\.toml)?$|^mix\.exs$|^package\.swift$|^meson\.build$|^(sconstruct|wscript|configure\.ac|config\.ru|mise\.toml)$/,
   /^\w+file$|^(fabfile|dodo|tasks|conanfile)\.py$|\.(rake|sbt|podspec|cmake|bzl|pbxproj|xcconfig|sublime-project)$/,
   /^(gradle|maven)-wrapper\.properties$|^(project\.clj|deps\.edn|build\.zig(\.zon)?|rebar\.config(\.script)?|setup\.hs|cmakepresets\.json|ansible\.cfg|latexmkrc|workspace|build)$/,
-  // the newer names of files such as ".eslintrc.js"
+  // settings that tools run as programs, like the older ".eslintrc.js"
   /^(eslint|prettier|stylelint|lint-staged|commitlint)\.config\.\w+$/,
-  // a server runs these after the next push
+  // a server runs the commands in these files after the next push
   /^(azure-pipelines|bitbucket-pipelines|appveyor|cloudbuild|buildspec|codemagic)([-.]\w+)*\.ya?ml$/,
   /^(nodemon|nx|turbo|lerna|tauri\.conf)\.json$|^(uv|poetry|netlify)\.toml$|^(pip\.(conf|ini)|gunicorn\.conf\.py|web\.config)$/,
   /^(activate(\.(fish|csh|nu)|_this\.py)?|pyvenv\.cfg)$/, // files of a Python environment

@@ -14,8 +14,8 @@ const ONLY_READ = new Set(
 );
 
 /**
- * Some commands in `ONLY_READ` show other programs' variables, which may hold logins, if they get such an argument. "jq
- * -f" reads its filter from a file, which may do the same.
+ * For commands in `ONLY_READ` that can show the variables of programs: the arguments that make them do so. Variables
+ * may hold logins. "jq -f" is among the arguments, since it reads its filter from a file, which may ask for variables.
  */
 const SHOWS_VARIABLES = new Map([
   ['ps', /^\w*e\w*$|environ|^-\w*E/],

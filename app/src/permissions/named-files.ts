@@ -79,7 +79,7 @@ export function placesNamedIn(command: string, cwd: string): string[] {
   ];
   const run = scriptTargets(command);
   const names = [...new Set(words.flatMap((word) => [word, ...word.split(SEPARATORS)]))].filter(
-    // leaves out log files, which change without anybody's doing
+    // leaves out log files, since programs change them all the time
     (name) => name && (!name.endsWith('.log') || run.includes(name)),
   );
   const withParts =
@@ -170,7 +170,7 @@ function endsOf(word: string): string[] {
   if (!/^[-/$~]/.test(word)) return [];
   const end = word.slice(-LONGEST_NAME);
   const ends = Array.from({ length: end.length - 1 }, (_, from) => end.slice(from + 1));
-  return [...ends, ...partsOf(word.slice(2))]; // for "python -mtool"
+  return [...ends, ...partsOf(word.slice(2))]; // "python -mtool" runs "tool.py"
 }
 
 const partsOf = (name: string) =>

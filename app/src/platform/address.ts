@@ -39,8 +39,8 @@ function namedPlatform(): string | undefined {
 }
 
 /**
- * Checks an address and removes the "/" at the end of its path. Throws for anything but https, or http on this
- * computer.
+ * Checks an address and removes the "/" at the end of its path. Throws unless the address begins with https, or with
+ * http and leads to this computer.
  */
 export function platformAddress(text: string): string {
   const { protocol, hostname, origin, pathname, search, hash } = new URL(text);

@@ -38,7 +38,7 @@ async function losing() {
   const done: string[] = [];
   await startPlatform((request, response) => {
     const url = request.url ?? '';
-    // by this request the app checks whether the platform answers at all
+    // by this request the app only checks whether the platform answers at all
     if (url === '/api/auth/me') return void response.end('{}');
     const isFirst = !done.includes(url);
     done.push(url);
@@ -288,7 +288,7 @@ test.each([true, false])(
     forgetChanges();
     expect(existsSync(file)).toBe(false);
     writeFileSync(file, noted);
-    openRegister(registerFile(folder, secrets)); // as after a restart of the app
+    openRegister(registerFile(folder, secrets)); // reads the file as after a restart of the app
     askAboutRepetition(async () => false);
     await expect(send('We are open')).rejects.toMatchObject({ code: CHECK_FIRST });
     await send('We are closed');

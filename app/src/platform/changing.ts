@@ -97,8 +97,8 @@ export async function answeredBefore(next: NewChange, asker: Asker): Promise<Res
 }
 
 /**
- * Whether a request with the same content is still the same change. Usually this ends after some minutes. It doesn't
- * for drafts that were sent before the app was restarted.
+ * Whether a request with the same content is still the same change. This is so for some minutes. It has no end for a
+ * change that was sent before the app was restarted, unless that change starts a run.
  */
 const isStillMeant = ({ sentAt, isInherited, sent }: Underway) =>
   Date.now() - sentAt < ALIKE_MS || (isInherited && !isRun(sent.path));

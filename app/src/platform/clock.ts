@@ -19,7 +19,7 @@ let start: number | undefined;
 export function noteTimeOf(answer: Response): Response {
   const { headers } = answer;
   const told = Date.parse(headers.get('date') ?? '') - performance.now();
-  // of two similar values the larger one is more exact, since its answer was faster
+  // of two similar values the larger one is more exact, since its answer took less time to arrive
   const isBetter = start === undefined || told > start || start - told > NEAR_MS;
   if (!Number.isNaN(told) && !headers.has('age') && isBetter) start = told;
   return answer;

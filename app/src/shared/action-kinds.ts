@@ -15,9 +15,9 @@ type Group =
   | 'names' // shows only the names of files
   | 'folder' // the path of the action is a folder, not a file in it
   | 'write' // writes files
-  // may show or use the content of files besides what it is for, so a rule against reading also forbids it
+  // may also show or use the content of files, so a rule against reading forbids it too
   | 'alsoReads'
-  | 'alsoWrites' // may write files besides what it is for, so a rule against writing also forbids it
+  | 'alsoWrites' // may also write files, so a rule against writing forbids it too
   | 'open' // opens a file or folder
   | 'url' // names a web address
   | 'target' // names another program and what that program may do

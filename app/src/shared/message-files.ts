@@ -50,7 +50,7 @@ export interface ReadFile extends FileName {
   text: string;
   /** The transcript of the speech in the file. */
   said: string;
-  /** The platform's reference to a picture, by which its tools can open the picture for some hours. */
+  /** The platform's reference to a picture, by which the platform's tools can open the picture for some hours. */
   ref: string;
   at: number;
 }

@@ -83,8 +83,8 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     currentUrl: () => open?.view.address ?? '',
     show: () => open?.window.show(),
     /**
-     * Whether the owner is using the window, or was when it closed. If so, the main window is shown when the capture
-     * ends.
+     * Whether the owner is using the window, or was using it when it closed. If so, the main window is shown when the
+     * capture ends.
      */
     isInFront: () => open?.window.isFocused() ?? wasInFront,
     open(url: string): Promise<ShellWindow> {

@@ -1,5 +1,5 @@
-// The messages of the business screens that the app draws itself (`screen`), and of those among them that make
-// something (`create`).
+// The messages of the business screens that the app draws itself: `screen` for all of them, `create` for those that
+// make something.
 import type {
   ChunkAnswer,
   CoreLiveTicket,

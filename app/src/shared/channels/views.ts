@@ -78,8 +78,8 @@ export const events = {
   /** The team canvas couldn't save a file. `why` is a sentence for the owner. */
   onTeamFileNotSaved: tells<[why: string]>().on('team:not-saved'),
   /**
-   * A message that the owner wrote in the live team wasn't sent. The live team is closed by now, so another page has to
-   * say so.
+   * A message that the owner wrote in the live team wasn't sent. The live team is closed by now, so the main window has
+   * to tell the owner.
    */
   onTeamNotSent: tells<[business: string, why: { status: number; code: string }]>().on('team:not-sent'),
   onTeamFeed: tells<[feed: Partial<TeamFeed>]>().on('team:feed'),

@@ -21,7 +21,7 @@ export interface ActivityEntry extends Partial<ActionOrigin>, Partial<ActionTrai
 
 export interface ActivityRow extends ActivityEntry {
   id: string;
-  /** When it happened, in ISO 8601. */
+  /** The time of the entry, in ISO 8601. */
   at: string;
 }
 

@@ -94,7 +94,10 @@ export interface ConversationGroup {
   name: string;
 }
 
-/** The agents that answer on WhatsApp. The keys are agent ids; an agent answers if its value is truthy. */
+/**
+ * The agents that can be reached on WhatsApp, by agent id. An agent can be reached if its value in one of the two
+ * fields is truthy.
+ */
 export interface WhatsAppRouting {
   cloud?: Record<string, unknown>;
   routed?: Record<string, unknown>;

@@ -171,7 +171,7 @@ export interface ConversationPatch {
   pinned?: boolean;
   archived?: boolean;
   group?: string;
-  /** Only `true` is sent, since a conversation can't be marked as unread. */
+  /** Marks the conversation as read. False isn't sent. */
   read?: boolean;
 }
 

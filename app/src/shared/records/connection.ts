@@ -22,7 +22,7 @@ export interface CatalogConnector {
   managed?: boolean;
   /** Whether the owner connects this service by signing in to it. */
   oauth?: boolean;
-  /** Whether such a sign-in can be started at the moment. */
+  /** Whether a sign-in to this service can be started at the moment. */
   oauth_available?: boolean;
   /** Whether the owner can paste a token instead of signing in. */
   token_fallback?: boolean;
@@ -130,7 +130,7 @@ export interface OAuthAttempt {
   check_error?: string;
 }
 
-/** The app knows no sign-in with this id, or knows it no longer. */
+/** The app has no sign-in with this id, or no longer has it. */
 export interface UnknownAttempt {
   status: 'unknown';
 }

@@ -66,7 +66,7 @@ export interface WorkDifference {
   /** Whether one of the two versions isn't text. */
   binary: boolean;
   same: boolean;
-  /** The number of added lines; 0 if one of the versions isn't text. */
+  /** The numbers of added and removed lines; 0 if one of the versions isn't text. */
   added: number;
   removed: number;
   hunks: DiffHunk[];

@@ -88,12 +88,18 @@ export interface CrawlRecord {
   views?: {
     /** By address, the layouts that its views have shown. */
     looks: Record<string, string[]>;
-    /** By the name of a query parameter, how often it led to a known layout, and how often it led to nothing new. */
+    /**
+     * For each way of viewing a page (see `waysOf` in `queue.ts`): how often it led to a known layout, and how often it
+     * led to nothing new.
+     */
     alike?: Record<string, number>;
     idle: Record<string, number>;
     /** By address, how many views in a row showed nothing new. */
     inRow?: Record<string, number>;
-    /** By address, the parts of its page, and how many views in a row had no new parts, whatever their titles were. */
+    /**
+     * By address, what its page consists of (see `makeOf` in `queue.ts`), and how many views in a row had nothing new
+     * in that.
+     */
     makes?: Record<string, string[]>;
     madeAlike?: Record<string, number>;
     /** Words that were found in queries. */
@@ -189,8 +195,8 @@ export function openCrawl({ storage }: CaptureHost) {
      */
     pressed: new Map<string, string>(),
     /**
-     * The rows that were read, each with the list in which it was found first. If a list has no new rows, it is a known
-     * list, sorted differently or on another page.
+     * The rows that were read, each with the list in which it was found first. A list without new rows is a known one
+     * that is only sorted in another way or shown on another page of the application.
      */
     rowsRead: new Map<string, string>(),
     /** Whether the crawl is running. Then the record in memory is newer than the stored one. */

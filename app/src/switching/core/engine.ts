@@ -123,7 +123,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
     const { untold } = crawl.now;
     if (!untold) return;
     if (isEnding(untold)) return void (await finish(untold));
-    // if this fails, it is tried again until the platform has confirmed the pause
+    // if this call fails, it is repeated until the platform has confirmed the pause
     await telling.tell('paused').then(crawl.keep, () => {});
   }
 

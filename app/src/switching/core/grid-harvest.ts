@@ -162,7 +162,7 @@ export function makeGridHarvest(
   async function turnPages(look: Look) {
     const { pass, walk } = look;
     for (;;) {
-      // each page of the list numbers its pager's controls again
+      // finds the pager's controls again, since they get new numbers on each page of the list
       const next = walk.nextIn(await pagerOf(look));
       if (!next) return walk.endPages('no-next-control');
       if (!walk.mayTurnNext()) return walk.endPages();

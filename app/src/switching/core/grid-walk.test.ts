@@ -102,7 +102,7 @@ test('without a "next" control each page number is clicked once, and a list with
   expect(windows.map((numbers) => walk.nextIn(showing(numbers))?.page)).toEqual([2, 3, 4, 5, 6, undefined]);
   const { walk: other } = walking({ candidates: [next] });
   expect(other.nextIn({ candidates: [next] } as GridEntry['pager'])).toBe(next);
-  expect(other.nextIn(showing('1 2 3'))).toBeUndefined(); // no further page, since page 3 is the last one
+  expect(other.nextIn(showing('1 2 3'))).toBeUndefined(); // without a "next" control, this is the last page
   walk.rows.take(read(['1', '2']));
   expect(walk.close()).toEqual(['grid_rows_missing (2/60)']);
   expect(walk.deep.stopped_because).toBe('total-not-reached');

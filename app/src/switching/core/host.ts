@@ -92,8 +92,8 @@ export interface CaptureHost {
   /** Resolves when the window isn't minimised. While it is, the browser doesn't draw its page and stops its timers. */
   untilNotMinimised(): Promise<void>;
   /**
-   * With true, the crawl no longer waits for pages or a minimised window, so that it can end. With false, it waits
-   * again.
+   * With true, the crawl no longer waits for pages or a minimised window, so that it can end. With false, the crawl
+   * waits again.
    */
   stopWaiting(isWanted: boolean): void;
   /**

@@ -22,7 +22,7 @@ const maySend = ({ label, kind }: Named) =>
 /** The page or frame that contains a control. */
 interface Place {
   url: string;
-  /** What the page consists of. It is equal for all views of a page, which have the same controls. */
+  /** Identifies what the page consists of. All views of a page have the same value here, and the same controls. */
   make: string;
 }
 

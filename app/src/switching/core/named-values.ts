@@ -206,7 +206,8 @@ function inElements(text: string, index: number): Written[] {
     const { 0: whole, index: at, 1: isEnd, 2: tag = '', 3: attributes = '', 4: value = '' } = element;
     depth += isEnd ? -1 : /\/\s*$/.test(attributes) ? 0 : 1;
     const isNext = tag === first && (fields.length > 1 || ENTRY.test(tag));
-    const least = DRAWING.test(first) ? -1 : 0; // one level more for <td><b>Password</b></td><td>5ecre7</td>
+    // the value may be one level further out, as in <td><b>Password</b></td><td>5ecre7</td>
+    const least = DRAWING.test(first) ? -1 : 0;
     if (depth < least || (!isEnd && (/^(?:tr|li)$/i.test(tag) ? fields.length > 0 : isNext))) break;
     const to = start + at + whole.length;
     // whether the value follows its label's element, as in <b>Password:</b> 5ecre7
@@ -234,7 +235,8 @@ const IN_CALLS = new RegExp(
 );
 
 /**
- * The values of such calls around `index` that add fields to the same form. Leaves out sentences, which aren't secrets.
+ * The values of all calls around `index` that match `IN_CALLS` and add fields to the same form. Leaves out sentences,
+ * which aren't secrets.
  */
 function inCalls(text: string, index: number): Written[] {
   const start = Math.max(0, index - NEAR);

@@ -219,7 +219,7 @@ export function makeOverlayProbing(
     hash: string,
   ): Promise<boolean> {
     if (way.includes(hash)) {
-      // this state was captured before, and would now become its own parent
+      // this state was captured before; capturing it again would make it its own parent
       report.say('nested', `חזר למצב שכבר נקלט: ${via.label}`);
       return false;
     }

@@ -12,7 +12,10 @@ interface PageWords {
   /** The words for passwords, tokens and other secrets. */
   secret: string;
   key: string;
-  /** A word such as "secret" before the word for "key". The value of such a key is always hidden. */
+  /**
+   * A word such as "secret" that stands before, or behind, the word for "key". The value of such a key is always
+   * hidden.
+   */
   secretBeforeKey?: string;
   secretBehindKey?: string;
   /** The labels of controls that lead to the next and to the previous page of a list. */

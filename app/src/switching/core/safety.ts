@@ -186,7 +186,8 @@ export const isSecretField = (text: string) =>
 export const isPaymentField = (text: string) => matches(SAFETY.PAYMENT_FIELD_PATTERNS, text);
 
 /**
- * Whether a control closes its dialog. Most labels with a word for closing don't count: "Close deal" changes something.
+ * Whether a control closes its dialog. Its whole label must be a word for closing, since "Close deal" changes
+ * something.
  */
 export function isCloserLabel(label: string): boolean {
   const text = plain(label);

@@ -151,7 +151,7 @@ export function makeSeal(
     /** Whether requests are being intercepted, so that every control may be clicked. */
     isLive: () => isAttached() && state.isSealed,
     wasLost: () => state.wasLost,
-    /** Call this when a new page is opened, since its connection hasn't been tested yet. */
+    /** Call this when a new page is opened, since the connection to the new page hasn't been tested yet. */
     forgetPage() {
       state.tab = '';
       isProven = false;

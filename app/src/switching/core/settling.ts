@@ -17,7 +17,9 @@ const POLL_MS = 350;
 const RESTLESS_MS = 2500;
 /** The longest time that the crawler waits for a page that never settles and always sends new requests. */
 const MOST_RESTLESS_MS = 8000;
-/** If this many kinds of pages have never settled, the crawler doesn't expect it of any page of the application. */
+/**
+ * If this many kinds of pages have never settled, the crawler no longer expects any page of the application to settle.
+ */
 const ENOUGH_RESTLESS = 3;
 
 /**

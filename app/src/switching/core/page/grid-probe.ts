@@ -341,8 +341,8 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
   function withOwnPagers(grids: Grid[]) {
     const found = grids.map((grid) => {
       const pager = isList(grid, grids) ? pagerOf(grid) : undefined;
-      // a pager inside the table doesn't count if all rows contain it: such a table holds only the pager, or only the
-      // headings of the next table
+      // a table whose rows all contain the pager is no list, and one without rows may hold the headings of the next
+      // list
       return pager && grid.rows.some((row) => !deepContains(row, pager)) ? pager : undefined;
     });
     return found.map((pager, at) => {

@@ -9,8 +9,7 @@ import { rendered } from './shared/text.ts';
 
 const VALUE = /[\w+/=.~-]{16,}/g;
 /**
- * It is slow to check the texts around a value. After this many checks, all further random values are hidden without
- * one.
+ * It is slow to check the texts around a value. After this many checks, all further random values are hidden unchecked.
  */
 const MOST_JUDGED = 3000;
 const MOST_LABEL = 200;
@@ -55,8 +54,8 @@ function isCalledSecret(element: Element, value: string, headings: Element[]): b
 const COVER = 'qve2-switching-secret';
 
 /**
- * Makes the letters of fields and drawings invisible, since a highlight can't cover these. Without the letters' shadow
- * and outline too, since the secret could be read from them.
+ * Styles that make the letters of fields and drawings invisible, since a highlight can't cover fields and drawings.
+ * They also remove the letters' shadow and outline, from which the secret could be read.
  */
 const WITHOUT_LETTERS = {
   '-webkit-text-fill-color': 'transparent',
