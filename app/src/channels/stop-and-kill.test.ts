@@ -29,7 +29,8 @@ test.each(['here', 'elsewhere'])(
 
     if (where === 'elsewhere') platform.withdrawActions('run');
     else {
-      platform.answer('POST /api/agents/{agent}/runs/{run}/cancel', { body: {} }); // accepts the request; the run goes on
+      // accepts the request; the run goes on at first
+      platform.answer('POST /api/agents/{agent}/runs/{run}/cancel', { body: {} });
       passThrough(conversationRows);
       await shell.ask('runs:cancel', 'agent-maya', 'run');
     }

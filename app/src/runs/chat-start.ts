@@ -19,7 +19,7 @@ import { deliver, endOfMessage, type OwnMessage } from './messages.ts';
 
 /** Functions for the folders and files in which conversations work. */
 export interface WorkPlaces {
-  /** The facts about the conversation's folder for the agent; null if it has none. */
+  /** The facts about the conversation's folder for the agent; null if the conversation has no folder. */
   brief(whose: Whose): Promise<object | null>;
   /** Moves a new conversation's folder from its temporary id `from` to its real id. */
   adopt(whose: Whose, from: string): Promise<void>;

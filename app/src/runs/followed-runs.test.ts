@@ -5,7 +5,10 @@ import type { FollowReason } from '../shared/run-events.ts';
 import { makeFollowedRuns } from './followed-runs.ts';
 import type { RunMessage } from './run-news.ts';
 
-/** A status, events after which the stream closes, a record, a text, or "held": no answer until the test gives one. */
+/**
+ * An answer of the test's platform: a status, events after which the stream closes, a record, a text, or "held", which
+ * means no answer until the test gives one.
+ */
 type Reply = number | object | string;
 
 const piece = (id?: string, more = {}) => ({ id, event_type: 'assistant_stream_delta', ...more });
@@ -21,7 +24,8 @@ async function scripted(script: { streams: Reply[]; canonical: Reply[]; second?:
   await startPlatform(({ url = '' }, response) => {
     const [, run, cursor, seconds] =
       /runs\/(.*)\/events\/stream\?after_id=(.*)&timeout_seconds=(.*)/.exec(url) ?? [];
-    if (!run && !url.includes('/messages')) return void response.end('{}'); // the check whether the platform answers again
+    // the app checks whether the platform answers again
+    if (!run && !url.includes('/messages')) return void response.end('{}');
     reads.push(run ? `${run} after "${cursor}" for ${seconds}` : 'canonical');
     const replies = run ? script.streams : script.canonical;
     const reply = replies.length > 1 ? replies.shift() : replies[0];

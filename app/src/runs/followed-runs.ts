@@ -4,20 +4,28 @@ import { makeReplayMarks } from './replay-marks.ts';
 import { keyOf, makeFollower, type Follower, type Surroundings } from './run-follower.ts';
 import { sendRunNews } from './run-news.ts';
 
-/** For these reasons the platform often starts another run, which continues this one, a moment after its end. */
+/**
+ * When a run that is followed for one of these reasons ends, the platform often starts another one a moment later,
+ * which continues it.
+ */
 const CONTINUED: FollowReason[] = ['approval', 'continuation', 'input_reply'];
-/** For these reasons all events are sent again, since the caller has none of them. */
+/**
+ * When a run is followed for one of these reasons, all its events are sent again, since the caller has none of them.
+ */
 const FROM_THE_START: FollowReason[] = ['restore', 'split'];
 
 export const followedRuns = makeFollowedRuns(sendRunNews);
 
 export function makeFollowedRuns(send: Surroundings['send'], second = 1000) {
-  /** Also contains followers that report the end or wait for a continuation, so that a newer one can stop them. */
+  /** Also contains followers that report the end or wait for a continuation, so that a newer follower can stop them. */
   const followers = new Map<string, Follower>();
   const marks = makeReplayMarks();
   let isClosed = false;
 
-  /** Call it within the conversation's business (`withBusiness`), which all its requests then use. Never fails. */
+  /**
+   * Call it within the conversation's business (`withBusiness`): the follower makes all its requests in that business.
+   * Never fails.
+   */
   function follow({
     agentId,
     conversationId,

@@ -25,7 +25,7 @@ import type { Route } from '../shared/platform-path.ts';
 import { BEGUN } from '../shared/records/chat.ts';
 
 export interface OwnMessage {
-  /** The id of its draft, or of the thing that it answers, such as a question. */
+  /** The id of the message's draft, or of what the message answers, such as a question. */
   id: string;
   /** The page that gives the text back after a failure. Empty if the text stays where it is until accepted, as in a queue. */
   writtenIn: 'chat' | 'team' | '';
@@ -40,15 +40,18 @@ export interface OwnMessage {
 }
 
 interface Kept extends OwnMessage {
-  /** The id of its change for the platform client. Stays the same for further tries with the same content. */
+  /**
+   * The id of the change by which the platform client sends the message. Further tries with the same content keep this
+   * id.
+   */
   change: string;
-  /** A digest of the text and the conversation with which it was last sent. */
+  /** A digest of the text and the conversation with which the message was last sent. */
   print: string;
-  /** When it was last sent, by the platform's clock. */
+  /** When the message was last sent, by the platform's clock. */
   leftAt: number;
-  /** Whether this isn't the first try. */
+  /** Whether this is a further try. */
   isAgain: boolean;
-  /** When its text was given back to the owner, because it wasn't accepted. */
+  /** When the text was given back to the owner, because the message wasn't accepted. */
   backAt?: number;
   /** The answer to a message that has begun a conversation. Kept until the page has read the new conversation's id. */
   answer?: Fields;
@@ -57,7 +60,7 @@ interface Kept extends OwnMessage {
 interface Leaving {
   message: Kept;
   answer: Promise<Fields>;
-  /** The platform's id of the message, once it has answered. */
+  /** The platform's id of the message, once the platform has answered. */
   row?: string;
 }
 
@@ -119,7 +122,7 @@ export function forgetMessages() {
   if (store) for (const file of [store.file, store.earlier]) rmSync(file, { force: true });
 }
 
-/** Stores a message when the owner presses "Send", before anything else. One that was given back has its old id. */
+/** Stores a message when the owner presses "Send", before anything else. A message that was given back keeps its id. */
 export function keepMessage(message: OwnMessage) {
   const { change = message.id, print = '', leftAt = 0, backAt } = known().get(message.id) ?? {};
   all.set(message.id, { ...message, change, print, leftAt, isAgain: backAt !== undefined });
@@ -141,8 +144,8 @@ export const messagesOf = (writtenIn: OwnMessage['writtenIn']): OwnMessage[] =>
   [...known().values()].filter((one) => one.writtenIn === writtenIn && !one.backAt);
 
 /**
- * The page knows the message's result. If it wasn't accepted the page has its text again, and only the facts to
- * recognise another try are kept here.
+ * Call it when the page knows the message's result. If the message wasn't accepted, the page has its text again, and
+ * only the facts to recognise another try are kept here.
  */
 export function messageIsBack(id: string) {
   const one = known().get(id);
@@ -157,8 +160,8 @@ const printOf = ({ agentId, conversation }: Pick<OwnMessage, 'agentId' | 'conver
   sha256(JSON.stringify([agentId, conversation.startsWith(BEGUN) ? '' : conversation, words.trim()]));
 
 /**
- * Decides whether this is another try of the same message: if its text and conversation haven't changed. Then it keeps
- * the change's id, so that the platform client doesn't send it twice.
+ * Another try of a message, with the same text and conversation, keeps the change's id, so that the platform client
+ * doesn't send it twice. Otherwise the change gets a new id.
  */
 function updateChangeId(one: Kept, words: string) {
   const print = printOf(one, words);
@@ -185,7 +188,8 @@ export async function deliver(
 ): Promise<{ answer: Fields; isAgain: boolean }> {
   if (known().get(message.id)?.backAt !== undefined || !isKept(message.id)) keepMessage(message);
   const one = all.get(message.id)!;
-  one.conversation = message.conversation || one.conversation; // may be known only since the message was stored
+  // the conversation may be known only now, after the message was stored
+  one.conversation = message.conversation || one.conversation;
 
   const own: Leaving = { message: one, answer: leave(one, gathered) };
   leaving.set(one.id, own);

@@ -246,7 +246,7 @@ export function makeFollower(follow: Follow, { send, marks, continueWith, second
       stopped.abort();
       interruption?.abort();
     },
-    /** For when the computer wakes, since connections don't survive its sleep. */
+    /** Call it when the computer wakes, since connections don't survive its sleep. */
     reconnectNow() {
       if (isLive) interruption?.abort();
     },

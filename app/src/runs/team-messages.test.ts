@@ -38,7 +38,7 @@ function listen() {
   return { told, end };
 }
 
-/** The body as the page sends it. With it, a next message joins the running run. */
+/** The body as the page sends it. With these fields, the next message joins the run that is still active. */
 const bodyOf = (words: string) => ({
   message: words,
   channel: 'agent_chat',
@@ -82,7 +82,7 @@ test('an agent’s messages leave one after the other, with their files; what su
   );
   expect(await end('m3')).toMatchObject({ status: 503, written: 'Once more', files: [prices] });
 
-  // a restart before the page has taken the text back
+  // the app restarts before the page has taken the text back
   forgetTeamMessages();
   openMessages(profile, secrets);
   const next = listen();

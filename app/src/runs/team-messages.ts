@@ -34,7 +34,7 @@ const NOT_SENT: Ended = { status: 0 };
 
 interface Sending {
   message: OwnMessage;
-  /** The id of its conversation, in which the next message continues. */
+  /** The id of the message's conversation, in which the next message continues. */
   conversation: string;
   ended?: Ended;
 }
@@ -73,7 +73,7 @@ function tell({ message: { id, business = '', agentId, text, files }, ended }: S
   page?.send(canvasChannels.outcome, outcome);
 }
 
-/** The page has the failed message's text again, so it is forgotten here. */
+/** Call it when the page has the failed message's text again: the message is then forgotten here. */
 export function takeBack(id: string) {
   const one = sendings.get(id);
   if (!one?.ended || isAccepted(one)) return;

@@ -52,8 +52,9 @@ export async function screenApi(asked: ScreenApiRequest): Promise<unknown> {
 }
 
 /**
- * Reads one record; with `#id`, finds it in the list of its route. `record` is missing only if the platform itself says
- * that there is no such record. All other errors are thrown, also if an older platform doesn't have the route.
+ * Reads one record. If its path ends in `#id`, finds the record in the list that the route returns. `record` is missing
+ * only if the platform itself says that there is no such record. All other errors are thrown, also if an older platform
+ * doesn't have the route.
  */
 export async function findRecord({ business, headers, until, ...at }: RecordAddress): Promise<FoundRecord> {
   const path = safePath(at.path);

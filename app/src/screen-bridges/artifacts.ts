@@ -55,7 +55,7 @@ export async function readFile(
   return fetched.status === 'ok' ? { ok: true, body: fetched.body } : { ok: false, ...fetched };
 }
 
-/** Saves a private file where the owner chooses. It is loaded only after that. */
+/** Saves a private file where the owner chooses. The file is loaded only after the choice. */
 export async function savePrivateFile(path: string, name: string) {
   const place = await askWhereToSave(safeFileName(name, 'download'));
   if (!place) return;
@@ -90,7 +90,7 @@ export function filenameFor(url: string, title = ''): string {
 
 const resolveUrl = (url: string) => (url.startsWith('/') ? apiBase() + url : url);
 
-/** Empty if the address may be loaded. */
+/** Why the address may not be loaded; empty if it may. */
 function whyRefused(url: unknown): string {
   if (typeof url !== 'string' || classify(url) === 'invalid') return 'invalid url';
   // agents don't encode blanks in file names

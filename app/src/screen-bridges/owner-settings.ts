@@ -176,7 +176,7 @@ async function sendRule(method: 'SET' | 'DELETE', { tool, scope, agentId }: Part
   return true;
 }
 
-/** The newest first. */
+/** The latest exports, the newest first. */
 export async function readExports(): Promise<DataExport[]> {
   const { exports } = await ask('GET', EXPORTS);
   return asRecords(exports)

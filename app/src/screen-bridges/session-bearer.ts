@@ -1,4 +1,4 @@
-/** Some routes need a short-lived token instead of the session cookie. It is used only in this file. */
+/** Some routes need a short-lived token instead of the session cookie. The token is used only in this file. */
 import { api, apiBase, PlatformError } from '../platform/client.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import type { HeaderValues } from '../shared/records/screen.ts';

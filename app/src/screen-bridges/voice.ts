@@ -66,7 +66,7 @@ export async function realtimeSdp({ model, sdp, ephemeral }: RealtimeRequest): P
   if (!isSdp(sdp)) throw refusal('bad sdp', 400);
   if (!/^[\w.-]{8,512}$/.test(ephemeral ?? '')) throw refusal('bad key', 400);
 
-  const origin = platformAddress(loadConfig().realtime_origin || REALTIME_ORIGIN); // only safe addresses
+  const origin = platformAddress(loadConfig().realtime_origin || REALTIME_ORIGIN); // throws for an unsafe address
   let lastFailure = '';
   for (const path of REALTIME_PATHS) {
     try {

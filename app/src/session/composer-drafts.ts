@@ -73,7 +73,7 @@ export function createDraftStore(folder: string, secrets: SecretStorage, clock =
     return { persistent };
   }
 
-  /** The time for a new draft. Always later than all others, even if the clock was set back. */
+  /** The time for a new draft. Always later than the times of all other drafts, even if the clock was set back. */
   const now = (drafts: Drafts) => Math.max(clock(), ...[...drafts.values()].map((draft) => draft.at + 1));
 
   return {

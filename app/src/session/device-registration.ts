@@ -29,7 +29,7 @@ export function deviceName(): string {
   return `${hostname()} · ${systems[process.platform] ?? process.platform}`;
 }
 
-/** Null after a failure. It is tried again later. */
+/** The registered device; null after a failure. The app then tries again later. */
 export async function registerDevice({ signal }: Abortable = {}): Promise<Device | null> {
   const name = deviceName();
   const body = { name, platform: process.platform, ...handshake(appVersion()) };
@@ -73,7 +73,7 @@ export function announceDeviceChanges() {
   deviceChanged.listen(() => void announceDevice());
 }
 
-/** Removes everything of the last platform's account, since its ids mean nothing on this one. */
+/** Removes everything of the last platform's account, since that account's ids mean nothing on the present platform. */
 export async function leaveLastPlatform() {
   saveConfig({ owner_id: '' });
   await endAccount();

@@ -19,11 +19,11 @@ export function addSessionService(service: SessionService) {
   services.push(service);
 }
 
-/** Does nothing if they are running. */
+/** Does nothing if the services are running. */
 export function startServices() {
   if (running) return;
   running = true;
-  // without a business, since the services' timers would keep that of the present call for ever
+  // for no business: the services' timers would otherwise keep the business of the present call for ever
   withBusiness('', () => services.forEach((service) => service.start()));
 }
 

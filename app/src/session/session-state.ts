@@ -27,7 +27,7 @@ export async function sessionState(): Promise<SessionState> {
 }
 
 async function confirm(secret: string): Promise<SessionState> {
-  // not as the call's own time limit, since a call with one wouldn't use the early answer (`early-answers.ts`)
+  // the time limit isn't given to the call itself, since such a call wouldn't use the early answer (`early-answers.ts`)
   const user = await inTime(ANSWER_LIMIT, readAccount());
   if (!user) throw new Error('the platform did not answer in time');
   await changeSession(async () => {

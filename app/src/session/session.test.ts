@@ -28,7 +28,7 @@ import { signOut } from './sign-out.ts';
 const dana = ['dana@practice.example', 'practice'] as const;
 const tom = ['tom@practice.example', 'practice'] as const;
 
-/** The waits between two polls, each cut to a moment. The practice platform's own delays stay as they are. */
+/** The waits between two polls. The test cuts each one short, but not the practice platform's own delays. */
 const polls = vi.hoisted(() => ({ waits: [] as number[] }));
 vi.mock('node:timers/promises', async (original) => {
   const timers = await original<typeof import('node:timers/promises')>();

@@ -11,7 +11,7 @@ import { ownPartition, shell } from '../shell/index.ts';
 
 /** Continues if a step fails. */
 export async function clearWebSessions() {
-  // closed first, since open pages could store something again
+  // the pages are closed first, since open ones could store something again
   resetPreview();
   resetPlacedPages();
   forgetPictures();

@@ -16,7 +16,7 @@ const open = (controlsComputer?: () => boolean) =>
     shellVersion: () => '99',
     controlsComputer,
   });
-/** The only program on the search path. */
+/** Writes a program "git", the only program on the search path. */
 const provideGit = (script: string) => writeFileSync(join(appFolder, 'git'), script, { mode: 0o755 });
 
 beforeEach(() => {

@@ -8,7 +8,7 @@ interface Feature {
   about: string;
 }
 
-/** In the order of every list of switches. */
+/** The switches, in the order in which every list shows them. */
 const FEATURES = {
   command_guard: {
     on: true,

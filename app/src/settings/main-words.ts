@@ -21,7 +21,10 @@ const besideThisModule = fileURLToPath(new URL('i18n-main.generated.json', impor
 let generated = new Map<string, Words>();
 let systemLocale = () => '';
 
-/** English and Hebrew are built in. The build puts all other languages into one file; without it they show English. */
+/**
+ * English and Hebrew are built in. The build puts all other languages into one file; without that file they show
+ * English.
+ */
 export function openMainWords(locale: () => string, generatedFile = besideThisModule) {
   systemLocale = locale;
   generated = new Map(Object.entries(Object(readJson(generatedFile)) as Record<string, Words>));

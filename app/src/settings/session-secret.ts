@@ -32,7 +32,8 @@ export function openSessionSecret(
 export function saveSessionSecret(secret: string): SecretStorageMode {
   memorySecret = secret;
   if (secret && platform) {
-    if (wasSignedInElsewhere()) rmSync(file, { force: true }); // first, so that a crash can't leave the old secret with the new address
+    // first, so that a crash can't leave the old secret with the new address
+    if (wasSignedInElsewhere()) rmSync(file, { force: true });
     saveConfig({ session_platform: platform() });
   }
   if (secret && storage && canEncrypt()) {

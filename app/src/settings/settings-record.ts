@@ -28,7 +28,7 @@ export interface Settings {
   server_protocol_version?: number;
   /** The open business's id by platform address, ":" and owner id. */
   business_selections?: Record<string, string>;
-  /** Follows the system when missing. */
+  /** The owner's language; the system's if missing. */
   ui_language?: string;
   /** Which capabilities the owner has switched on or off, by name. Other values than true and false are ignored. */
   features?: Record<string, unknown>;
@@ -56,7 +56,7 @@ export function openSettings(profileFolder: string) {
   file = join(profileFolder, 'config.json');
 }
 
-/** The setting "Pop-ups". Check it before showing one. */
+/** The setting "Pop-ups". Check it before showing a pop-up. */
 export const popUpsWanted = () => loadConfig().approval_notifications !== false;
 
 /** Not cached, so a change counts at once. */

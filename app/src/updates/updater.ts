@@ -48,7 +48,10 @@ function restoredPhase(): Partial<UpdateView> {
   return isAboveRunning(failed) ? { phase: 'blocked', latest: failed, update: { version: failed } } : {};
 }
 
-/** Called with the main window's first call, which shows that this version works. Also removes older ones. Never fails. */
+/**
+ * Called with the main window's first call, which shows that this version works. Also removes older versions. Never
+ * fails.
+ */
 export function confirmBoot() {
   const loader = activeLoader();
   if (!loader) return;

@@ -42,7 +42,8 @@ export function publishOutput(file: string, title = ''): string {
   try {
     replaceFile(registryFile(), JSON.stringify(Object.fromEntries(known)));
   } catch (failure) {
-    console.error(`the list of videos was not saved: ${messageOf(failure)}`); // it can be played until the app quits
+    // the video can still be played until the app quits
+    console.error(`the list of videos was not saved: ${messageOf(failure)}`);
   }
   return `qvvideo://v/${id}${extname(path).toLowerCase()}`;
 }

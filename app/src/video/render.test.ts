@@ -11,7 +11,7 @@ import { realPath } from '../foundation/real-path.ts';
 import { videoJobs, withJobFolder } from './job-folders.ts';
 import { renderVideo } from './render.ts';
 
-/** Its videos have no pages, so no browser is needed. */
+/** Renders videos without pages, so no browser is needed. */
 async function openStudio() {
   const { shell, profile } = await openPracticeDevice();
   const folder = shell.app.folder('home');

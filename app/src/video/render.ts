@@ -1,7 +1,7 @@
 /**
- * Renders a plan's videos on this computer. Nothing is written unless the plan matches what the owner's card said.
- * Sources become files, each scene becomes a clip of whole frames, the clips are joined, and captions and overlays are
- * drawn over them. Pages are served from an origin of their own, and their clock is moved only by
+ * Renders a plan's videos on this computer. Nothing is written unless the plan matches what the owner's approval card
+ * said. Sources become files, each scene becomes a clip of whole frames, the clips are joined, and captions and
+ * overlays are drawn over them. Pages are served from an origin of their own, and their clock is moved only by
  * `pages/page-frames.ts`. Files from outside are opened with `asPlainMedia`.
  */
 import { existsSync } from 'node:fs';
@@ -104,7 +104,7 @@ async function fetchPlan({ payload }: VideoWork, signal: AbortSignal): Promise<V
   return normalizePlan(JSON.parse(bytes.toString('utf8')));
 }
 
-/** Throws if the plan does more than the card said, which was based on the agent's own description. */
+/** Throws if the plan does more than the approval card said, which was based on the agent's own description. */
 async function checkPlan(plan: VideoPlan, { payload }: VideoWork, outputDir: string, approved: Approved) {
   for (const path of localSources(plan)) {
     await listedFile(path, approved, '; nothing was rendered');
@@ -129,7 +129,9 @@ function needsHearing({ captions, voiceover }: VideoPlan): boolean {
   return captions?.from === 'voiceover' && voiceover?.words.length === 0;
 }
 
-/** The real path of a file from the card; a link may have changed since. */
+/**
+ * The real path that a file from the approval card had when the owner saw the card. A link may lead elsewhere by now.
+ */
 async function listedFile(path: string, approved: Approved, outcome: string): Promise<string> {
   const place = approved.placeOf(path);
   if (!place)

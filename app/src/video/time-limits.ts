@@ -12,7 +12,7 @@ export async function within<Result>(ms: number, work: Promise<Result>, reason: 
 
 const UNANSWERED_MS = 30_000;
 
-/** Limits only the wait for the answer's beginning; its body may take as long as it keeps coming. */
+/** Limits only the wait for the answer's beginning; its body may take any time, as long as it keeps coming. */
 export async function answerOf(
   ask: (signal: AbortSignal) => Promise<Response>,
   signal?: AbortSignal,

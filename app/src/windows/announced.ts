@@ -17,7 +17,7 @@ export function markToldLive(need: Need, conversationId: string) {
   toldLive.add(`${need}:${conversationId}`);
 }
 
-/** Whether a followed run has announced this already. Removes the mark. */
+/** Whether a followed run has already announced this request or question. Removes the mark. */
 export function takeLiveMark(need: Need, conversationId = ''): boolean {
   return toldLive.delete(`${need}:${conversationId}`);
 }

@@ -34,7 +34,7 @@ export const approvalCorner: CardCorner = {
   askInDialog,
 };
 
-/** The page has drawn the card and needs this height. Shows the window. False if there is none. */
+/** Called when the page has drawn the card and needs this height: shows the window. False if there is no window. */
 export async function resizeCorner(wanted: unknown): Promise<boolean> {
   height = Math.min(heights.most, Math.max(heights.least, Math.round(Number(wanted)) || heights.first));
   const area = await ownersWorkArea();
@@ -79,7 +79,7 @@ function beginShowing(): NonNullable<typeof showing> {
   return { focus: false, done, end };
 }
 
-/** The page has failed. If the card was visible already, a new window shows it again. */
+/** Called when the page has failed. If the card was visible already, a new window shows it again. */
 function giveUp(reason: string) {
   const lost = sheet;
   sheet = undefined;

@@ -16,13 +16,13 @@ export const approvalHost: CardHost = {
   isSender: (page) => page === mainWindow()?.page,
 };
 
-/** The page has reported that it can show cards. */
+/** Called when the page has reported that it can show cards. */
 export function beginHosting() {
   const window = mainWindow();
   if (!window || approvalHostReady) return;
   approvalHostReady = true;
   const stops = [window.page.on('loading', lose), window.page.on('gone', lose), window.on('closed', lose)];
-  // after the page has got its answer
+  // delayed until the page has got its answer
   setImmediate(() => {
     showWaitingCard();
     announceHostedCard();

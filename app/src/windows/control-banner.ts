@@ -17,7 +17,7 @@ export function followControlSessions() {
   });
 }
 
-/** Shows the same session until that has ended, then one that controls the computer, or else the first. */
+/** Shows the same session until it has ended, then a session that controls the computer, or else the first one. */
 function showBannerFor(sessions: ControlSession[]) {
   if (!sessions.length) {
     banner?.window.destroy();

@@ -23,8 +23,8 @@ let launcher: ShellWindow | undefined;
 let beginning: ReturnType<typeof setTimeout> | undefined;
 
 /**
- * Creates the window before it is needed. Otherwise the first letters would be typed into the window behind it while it
- * loads.
+ * Creates the window before it is needed. Otherwise the first letters would be typed into the window behind the
+ * launcher while the launcher loads.
  */
 export const launcherService = {
   start() {
@@ -53,10 +53,10 @@ function createLauncher(): ShellWindow {
 
 export const registerLauncherKeys = () => shell.desktop.shortcuts.register(keys, toggleLauncher);
 
-/** The global shortcut was pressed. */
+/** Called when the global shortcut is pressed. */
 export function toggleLauncher() {
   if (!loadSessionSecret()) return toggleWindow();
-  if (updateView().required) return showMain(); // it asks the owner to update
+  if (updateView().required) return showMain(); // the main window asks the owner to update
   launcher ??= createLauncher();
   if (launcher.isVisible()) return launcher.hide();
   launcher.centre();

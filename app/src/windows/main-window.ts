@@ -28,7 +28,7 @@ export function createWindow({ hidden }: { hidden: boolean }) {
     page: 'main-window',
   });
   main = window;
-  repairLeft = undefined; // it belonged to the old window
+  repairLeft = undefined; // the repair belonged to the old window
   keepToOwnPages(window.page);
   followTextSize(window.page);
   tellVisibility(window);
@@ -42,7 +42,7 @@ export function createWindow({ hidden }: { hidden: boolean }) {
   window.on('closed', () => {
     if (main !== window) return;
     main = undefined;
-    // it was closed before "closing" could be handled, so it is created again when needed
+    // the window was closed before "closing" could be handled, so it is created again when needed
     if (!isQuiting) repairLeft ??= () => createWindow({ hidden: false });
   });
   reloadWhenGone(window);

@@ -1,4 +1,5 @@
-// Opens a notice's conversation in the main window, even if the owner has opened another business since it was shown.
+// Opens a notice's conversation in the main window, even if the owner has opened another business since the notice was
+// shown.
 import { tellWindow } from '../foundation/event-hub.ts';
 import { openBusiness } from '../session/open-business.ts';
 

@@ -41,7 +41,7 @@ export async function openSignInOf(id: string): Promise<boolean> {
   const kept = signInCards.get(id);
   if (!kept) return false;
   await kept.openSignIn();
-  // unless the sign-in has ended meanwhile
+  // the sign-in may have ended meanwhile
   if (kept.card.state === 'waiting') moveTo('opened', kept);
   else if (kept.card.state === 'late') moveTo('late_opened', kept);
   return true;

@@ -22,7 +22,7 @@ export async function quitApp() {
   if ((await askPage({ asks: true })) !== 'stay') shell.app.quit();
 }
 
-/** The system ends the app. There is no time for questions, so the page only saves drafts. */
+/** Called when the system ends the app. There is no time for questions, so the page only saves drafts. */
 export function saveDraftsBeforeEnd(event: { cancel(): void }) {
   if (!holdsWork) return;
   event.cancel();

@@ -49,7 +49,7 @@ export function updateNow() {
 async function takeOpenWay(): Promise<AnswerOf<'update:now'>> {
   if (isCapturing()) return switchingActive;
   let status = updateStatus();
-  if (status.install) setInstall(null); // the last attempt's failure
+  if (status.install) setInstall(null); // removes the failure of the last attempt
   if (status.phase !== 'ready' && status.phase !== 'full_install') status = await check({ manual: true });
   if (status.phase === 'ready') return relaunchIntoUpdate();
 

@@ -108,7 +108,7 @@ test('with more approvals than are listed at once, an old one that moves up is n
   await beats(1);
   expect(notices()).toEqual(['Maya — approval needed: Send the offer']);
 
-  addOld(103); // one more than the list can hold
+  addOld(103); // now 101 approvals wait, one more than the platform lists
   await beats();
   await selectBusiness('business-garden');
   await beats();

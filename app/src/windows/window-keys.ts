@@ -18,7 +18,10 @@ export function focusPage(name: PlacedPageName | 'window') {
   page?.focus();
 }
 
-/** A shortcut of the main window was pressed in another page. Reports it to the window's own page and focuses that. */
+/**
+ * Called when a shortcut of the main window is pressed in another page. Reports it to the window's own page and focuses
+ * that.
+ */
 export async function passShortcutOn(press: KeyPress, page: ShellPage) {
   const from = (['team', 'preview'] as const).find((name) => inSight[name]() === page);
   tellWindow('window:shortcut', press, from ?? '');

@@ -63,7 +63,8 @@ export const mayDropWork = askedOnce(() => {
 /** Call it before a sign-out, which also deletes the work stored on this computer. */
 export const mayEndAccount = askedOnce(async () => {
   const found = (await Promise.all(finders.map((find) => find()))).flat();
-  const own = [...held].filter((work) => !isOfCopy(work)); // read after the finders have run, since they may end some of this work
+  // read after the finders have run, since they may end some of this work
+  const own = [...held].filter((work) => !isOfCopy(work));
   const names = new Set(own.filter(isEdited).map((work) => work.name()));
   return [...own, ...found.filter((name) => !names.has(name)).map((name) => ({ name: () => name }))];
 });

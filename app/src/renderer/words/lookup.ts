@@ -9,7 +9,7 @@ export type Words = Record<string, string>;
 
 /** Texts written by hand, by language. English and Hebrew are complete. */
 export const MASTERS: Record<string, Words> & { en: Words } = { en: english };
-/** Texts translated from those, by language. */
+/** Texts translated from those in `MASTERS`, by language. */
 export const GENERATED: Record<string, Words> = {};
 
 let current = 'en';

@@ -1,7 +1,7 @@
 import { daysAgo, serverDate, type PlatformTime } from '../shared/platform-time.ts';
 import { lookupLanguage, t } from './lookup.ts';
 
-/** For planned times: the month is written out, so that day and month can't be confused. */
+/** The format for planned times: the month is written out, so that day and month can't be confused. */
 export const IN_WORDS = { dateStyle: 'full', timeStyle: 'short' } as const;
 
 const styles = {
@@ -31,7 +31,7 @@ export function messageTime(ms: number, now = new Date()): string {
   return `${format(date.getFullYear() === now.getFullYear() ? 'day' : 'dayAndYear').format(date)} ${clock}`;
 }
 
-/** Day, short month and year. A date without a time is the same in every time zone. Empty if it isn't a time. */
+/** Day, short month and year. A date without a time is the same in every time zone. Empty if the value isn't a time. */
 export function shortDate(value: string): string {
   const date = isDay(value) ? new Date(`${value}T12:00`) : serverDate(value);
   return Number.isNaN(date.getTime()) ? '' : format('dayAndYear').format(date);
@@ -51,7 +51,7 @@ export function fmtDate(value: PlatformTime, options?: Intl.DateTimeFormatOption
   try {
     return formatOf(JSON.stringify(style), style).format(date);
   } catch {
-    return date.toLocaleString(); // as for a time zone that this system doesn't know
+    return date.toLocaleString(); // `options` may name a time zone that this system doesn't know
   }
 }
 

@@ -25,7 +25,10 @@ export function fillPlaceholders(text: string | undefined, values: object, langu
   );
 }
 
-/** A pattern for the filled text, with anything in place of the placeholders. Undefined if there are none. */
+/**
+ * A pattern for the filled text, with anything in place of the placeholders. Undefined if `english` has no
+ * placeholders.
+ */
 export function compileTextTemplate(english: string, text: string): Pattern | undefined {
   const pieces = english.split(PLACEHOLDER);
   if (pieces.length === 1) return undefined;

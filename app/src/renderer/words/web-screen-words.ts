@@ -1,5 +1,5 @@
 // The texts that all web screens share, for each language but English. They are as large as the code, so the window
-// loads both at the same time. The Hebrew texts of `copy/` are part of the code.
+// loads texts and code at the same time. The Hebrew texts of `copy/` are part of the code.
 import { webScreenLanguage } from '../../shared/languages.ts';
 import { wordsIfWritten } from './lookup.ts';
 
@@ -8,7 +8,7 @@ export const webScreenWords = {
   locale: (language: string) => import(`../web-screens/runtime/locales/${language}.json`),
 };
 
-/** Loads them ahead of time. The screen loads each file again and reports failures. */
+/** Loads the texts ahead of time. The screen loads each file again and reports failures. */
 export function fetchWebScreenWords(tag: string) {
   const language = webScreenLanguage(tag);
   if (language === 'en') return;

@@ -121,13 +121,14 @@ function beginInstallation({ system, ...setup }: EncoderSetup, pinned: PinnedBui
         signal.removeEventListener('abort', leave);
         listeners.delete(hear);
         if (--waiting === 0) given.abort();
-        if (signal.aborted && waiting === 0) await done.catch(() => {}); // waits until its files are deleted
+        // waits until the installation's files are deleted
+        if (signal.aborted && waiting === 0) await done.catch(() => {});
       }
     },
   };
 }
 
-/** Empty if it doesn't run or isn't ffmpeg. */
+/** The program's version text; empty if the program doesn't run or isn't ffmpeg. */
 async function versionOf(ffmpeg: string): Promise<string> {
   const text = await printed(ffmpeg, ['-hide_banner', '-version'], VERSION_MS).catch(() => '');
   return /ffmpeg version/i.test(text) ? text.split('\n', 1)[0]!.trim() : '';

@@ -25,7 +25,7 @@ export const encoderStagings = leftovers<string>('encoder-staging', async (folde
   if (basename(folder).startsWith('ffmpeg-staging-')) await removeStaging(folder);
 });
 
-/** Whether it succeeds or fails, the archive and its folder are deleted. */
+/** Installs the programs. The archive and its folder are deleted, also after a failure. */
 export async function install(installing: Installing) {
   const { pinned, toolsFolder, programs, archiveTool } = installing;
   await mkdir(dirname(toolsFolder), { recursive: true });

@@ -40,7 +40,8 @@ test('every silence is found, even a thousand, and one that lasts to the end', a
   const file = made('beeps.wav', '-f', 'lavfi', '-i', beeps);
   expect(await silences('/usr/bin/ffmpeg', file, { min_silence: 0.15 })).toHaveLength(1000);
   const quiet = made('quiet.wav', '-f', 'lavfi', '-i', 'anullsrc=d=1');
-  const [whole] = await silences('/usr/bin/ffmpeg', quiet); // some encoders don't report its end
+  // some encoders don't report where the silence ends
+  const [whole] = await silences('/usr/bin/ffmpeg', quiet);
   expect([whole?.from, whole && whole.to >= 1]).toEqual([0, true]);
 });
 

@@ -40,7 +40,7 @@ const PLAIN_FORMATS = [
   'gif,apng,png_pipe,jpeg_pipe,webp_pipe,bmp_pipe,tiff_pipe',
 ].join(',');
 
-/** Goes before "-i" for every file that wasn't made here. */
+/** The arguments before "-i" for every file that wasn't made here. */
 export const asPlainMedia = ['-format_whitelist', PLAIN_FORMATS, '-protocol_whitelist', 'file'];
 
 /** Rejects pipes and devices, which might never end. */

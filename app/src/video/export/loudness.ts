@@ -1,4 +1,7 @@
-/** Brings a sound to the wished loudness. The encoder's filter misses short sounds, so it is measured first. */
+/**
+ * Brings a sound to the wished loudness. With short sounds the encoder's filter misses it, so the sound is measured
+ * first.
+ */
 import type { EncoderInfo } from '../encoder/encoder.ts';
 import { run } from '../encoder/run.ts';
 import { asFields } from '../../foundation/outside-values.ts';

@@ -38,7 +38,7 @@ export interface VideoOutput {
   captions: { words: number; first: string } | null;
 }
 
-/** Parts of the progress bar: up to here scenes are rendered, then joined. */
+/** Shares of the progress bar: the scenes are rendered up to the first, and joined up to the second. */
 const SCENES = 0.6;
 const JOINED = 0.65;
 
@@ -169,7 +169,7 @@ async function captionWords(context: ExportContext, base: string): Promise<Capti
   return offsetWords(shared.voiceWords, voiceover.start);
 }
 
-/** Undefined without captions and page overlays. */
+/** Returns undefined if there are neither captions nor page overlays. */
 async function writeLayer(context: ExportContext, words: CaptionWord[], total: number) {
   const { plan, dir, frame } = context;
   const overlays = plan.overlays.flatMap((overlay) =>

@@ -76,7 +76,8 @@ export async function imageClip(
 ) {
   const { frame, dir, plan, ff, signal } = context;
   const ending = await pictureEnding(file);
-  const picture = join(dir, `image-${context.seq++}${ending}`); // a fixed name, because the encoder would read some names as patterns
+  // a fixed name, because the encoder would read some names as patterns
+  const picture = join(dir, `image-${context.seq++}${ending}`);
   await copyFile(file, picture);
   const moves = ending === '.gif';
   const frames = framesOf(scene.duration, context);
@@ -101,8 +102,8 @@ const beginnings: [ending: string, bytes: RegExp][] = [
 ];
 
 /**
- * The right ending by the file's first bytes. Pictures from the web often have a wrong one, and the encoder relies on
- * it.
+ * The right ending by the file's first bytes. Pictures from the web often have a wrong ending, and the encoder relies
+ * on the ending.
  */
 async function pictureEnding(path: string): Promise<string> {
   const file = await open(path);
@@ -144,7 +145,7 @@ export async function footageClip(
   for (const [index, piece] of pieces.entries()) {
     const part = join(dir, `seg-${context.seq++}.mov`);
     const graph = await graphArgs(footageGraph(scene, info, piece, look, frame), dir, ff);
-    // a little more than needed, since the last frame may begin late
+    // reads a little more than needed, since the last frame may begin late
     const seek = ['-ss', String(piece.from), '-t', String(round3(piece.length + 0.1 * speed))];
     const args = ['-y', ...seek, ...asPlainMedia, '-i', file, ...silentInput, ...graph];
     await run(ff.ffmpeg, [...args, ...clipOutput(context, part)], {

@@ -54,7 +54,7 @@ export function imageGraph(
 export interface FootagePiece {
   /** Where reading begins, in seconds: a little before the first frame, so as not to miss it. */
   from: number;
-  /** How many seconds before the first frame that is. */
+  /** The seconds between `from` and the first frame. */
   lead: number;
   /** How many seconds are read. */
   length: number;

@@ -153,7 +153,7 @@ function installClock() {
       try {
         await (frame.contentWindow as unknown as ClockedWindow | null)?.__qvReady?.();
       } catch {
-        // a frame from another origin
+        // a frame from another origin can't be asked
       }
     }
     return true;

@@ -39,7 +39,7 @@ export interface PageSound extends PageAudio {
 
 const LIMITS = { loadMs: 60_000, readyMs: 30_000, seekMs: 30_000, pictureMs: 8000 };
 const MOST_REFUSED = 20;
-/** Used instead of the page's own words, which could contain a file that it has read. */
+/** These texts replace the page's own words, which could contain the content of a file that the page has read. */
 const REFUSED_LATER = 'requests after the page was given a file';
 const FAILED_LATER = 'a page failed after it was given a file';
 const PROGRESS_EVERY = 5;
@@ -142,7 +142,8 @@ async function load(page: HiddenPage, address: string) {
   const outcome = await within(LIMITS.loadMs, page.load(address), 'a page did not load within a minute');
   if (!outcome.loaded) throw new Error(`a page did not load: ${outcome.reason}`);
   const ready = page.runInPage('globalThis.__qvReady?.()');
-  await within(LIMITS.readyMs, ready, '').catch(() => {}); // draw it as far as it has loaded
+  // a page that isn't ready in time is drawn as far as it has loaded
+  await within(LIMITS.readyMs, ready, '').catch(() => {});
 }
 
 async function readSounds(page: HiddenPage): Promise<PageAudio[]> {

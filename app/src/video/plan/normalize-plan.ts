@@ -1,6 +1,6 @@
 /**
- * Turns an agent's plan into the record that a render reads. Values out of bounds are limited; what makes no sense is
- * refused with a message that names the place.
+ * Turns an agent's plan into the record that a render reads. Values out of bounds are limited; senseless values are
+ * refused with a message that names their place in the plan.
  */
 import { asFields, asList, textOrJson, type Fields } from '../../foundation/outside-values.ts';
 import { checkSource } from './plan-sources.ts';

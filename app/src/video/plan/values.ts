@@ -1,10 +1,14 @@
 /** Reads the fields of a plan. Nearly right values are accepted. */
 
-/** Returns `otherwise` for anything but a number. Without it the answer may be NaN, which fails every comparison. */
+/**
+ * Returns `otherwise` for anything but a number. Without `otherwise` the answer may be NaN, which fails every
+ * comparison.
+ */
 export function num(value: unknown, otherwise = NaN): number {
   const isReadable = value === null || ['number', 'string', 'boolean'].includes(typeof value);
   const read = isReadable ? Number(value) : NaN;
-  if (Math.abs(read) < 1e-6) return 0; // it would be written with an exponent, which the encoder can't read as a time
+  // a smaller number would be written with an exponent, which the encoder can't read as a time
+  if (Math.abs(read) < 1e-6) return 0;
   return Number.isFinite(read) ? read : otherwise;
 }
 

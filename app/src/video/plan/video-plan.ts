@@ -188,7 +188,7 @@ export interface VideoPlan {
   exports: VideoExport[];
 }
 
-/** The message names the wrong place in the plan, for its author. */
+/** An error in a plan. The message tells the plan's author in which place. */
 export class PlanError extends Error {
   readonly code = 'invalid_plan';
 }

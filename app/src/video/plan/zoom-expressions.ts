@@ -1,12 +1,15 @@
-/** Turns zooms into expressions for the encoder's zoom filter. They contain commas, so quote them in a graph. */
+/**
+ * Turns zooms into expressions for the encoder's zoom filter. The expressions contain commas, so quote them in a filter
+ * graph.
+ */
 import { round3 } from './values.ts';
 import type { PunchIn } from './video-plan.ts';
 
 const GROUP = 16;
 
 /**
- * For a piece that begins at scene time `offset`; undefined without zooms. Overlapping zooms add up, and the later one
- * sets the focus.
+ * The expressions for a piece that begins at scene time `offset`; undefined without zooms. Overlapping zooms add up,
+ * and the later one sets the focus.
  */
 export function zoomExpressions(zooms: PunchIn[], offset = 0) {
   if (!zooms.length) return undefined;

@@ -96,7 +96,8 @@ function drawForm(form: Form, { onRef }: MdOptions): HTMLElement | string {
       // the window doesn't follow links; it opens them in the owner's browser, and reports a failure
       const link = Object.assign(el('a', '', form.text), { href: form.address, rel: 'external' });
       link.draggable = false;
-      link.dataset.tip = readableAddress(form.address); // the tooltip shows the real address: a link's label can say anything
+      // the tooltip shows the real address: a link's label can say anything
+      link.dataset.tip = readableAddress(form.address);
       return link;
     }
     case 'ref': {
