@@ -40,7 +40,7 @@ const TAKES_CODE = /^-(\w*[ceE]|-eval)?$/;
 /** Code that matches none of these words only reads. */
 const CODE_WRITES =
   /write|save|remove|delete|unlink|rename|replace|move|copy|rmtree|\brm|truncate|chmod|execute|to_\w+\(|['"][wax]b?\+?['"]/i;
-/** Words after ">" that are no files. */
+/** Words after ">" that aren't names of files. */
 const NO_FILE = /^(\d*|-|\/dev\/\w+|nul)$/i;
 
 /**

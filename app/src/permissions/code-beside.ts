@@ -1,4 +1,5 @@
-// Finds the code that a script may load. Only the script itself names it, but it usually lies in the same folder.
+// Finds the code that a script may load. Only the script itself names that code, but the code is usually in the same
+// folder.
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, extname, join } from 'node:path';

@@ -31,7 +31,8 @@ export function inspectCommand(command: string, cwd = ''): Finding[] {
   const inScripts = scriptTargets(command).flatMap((script) =>
     [...folders]
       .flatMap((folder) => inspect(scriptText(script, folder)))
-      // a file without an ending may be any kind of program, in which cautions and backticks mean nothing
+      // a file without an ending may be a program of any kind: its cautions, and text that is hard to read, mean
+      // nothing
       .filter(({ id, severity }) => SCRIPT_EXT.test(script) || (severity === 'danger' && id !== 'obfuscated'))
       .map((finding) => ({ ...finding, in: basename(script) })),
   );
@@ -153,7 +154,7 @@ const rank = ({ severity }: Finding) => (severity === 'danger' ? 0 : 1);
 
 /** The beginning of a script's text. Empty if the script isn't a plain file, is too large or can't be read. */
 function scriptText(script: string, cwd: string): string {
-  // not `join`, which would resolve ".." before the link in "link/../x.sh" is followed
+  // doesn't use `join`, which would resolve ".." before the link in "link/../x.sh" is followed
   const named = withHome(script);
   const file = isAbsolute(named) ? named : cwd + sep + named;
   if (isUnseenPlace(spelledUsually(file))) return '';

@@ -24,8 +24,8 @@ const RUNS_OUTPUT = /(?<![\w.-])(\.|source|eval|(ba|da|a|z|k|c|tc|fi)?sh)(\s+-\w
 
 /**
  * Whether an allow rule covers a line. "ls*" allows "ls" and "ls -a", but not "lsof". Chains, variables and unknown
- * options are allowed only if the pattern itself contains them, since they may start any program, as "git log
- * --ext-diff" does.
+ * options are allowed only if the pattern itself contains them, since they may start any program, as
+ * "git log --ext-diff" does.
  */
 export function allowsCommand(pattern: string, line: string): boolean {
   const command = withoutOuterBlanks(line);

@@ -20,7 +20,7 @@ const within =
   (...pieces: RegExp[]): Shape => ({ gap, pieces: pieces.map(({ source }) => new RegExp(source, 'gi')) });
 
 // These functions make shapes whose pieces must occur in the given order, in any letter case. Each piece must be a
-// pattern that takes linear time.
+// pattern that is searched for in linear time.
 export const onOneLine = within('line');
 export const beforeAnyPipe = within('pipeless');
 export const inOneStage = within('stage');
@@ -47,7 +47,7 @@ export function shapesIn(text: string): (shape: Shape) => boolean {
   };
 }
 
-/** For each position, the number of barriers before it. */
+/** For each position in the text, the number of barriers before that position. */
 function numberSections(text: string, barriers: string): Uint32Array {
   const sectionAt = new Uint32Array(text.length + 1);
   for (let position = 0, section = 0; position < text.length; position++) {

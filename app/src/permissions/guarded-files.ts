@@ -1,5 +1,5 @@
 // Recognises files with logins, and files that some program runs or reads commands from. Such files can be in any
-// folder, so their names and the names of their folders tell.
+// folder, so they are recognised by their own names and those of their folders.
 import { closeSync, openSync, readSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join } from 'node:path';
@@ -18,7 +18,7 @@ export const MACHINE_CODE = /^(\x7fELF|[\xcf\xce]\xfa\xed\xfe|\xca\xfe\xba\xbe|M
  */
 export type FileUse = 'read' | 'write';
 
-/** Files that never contain commands. Most other files whose names begin with a dot may. */
+/** Files that never contain commands. Most other files whose names begin with a dot may contain some. */
 const HARMLESS = new Set(
   `.gitignore .gitkeep .keep .gitattributes .editorconfig .dockerignore .npmignore .eslintignore .prettierignore
   .env.example .env.sample .env.template .env.dist .nojekyll .well-known .nvmrc .node-version .python-version .ruby-version .ds_store`.split(
@@ -75,7 +75,7 @@ const COMMAND_NAMES = [
   ...(process.platform === 'win32'
     ? [
         /\.(exe|com|scr|dll|msi|bat|cmd|ps1|psm1|vbs|vbe|jse|wsf|wsh|msc|hta|jar)$/,
-        // other scripts in JavaScript usually belong to a website
+        // only scripts of these names: others in JavaScript usually belong to a website
         new RegExp(`^(${[...MULTIPLEXERS].join('|')})\\.js$`),
       ]
     : []),

@@ -14,7 +14,9 @@ import { fileGuard } from './guarded-files.ts';
 import { knownCommand } from './known-commands.ts';
 import { programName } from './programs.ts';
 
-/** The number of a line's characters that are parsed. A longer line is also split at its blanks as a whole. */
+/**
+ * The number of a line's characters that are parsed. A longer line is also split at all its blanks, without parsing.
+ */
 const READ_BY_WORDS = 20_000;
 /** If a command has more words than this, parts of words aren't searched for, since that would take too long. */
 const MANY_WORDS = 300;
@@ -26,7 +28,7 @@ const MOST_NAMED_FOLDERS = 5;
 const LONGEST_NAME = 255;
 const EXPANDED = /[*?]|\[[^\]]*\]|\{[^}]*\}|\$\{?\w+\}?/;
 const UP_TO_VARIABLE = /^[^]*\$\{?\w+\}?[\\/]*/;
-/** "node build" runs "build.js", "python -m tool" runs "tool.py". */
+/** Endings that a program adds to a name by itself: "node build" runs "build.js", "python -m tool" runs "tool.py". */
 const ENDINGS =
   '.js .mjs .cjs .ts .py .rb .pm .lua .class .sh /index.js /index.ts /__init__.py /__main__.py'.split(' ');
 /** Characters that may separate two names within one word, as in "--config=a" or 'load"a"'. */
@@ -163,8 +165,8 @@ function placesFitting(patterns: string[]): string[] {
 }
 
 /**
- * All endings of an option or a path, since each ending may be a file's name: "make -fnotes.txt", "sh
- * $(pwd)/notes.txt".
+ * All endings of an option or a path, since each ending may be a file's name: "make -fnotes.txt",
+ * "sh $(pwd)/notes.txt".
  */
 function endsOf(word: string): string[] {
   if (!/^[-/$~]/.test(word)) return [];

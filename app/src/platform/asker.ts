@@ -19,7 +19,7 @@ export const withAsker = <Result>(gone: AbortSignal, work: () => Result, visit?:
 export const askerGone = (): AbortSignal | undefined => scope.getStore()?.gone;
 export const askersVisit = (): string | undefined => scope.getStore()?.visit;
 
-/** The number of left visits that are remembered. The work of older ones has ended. */
+/** The number of visits that are remembered after the owner has left them. The work of older ones has ended. */
 const MOST_LEFT = 1000;
 const left = new Set<string>();
 

@@ -372,7 +372,7 @@ function noteOutcome(id: string, outcome: Outcome) {
   if (outcomes.size > MOST_OUTCOMES) outcomes.delete(oldest);
 }
 
-/** Whether the change is stored on the disk. Changes that may be repeated freely needn't be. */
+/** Whether the change is stored on the disk. Changes that may be repeated freely needn't be stored. */
 const isStored = ({ effect, isNamed }: Change) => effect === 'new' || isNamed;
 
 function write() {

@@ -58,7 +58,7 @@ let askOwner: Question = () => Promise.resolve(false);
 
 export const askAboutRepetition = (question: Question) => void (askOwner = question);
 
-/** The code that sends a request. `patiently` stops its time limit while the owner answers a question. */
+/** The code that sends a request. `patiently` stops the request's time limit while the owner answers a question. */
 export interface Asker {
   signal?: AbortSignal;
   patiently<Result>(question: Promise<Result>): Promise<Result>;
@@ -97,8 +97,8 @@ export async function answeredBefore(next: NewChange, asker: Asker): Promise<Res
 }
 
 /**
- * Whether a request with the same content is still the same change. This is so for some minutes. It has no end for a
- * change that was sent before the app was restarted, unless that change starts a run.
+ * Whether a request with the same content still counts as the same change. It does for some minutes, and without a
+ * limit if the change was sent before the app was restarted and doesn't start a run.
  */
 const isStillMeant = ({ sentAt, isInherited, sent }: Underway) =>
   Date.now() - sentAt < ALIKE_MS || (isInherited && !isRun(sent.path));
@@ -200,8 +200,8 @@ async function sendToTheEnd(
 }
 
 /**
- * Waits for the answer until the caller aborts. If the caller's page is closed, it no longer counts as a listener. The
- * request itself goes on in either case.
+ * Waits for the answer until the caller aborts. If the caller's page is closed, the caller no longer counts as a
+ * listener. The request itself goes on in either case.
  */
 function untilCallerLeaves<Answer>(
   one: Underway,

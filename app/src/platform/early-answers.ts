@@ -1,6 +1,6 @@
 /**
- * Keeps answers to calls that the app makes ahead of time, so that it starts faster. Each answer is used once, by the
- * next identical call.
+ * Keeps answers to calls that the app makes ahead of time, to start faster. Each answer is used once, by the next
+ * identical call.
  */
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { apiBase } from './address.ts';

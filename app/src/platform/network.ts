@@ -25,7 +25,7 @@ export async function followNetwork(
     if (isGateways(await answer)) waitUntilBack(look);
     else if (isAway) tellBack();
   } catch (failure) {
-    if (failure instanceof TypeError) waitUntilBack(look); // no connection
+    if (failure instanceof TypeError) waitUntilBack(look); // there is no connection
     throw failure;
   }
   return answer;

@@ -1,7 +1,7 @@
 /**
  * Keeps a page from sending the owner's files to the internet. Until the page gets the first file, it may load anything
- * from outside. After that only this app answers the page's requests, and for addresses that `isPlatformFile` allows
- * the platform.
+ * from outside. After that the page gets answers only from this app, and from the platform for the addresses that
+ * `isPlatformFile` allows.
  */
 import { setTimeout as pause } from 'node:timers/promises';
 import { readBodyLimited } from '../foundation/limited-body.ts';

@@ -36,7 +36,7 @@ export function encodeBody({ body, json, form }: Content, headers: Headers): Bod
   return body instanceof Uint8Array ? measured([body], headers) : body;
 }
 
-/** Makes what `fetch` sends out of an encoded body. Call it again for each request. */
+/** Turns an encoded body into one that `fetch` can send. Call this again for each request. */
 export function sendable(body: Body | undefined): BodyInit | undefined {
   if (!Array.isArray(body)) return body;
   return new ReadableStream({

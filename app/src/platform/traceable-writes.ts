@@ -13,7 +13,7 @@ export interface Sent {
   anyBusiness?: boolean;
 }
 
-/** What the platform shows now, read to find out whether a change without an answer was done. */
+/** The platform's present records, which are read to find out whether a change without an answer was done. */
 export interface Seen {
   answer: Fields;
   /** Whether a record was made after the change was sent, by the platform's clock. */
@@ -66,7 +66,7 @@ export const isDecision = (path: string) => questionOf(path) !== path;
 
 /**
  * The text and the conversation of a message, by which two tries of the same message are recognised. Other fields may
- * differ between them.
+ * differ between the two tries.
  */
 export function messageIn(sent: Sent): string | undefined {
   const { message, conversation_id } = traceOf(sent.path) ? sent.fields : {};

@@ -32,7 +32,8 @@ interface KindFacts {
   /** The reason why the owner is never asked about this kind. */
   neverAsked?: string;
   /**
-   * Rules for that kind apply to this one too, but not the reverse: an agent that may read a file may also search it.
+   * Rules for the named kind also apply to this kind, but not the reverse: an agent that may read a file may also
+   * search it.
    */
   coveredBy?: 'read_file' | 'write_file';
   /**

@@ -52,7 +52,10 @@ const ofText =
 
 export const agentRoleText = ofText(areaOf);
 
-/** The name as it is shown. The first part is the agent's own name and stays as it is, even if it equals a title. */
+/**
+ * An agent's name as the window shows it. The first part is the agent's own name and stays as it is, even if it equals
+ * a title.
+ */
 export const agentNameText = ofText((name) =>
   name
     .split(NAME_SEPARATOR)
@@ -71,7 +74,7 @@ const MAP_BY_FIELD = new Map<string, (value: unknown) => unknown>([
   ['description', agentDescriptionText],
 ]);
 
-/** A copy of the agent with its texts as they are shown. Returns the same object if no text changes. */
+/** A copy of the agent with its texts as the window shows them. Returns the same object if no text changes. */
 export function withAgentRoleText<Agent>(agent: Agent): Agent {
   if (!isObject(agent)) return agent;
   const changes = [...MAP_BY_FIELD]

@@ -41,8 +41,8 @@ export const warningIcon = (note: Warning) => NOTES[note];
 export const WARNINGS = (Object.keys(NOTES) as ApprovalNote[]).filter(isWarning);
 
 /**
- * Makes a list of notes and leaves out those whose condition isn't met: `notes('perm_mcp_call_note', isNew &&
- * 'perm_mcp_start_note')`.
+ * Makes a list of notes and leaves out those whose condition isn't met:
+ * `notes('perm_mcp_call_note', isNew && 'perm_mcp_start_note')`.
  */
 export const notes = (...all: (ApprovalNote | false)[]): ApprovalNote[] =>
   all.filter((note) => note !== false);

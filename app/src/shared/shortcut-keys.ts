@@ -47,7 +47,7 @@ export function keyName({ key, code }: Pick<KeyPress, 'key' | 'code'>): string {
 }
 
 /**
- * Whether the focused part of a page uses these keys itself. It says so by an attribute such as
+ * Whether the focused part of a page uses these keys itself. The page says so by an attribute such as
  * `data-own-keys="MOD+K"`.
  */
 export const isOwnKey = (target: EventTarget | null | undefined, keys: string): boolean =>

@@ -15,7 +15,7 @@ export function textOfFile(bytes: Uint8Array): string {
 
 export type TextEncoding = 'utf-8' | 'utf-16le' | 'utf-16be' | 'windows-1252' | 'windows-1255';
 
-/** The encoding if the file begins with a byte-order mark of UTF-16. */
+/** The encoding, if the file begins with a byte-order mark of UTF-16. Undefined if it doesn't. */
 export function wideEncodingOf([first, second]: Uint8Array): 'utf-16le' | 'utf-16be' | undefined {
   if (first === 0xff && second === 0xfe) return 'utf-16le';
   return first === 0xfe && second === 0xff ? 'utf-16be' : undefined;

@@ -9,7 +9,7 @@ export interface WallClock {
   h: number;
   mi: number;
   s: number;
-  /** 0 is Sunday. */
+  /** The day of the week; 0 is Sunday. */
   weekday: number;
 }
 

@@ -74,7 +74,8 @@ export function makeControlBar(source: SourceWindow, { getState, onAction, theme
     async act({ page, address }: Sender, wanted: unknown) {
       const action = barActions.find((one) => one === wanted);
       if (!action || page !== source.window?.page || address !== barAddress) return;
-      if (action === 'back') return void (await onAction(action)); // runs at once, even while another action is running
+      // works at any time, even while another action is running
+      if (action === 'back') return void (await onAction(action));
       if (isPending) return;
       isPending = true;
       error = '';

@@ -11,8 +11,8 @@ import type { SourceWindow } from './source-window.ts';
 
 const FETCH_MS = 20_000;
 /**
- * How long the browser is waited for after a new page has arrived. The page may load for ever, for example because of a
- * frame that waits for news. So the crawler itself then decides how long it waits for the rest.
+ * If a page has arrived but is still loading after this time, the crawler itself decides how long to wait for the rest.
+ * Some pages load for ever, for example because of a frame that waits for news.
  */
 const MOST_LOADING_MS = 3000;
 const MOST_ANSWER_MS = 60_000;

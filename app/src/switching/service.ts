@@ -138,7 +138,10 @@ export function makeCaptureService(options: CaptureServiceOptions) {
     return snapshot();
   }
 
-  /** Seals the page to which the owner has signed in, and makes it the page at which the crawl begins. */
+  /**
+   * Allows the page to which the owner has signed in to send only requests that read, and makes it the page at which
+   * the crawl begins.
+   */
   async function sealSource(own: Capture) {
     const { source, pages, engine, core } = own;
     const current = source.currentUrl();
@@ -169,7 +172,8 @@ export function makeCaptureService(options: CaptureServiceOptions) {
     const own = capture;
     if (!own?.source.window) throw new Error('open_source_first');
     const { source, engine } = own;
-    // if the page was sealed in an earlier try, the crawler knows where to continue, even if the last page didn't load
+    // if an earlier try has already prepared the page, the crawler knows where to continue, even if the last page
+    // didn't load
     if (source.mode === 'login') {
       source.assertReady();
       await sealSource(own);

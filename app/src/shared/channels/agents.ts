@@ -98,7 +98,7 @@ export const requests = {
   draftLeaves: asks<[account: string, message: LeavingMessage], void>().on('draft:leaves'),
   draftHasLeft: asks<[account: string, id: string], void>().on('draft:has-left'),
   messagesLeaving: asks<[account: string], LeavingMessage[]>().on('draft:leaving'),
-  /** Resolves when the message has its answer. */
+  /** Resolves when it is clear what has become of the message. */
   sentMessage: asks<[id: string], SentMessage>().on('chat:sent'),
 };
 

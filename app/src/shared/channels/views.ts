@@ -59,7 +59,7 @@ export const events = {
    */
   onShortcut: tells<[press: KeyPress, from: PlacedPageName | '']>().on('window:shortcut'),
 
-  /** Whether any page of the window has the keyboard. */
+  /** Whether any page of the window has the keyboard focus. */
   onKeyboard: tells<[isHere: boolean]>().on('window:keyboard'),
 
   /**

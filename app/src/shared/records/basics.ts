@@ -6,7 +6,7 @@ export interface Business {
   name: string;
 }
 
-/** The id of the account's main business, used until the owner has chosen a business. The platform accepts it. */
+/** The id of the account's main business, used until the owner has chosen a business. The platform accepts this id. */
 export const MAIN_BUSINESS = 'default';
 
 export interface BusinessList {
@@ -118,8 +118,8 @@ export interface FeatureView {
 }
 
 /**
- * A feature that the owner can switch. The further fields are set only for confined commands: whether this system
- * supports them and whether they work.
+ * A feature that the owner can switch. The fields below are set only for the feature of confined commands: whether this
+ * system supports them and whether they work.
  */
 export interface ListedFeature extends FeatureView {
   supported?: boolean;

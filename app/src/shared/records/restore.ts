@@ -24,8 +24,8 @@ export interface CheckpointSummary extends ActionOrigin {
   folder_inode?: number;
   owner_id: string;
   /**
-   * Why the point was made: the kind of the run's first action, "undo restore of " and a point's id, or "bring back a
-   * copy".
+   * Why the point was made: the kind of the run's first action, "undo restore of " and a point's id, or
+   * "bring back a copy".
    */
   reason: string;
   /**

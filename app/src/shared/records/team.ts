@@ -47,7 +47,7 @@ export interface TeamMessage {
   agentId: string;
   /** The body of the request, without the conversation's id and without the content of `files`. */
   body: Record<string, unknown>;
-  /** Whether the message waits until the agent has answered earlier ones. */
+  /** Whether the message waits until the agent has answered earlier messages. */
   inLine: boolean;
   /**
    * Whether the message continues a conversation: that of the message `after`, or else the one in `conversation`, or
@@ -65,7 +65,7 @@ export interface TeamMessage {
   files?: (string | ReadFile)[];
 }
 
-/** What has become of a message. */
+/** What has become of a message that the owner sent in the canvas. */
 export interface TeamOutcome extends Pick<TeamMessage, 'id' | 'agentId' | 'written'> {
   business: string;
   /** The HTTP status of the answer; 0 if there was no answer, missing while the message is being sent. */

@@ -51,8 +51,8 @@ export interface WaitingQuestion extends FromAgent {
   /** Details about the answers. `label` is the text of the answer in `choices`. */
   options?: { label?: string; description?: string; recommended?: boolean }[];
   /**
-   * Whether a team mission asks. Then the question may come from another agent (`asking_agent_name`) than the one whose
-   * conversation it is.
+   * Whether a team mission asks the question. Then the question may come from another agent (`asking_agent_name`) than
+   * the one whose conversation it is.
    */
   team_mission?: boolean;
   asking_agent_name?: string;

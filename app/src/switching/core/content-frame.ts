@@ -15,8 +15,8 @@ export const withoutFragment = (url: string) => url.replace(/#.*/s, '');
 
 export function makeContentFrames(crawl: Crawl, { execAllFrames }: PageCalls) {
   /**
-   * Finds a frame by its address, or else the largest one. Its number can't be used, since frames get new numbers when
-   * the top document reloads.
+   * Finds a frame by its address, or else the largest one. The frame's number can't be used, since frames get new
+   * numbers when the top document reloads.
    */
   async function frameByUrl(url: string): Promise<{ frameId: number; url: string } | undefined> {
     const frames = await execAllFrames(page.swFrameInfo).catch(() => []);

@@ -1,9 +1,9 @@
-// Runs a capture from start to end. First the owner signs in to the application, in a view behind a barrier. "Start"
-// seals this view (`seal-rules.ts`). Then the crawler captures one screen after the other: it waits until the page has
-// settled, reads it, takes pictures and uploads them. Menus come first, then one page of each kind, then more pages of
-// known kinds (`queue.ts`). On each page the crawler reads the lists to their end (`grid-walk.ts`) and clicks each
-// control once (`probing.ts`). If a click opens something, that is captured as a screen. Requests that write are
-// refused and recorded. A page that fails is skipped; several in a row pause the capture (`failed-pages.ts`).
+// Runs a capture from start to end. First the owner signs in to the application. From "Start" on, the application can
+// only send requests that read (`seal-rules.ts`); others are refused and recorded. The crawler captures one screen
+// after the other: it waits until the page has settled, reads it, takes pictures and uploads them. Menus come first,
+// then one page of each kind, then more pages of known kinds (`queue.ts`). On each page the crawler reads the lists to
+// their end (`grid-walk.ts`) and clicks each control once (`probing.ts`). If a click opens something, that is captured
+// as a screen. A page that fails is skipped; several in a row pause the capture (`failed-pages.ts`).
 //
 // The functions that run in the application's page are listed in `page/functions.ts`. The build turns each into source
 // text, so variables of their modules last for one call only.

@@ -22,7 +22,7 @@ export interface FormDescription {
   fields: FillField[];
   has_submit: boolean;
   submit_label: string;
-  /** Whether submitting the empty form was tried before and sent a request, which the seal refused. */
+  /** Whether submitting the empty form was tried before and sent a request, which was refused. */
   submit_observed_xhr: boolean;
   cross_origin_action: boolean;
   password_on_screen: boolean;

@@ -203,7 +203,7 @@ export function makeFormFilling(
     }
   }
 
-  /** Records the requests that the page tried to send in ways that the seal can't see. */
+  /** Records the requests that the page tried to send in ways that the interception of requests can't see. */
   async function gatherHeldBack(pass: Pass, told: FillRecord, trigger: Trigger) {
     const { item, frameId } = pass;
     const drained = await exec(page.swDrainSubmitGuard, [], frameId).catch(() => null);

@@ -90,7 +90,7 @@ test('a secret that is named beside it is hidden, in data and however a text wri
   ] as const;
   for (const [before, after] of texts) expect(scrub(before + secret + after)).toBe(before + hidden + after);
   expect(scrub(`["smtp_pass"]=>\n  string(11) "${secret}"`)).not.toContain(secret);
-  // such lines are found as settings that a page shows to people
+  // `namedIn` also finds the secret if a page shows such lines to people
   expect(namedIn(`- name: SMTP_PASSWORD\n  value: ${secret}`)).toContain(secret);
 });
 

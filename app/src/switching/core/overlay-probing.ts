@@ -161,8 +161,8 @@ export function makeOverlayProbing(
   }
 
   /**
-   * Identifies a control in a menu or dialog by the control that opened the menu or dialog, since the same one may open
-   * on many pages.
+   * Identifies a control in a menu or dialog by the control that opened the menu or dialog, since the same menu or
+   * dialog may open on many pages.
    */
   function whereIn({ parent, item: { url } }: Level, { label, kind, name, place }: OverlayControl) {
     const opener = (parent.meta.via as Via | null)?.label ?? '';
@@ -211,7 +211,10 @@ export function makeOverlayProbing(
     return 'looked through';
   }
 
-  /** Captures a further step, tab or dialog that opened inside a dialog. Returns false if it isn't new. */
+  /**
+   * Captures a further step, tab or dialog that opened inside a dialog. Returns false if the same state was captured
+   * before.
+   */
   async function captureInside(
     { parent, pageId, item, frameId, way }: Level,
     via: Via,

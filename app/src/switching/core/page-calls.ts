@@ -70,8 +70,8 @@ export function makePageCalls(crawl: Crawl, host: CaptureHost) {
     execAllFrames,
     /**
      * Finds the secrets that the page shows, so that they are covered in pictures and hidden in all uploads. Returns
-     * whether there are any. Call this before taking a picture and before uploading data from the page. If it throws,
-     * the page mustn't be uploaded.
+     * whether there are any. Call this before taking a picture and before uploading data from the page. If this
+     * function throws, the page must not be uploaded.
      */
     async coverSecrets(): Promise<boolean> {
       const frames = await execAllFrames(page.swShownSecrets);

@@ -14,7 +14,7 @@ const ENDLESS_MS = 4000;
 
 const HOLDING = ['XHR', 'Fetch', 'Document', 'Image', 'Font', 'Stylesheet'];
 
-/** The address of a request for reports, without values, secrets and ids. */
+/** The address of a request as it may appear in reports: without values, secrets and ids. */
 function diagnosticEndpoint(address: string): string {
   const url = parseUrl(address);
   if (!url) return 'unavailable';
@@ -116,8 +116,8 @@ export function makePendingRequests(
   return {
     holding,
     /**
-     * Call this if the page never settled. From then on, requests to the addresses for which it was waiting are waited
-     * for only briefly.
+     * Call this if the page never settled. From then on, the crawler waits only briefly for requests to the addresses
+     * that kept the page busy.
      */
     forgetHolding() {
       for (const { url } of holding()) endless.add(diagnosticEndpoint(url));

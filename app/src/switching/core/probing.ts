@@ -275,7 +275,7 @@ export function makeProbing(
       known.forgetLast();
       throw failure;
     }
-    await pause(300); // gives another page time to arrive
+    await pause(300); // a page that the click has opened may still be arriving
     report.warn(`control_led_nowhere:${messageOf(failure)}`);
     await seal.flushRefusedWrites(pass.screen.id);
     const address = await settling.leftFor(pass.item);

@@ -20,7 +20,7 @@ export interface WriteContract {
 
 const MOST_CONTRACTS = 300;
 
-/** Translates a type of request from the barrier's name to the debugger's. */
+/** Translates the name of a request's type: the barrier and the debugger use different names. */
 const asDebugger = (type: string) => (type === 'xmlhttprequest' ? 'XHR' : type);
 
 export function makeRefusedWrites(

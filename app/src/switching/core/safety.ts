@@ -277,8 +277,8 @@ export const isDownload = (address: string) => matches([DOWNLOAD], address);
 export const hasOtherScheme = (address: string) => matches([OTHER_SCHEME], address);
 
 /**
- * Whether a link must not be opened. The crawler opens links directly instead of clicking them while the seal is up, so
- * addresses that change something by a GET request are refused here.
+ * Whether a link must not be opened. The crawler opens links directly instead of clicking them, so addresses that
+ * change something by a GET request are refused here.
  */
 export function isUnsafeUrl(address: string): boolean {
   const text = address.trim();

@@ -28,8 +28,8 @@ export const isRandom = (text: string) =>
   (text.match(/[a-z](?=[A-Z])|[a-zA-Z](?=\d)|\d(?=[a-zA-Z])/g) ?? []).length > 3;
 
 /**
- * Names of pictures, documents and recordings, which aren't secrets even if they look random. Those of calendars and
- * feeds aren't in this list, because anybody who has their address can read them.
+ * Names of pictures, documents and recordings, which aren't secrets even if they look random. Calendars and feeds are
+ * missing here: their names are secrets, because anybody who knows the address can read them.
  */
 const FILE_NAME =
   /\.(?:jpe?g|png|gif|webp|avif|heic|svg|ico|pdf|docx?|xlsx?|pptx?|zip|mp[34]|m4[av]|mov|webm|wav|ogg)$/i;
@@ -231,7 +231,8 @@ const wholeOf = (secret: string): Known[] =>
 /** The ways to write a secret, including those in which the secret is cut at the end of a text. */
 function waysToWrite(secret: string): Known[] {
   if (isKey(secret)) return [{ text: secret.slice(0, 16), rest: '[\\w+/=.~-]*' }];
-  // how many letters at least identify the secret, since its beginning may be an ordinary word, as in "Password2024!"
+  // finds how many letters are needed to identify the secret, since its beginning may be an ordinary word, as in
+  // "Password2024!"
   const letters = [...secret.slice(0, MOST_LETTERS)];
   const least = letters.findIndex((_, at) => at >= 8 && isDistinctive(letters.slice(0, at).join('')));
   if (least < 0) return wholeOf(secret);

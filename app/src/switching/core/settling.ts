@@ -250,7 +250,7 @@ export function makeSettling(
         return false;
       }
     },
-    /** The page's present address if it differs from the item's. Empty if the page is still there. */
+    /** The page's present address, if the page is no longer at the item's address. Empty otherwise. */
     async leftFor({ url }: Pick<CrawlItem, 'url'>): Promise<string> {
       const now = (await tab()).url;
       return now && normalizeUrl(now).normalized !== normalizeUrl(url).normalized ? now : '';
@@ -302,7 +302,7 @@ export function makeSettling(
       await navigate(item, KNOWN_QUIET_MS);
       const known = await number();
       if (known.ok) return known;
-      await settle(); // some controls may still have been loading
+      await settle(); // some controls may not have been loaded yet
       return number();
     },
     /** The text of a file. Empty if it can't be loaded. */

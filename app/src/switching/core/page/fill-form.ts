@@ -243,8 +243,8 @@ export function swStorageSnapshot(): { local: StoredPairs; session: StoredPairs 
 }
 
 /**
- * Restores the stored values. Keys that existed before are never removed, because they may hold the owner's unsaved
- * work.
+ * Restores the stored values and removes new keys. Keys that existed before are never removed, because they may hold
+ * the owner's unsaved work.
  */
 function restoreStore(store: Storage | undefined, before: StoredPairs): number {
   let changed = 0;

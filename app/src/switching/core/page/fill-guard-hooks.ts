@@ -12,7 +12,7 @@ export interface FillGuard {
   active: boolean;
   blocked: HeldRecord[];
   armed_at: number;
-  /** Whether the page has a service worker, which may send requests that the seal can't see. */
+  /** Whether the page has a service worker, which may send requests that the crawler can't see. */
   sw: boolean;
   ws_seen?: string;
 }
@@ -67,7 +67,7 @@ export function installFillGuard() {
       const own = owner[name];
       if (own) owner[name] = make(own);
     } catch {
-      // the function stays as it is, but the seal still checks the requests that it sends
+      // the function stays as it is, but the crawler still checks the requests that it sends
     }
   }
 

@@ -35,7 +35,7 @@ function pairsOf(form: HTMLFormElement): SuppressedSubmit['pairs'] {
 }
 
 /**
- * Stops the browser from sending submitted forms itself. The page's own handlers still run, and the seal checks the
+ * Stops the browser from sending submitted forms itself. The page's own handlers still run, and the crawler checks the
  * requests that they send.
  */
 export function swArmSubmitGuard(): true {
@@ -72,7 +72,8 @@ export function swDrainSubmitGuard() {
 }
 
 /**
- * Tries to send a request that the seal must refuse, in the same way as the page would. Returns whether it was refused.
+ * Tries to send a request that the crawler must refuse, in the same way as the page would. Returns whether it was
+ * refused.
  */
 export async function swFillCanary(path: string) {
   try {

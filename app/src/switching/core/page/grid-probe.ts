@@ -21,7 +21,7 @@ export interface GridProbeOptions {
 }
 
 export interface PagerCandidate {
-  /** The number that the element has got in the document. */
+  /** The number by which the element can be found in the document. */
   sub: string;
   label: string;
   dir: 'next' | 'prev' | 'page' | 'edge' | 'other';

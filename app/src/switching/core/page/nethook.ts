@@ -181,7 +181,7 @@ export function installNetHook() {
         });
       });
     };
-    // once, since the page may send the same request object again
+    // listens only once, since the page may send the same request object again
     this.addEventListener('loadend', ended, { once: true });
     try {
       return send.call(this, body);

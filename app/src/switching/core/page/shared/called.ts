@@ -155,7 +155,7 @@ const saysSecret = (texts: string[]) =>
 
 const columns = new Map<Element, boolean>();
 
-/** Makes the next search read all headings and labels again. Needed if the page has changed since the last one. */
+/** Makes the next search read all headings and labels again. Needed if the page has changed since the last search. */
 export const forgetLabels = () => {
   for (const known of [headings, gridHeadings, pairs, columns]) known.clear();
 };
