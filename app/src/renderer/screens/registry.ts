@@ -32,7 +32,7 @@ export interface ScreenRow {
   chatWith?: Department[];
   /** Creates a marketing agent on first use, where the chat would else open with the manager. */
   makesMarketing?: true;
-  /** Only for a web screen: links to these paths of the platform's website open in the screen. */
+  /** Links to these paths of the platform's website open in the screen. Only for a web screen. */
   paths?: ScreenPaths;
   load?: LoadScreen;
 }

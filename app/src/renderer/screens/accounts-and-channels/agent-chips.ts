@@ -18,7 +18,7 @@ interface Access {
   isOff?(): boolean;
   sayFailed(failure: unknown): void;
   onChange?(granted: Set<string>): void;
-  /** The connection no longer exists. */
+  /** Called when the connection no longer exists. */
   onGone?(): void;
 }
 

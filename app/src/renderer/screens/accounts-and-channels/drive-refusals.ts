@@ -1,4 +1,4 @@
-// Sentences for the platform's refusals when Google Drive is turned off there or was never set up.
+// Sentences for the refusals of a platform that has Google Drive switched off or not set up.
 import { errorText } from '../host/index.ts';
 import { refusalOf } from './frame.ts';
 import { t } from './words.ts';

@@ -49,7 +49,8 @@ export function connectionEditor(tab: Tab, { one, latest, isMcp, onSaved }: Edit
   const cover: Cover = { covered, isAll: !!one && !covered.size };
   const isNone = () => !isMcp && !cover.isAll && !covered.size;
   /**
-   * Set once a new connection was created, so that a retry after a failed save updates it instead of creating a second.
+   * The connection's id, set once a new connection was created, so that a retry after a failed save updates it instead
+   * of creating a second.
    */
   let id = one?.id;
   const missing = new Set(isMcp ? ['agents'] : ['agents', 'accounts']);

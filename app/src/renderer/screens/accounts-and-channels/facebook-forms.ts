@@ -8,7 +8,9 @@ export const FACEBOOK = '/api/connections/facebook';
 const EXPLORER = 'https://developers.facebook.com/tools/explorer/';
 const PERMISSIONS = 'ads_read, ads_management, pages_show_list';
 
-/** The sentence shown when the platform refuses; the platform's own could quote a token. */
+/**
+ * The sentence shown when the platform refuses. The platform's own text isn't shown, because it could quote a token.
+ */
 export type FacebookFailure =
   'errConnect' | 'errConnectMcp' | 'errUpdateToken' | 'errDisconnect' | 'errDelete';
 

@@ -41,7 +41,7 @@ export function openSharedLists(ctx: ScreenContext) {
     );
   return {
     agents,
-    /** All but the agent manager. */
+    /** All agents except the agent manager. */
     workers: async () => (await agents()).filter(({ isManager }) => !isManager),
     apps: () => once('apps', () => readOwnedApps(ctx)),
     /** Limits how many rows read their access at the same time. */

@@ -1,4 +1,4 @@
-// Which of the owner's Make scenarios the platform can already run, and what the others lack.
+// Which scenarios of the owner's Make account the platform can already run, and what the others lack.
 import { literal } from '../../controls/panel-parts.ts';
 import { inOwnDirection } from '../../words/isolate.ts';
 import { asList, asNumber, asRecord, asText, badge, h, loadedView } from '../host/index.ts';

@@ -90,7 +90,7 @@ export const socialAccounts = (ctx: Caller, pools: Pick<SharedLists, 'workers' |
 
   disconnect: ({ id }: Account) => ctx.api('SET', '/api/connections/zernio/disconnect', { account_id: id }),
 
-  /** Returns the address of the payment page; nothing if there is none. */
+  /** Returns the address of the payment page; undefined if there is none. */
   async buySlots(quantity: number) {
     const answer = await ctx.api('ASK', '/api/connections/zernio/slots/checkout', { quantity });
     return asRecord(answer).checkout_url;

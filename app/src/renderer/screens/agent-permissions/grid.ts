@@ -17,7 +17,7 @@ export interface GridRow {
   lead?: Child;
   name: string;
   about: string;
-  /** Shown instead of cells. */
+  /** A text that is shown instead of the row's cells. */
   note?: string;
   cell?(agent: MatrixAgent): Switch;
 }
@@ -126,7 +126,7 @@ export function grid(
     body.append(...more.map(({ line }) => line));
   }
 
-  /** Only the cell used last can be reached with the Tab key. */
+  /** Lets the Tab key reach only the cell that was used last. */
   function keepStop({ target }: FocusEvent) {
     if (!(target as HTMLElement).matches('.perm-cell')) return;
     for (const old of table.querySelectorAll<HTMLElement>('.perm-cell[tabindex="0"]')) old.tabIndex = -1;

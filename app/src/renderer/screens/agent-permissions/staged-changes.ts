@@ -2,11 +2,11 @@
 import type { Matrix } from './matrix.ts';
 
 export interface Staged {
-  /** By agent, then by capability. */
+  /** Whether an agent has a capability: by agent, then by capability. */
   capabilities: Record<string, Record<string, boolean>>;
   /** The chosen agent for each group. */
   groups: Record<string, string>;
-  /** By connection, then by agent. */
+  /** Whether an agent may use a connection: by connection, then by agent. */
   grants: Record<string, Record<string, boolean>>;
 }
 

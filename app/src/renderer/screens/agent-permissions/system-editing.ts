@@ -60,7 +60,7 @@ export function systemEditing(ctx: ScreenContext, groups: () => Group[]) {
 
   const showAll = () => shows.forEach((show) => show());
 
-  /** Shown in both tabs while there is no app to show. */
+  /** What both tabs show while there is no app to show. */
   function gate() {
     if (failed)
       return h(

@@ -10,7 +10,7 @@ export interface BuildJob {
   text: string;
   /** Paths of written files, without duplicates. */
   files: string[];
-  /** Events received so far, over all openings of the stream. */
+  /** How many events have arrived so far, over all openings of the stream. */
   seen: number;
 }
 

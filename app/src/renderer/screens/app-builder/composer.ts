@@ -16,7 +16,7 @@ export interface Draft {
   mode: Mode;
   /** The platform carries out requests with the same id only once, so sending again, even after a restart, is safe. */
   request?: string;
-  /** Set while the platform doesn't know the app yet, with the style it begins with. */
+  /** Set for an app that the platform doesn't know yet. Holds the style that the app begins with. */
   newApp?: { style?: Style };
 }
 

@@ -16,9 +16,9 @@ interface Around {
   onMode(mode: Mode): void;
   /** The style for the first build of a new app. */
   style(): Style | undefined;
-  /** The platform has created the new app, perhaps under another id. */
+  /** Called when the platform has created the new app, perhaps under another id. */
   onMade(): void;
-  /** A build has started or ended. */
+  /** Called when a build has started or ended. */
   onBuild(): void;
 }
 
@@ -50,7 +50,7 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
   );
   const node = h('.studio-chat', scroller, writing.node);
 
-  /** Follows new text only while the owner is at the end. */
+  /** Whether the owner is at the end of the conversation. Only then the view scrolls to new text. */
   let isAtEnd = true;
   scroller.onscroll = () =>
     (isAtEnd = scroller.scrollTop + scroller.clientHeight > scroller.scrollHeight - 40);

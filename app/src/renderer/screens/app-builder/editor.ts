@@ -14,7 +14,7 @@ import { t } from './words.ts';
 
 interface Around {
   edits: ReturnType<typeof unsavedEdits>;
-  /** The file's unsaved edits have changed. */
+  /** Called when the file's unsaved edits have changed. */
   onEdit(): void;
   onDeleted(path: string): void;
 }

@@ -4,13 +4,13 @@ import type { AppRoutes } from './routes.ts';
 
 export interface OpenApp {
   id: string;
-  /** The platform doesn't know the app yet. */
+  /** Whether the app is so new that the platform doesn't know it yet. */
   isNew: boolean;
   /** The calls for this app. They stay with this app even if another one is opened before an answer arrives. */
   routes: AppRoutes;
   /** Whether this app is still the open one. Check this after every wait. */
   isOpen(): boolean;
-  /** No version can be restored or published during a build. */
+  /** Whether a build is running. Meanwhile no version can be restored or published. */
   isBuilding: boolean;
 }
 
@@ -19,7 +19,7 @@ export interface TabView {
   node: HTMLElement;
   /** Runs when the tab is selected, and when the app has changed. */
   refresh(): unknown;
-  /** A build has started or ended. */
+  /** Called when a build has started or ended. */
   onBuild?(): void;
 }
 

@@ -29,7 +29,7 @@ export interface OpenFile {
   path: string;
   content: string;
   type: string;
-  /** Deleted elsewhere since it was opened. */
+  /** Whether the file was deleted elsewhere after the owner had opened it. */
   isGone?: boolean;
 }
 
@@ -37,7 +37,7 @@ export interface BuildRequest {
   prompt: string;
   isTalk: boolean;
   history: BuildMessage[];
-  /** Only with the first request of a new app. */
+  /** The style of a new app, sent only with the app's first request. */
   style?: { id: string; palette: unknown };
   /** The platform carries out requests with the same id only once. */
   requestId: string;
@@ -142,7 +142,7 @@ export function appRoutes(ctx: MakingContext, appId: string) {
   };
 }
 
-/** Undefined when the answer has no list of messages. */
+/** Reads the messages in an answer. Returns undefined if the answer has no list of messages. */
 function readMessages(answer: unknown): BuildMessage[] | undefined {
   const { messages } = asRecord(answer);
   if (!Array.isArray(messages)) return undefined;

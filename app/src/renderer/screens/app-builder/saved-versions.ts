@@ -30,7 +30,7 @@ export interface VersionDescription {
   kind: VersionKind;
   /** What changed, or the first sentence of a request's answer. Often empty. */
   target: string;
-  /** An outside tool made the change. */
+  /** Set if an outside tool made the change. */
   external?: true;
   /** The description of a set of changes. */
   note?: string;
@@ -44,7 +44,7 @@ export interface VersionItem {
 
 export interface VersionEntry {
   key: string;
-  /** Newest first. Several items are a group of outside changes. */
+  /** The versions of the entry, newest first. Several versions are a group of outside changes. */
   items: VersionItem[];
   last: VersionItem;
   first: VersionItem;

@@ -10,7 +10,7 @@ import {
 import type { AppSnapshot } from './routes.ts';
 import { t } from './words.ts';
 
-/** Newest first. The app's first version is marked as its start. */
+/** The entries of the list, newest first. The app's first version is marked as its start. */
 export function entriesOf(snapshots: AppSnapshot[]): VersionEntry[] {
   const entries = groupVersions(snapshots, (timestamp) => {
     const date = serverDate(timestamp);
@@ -22,7 +22,10 @@ export function entriesOf(snapshots: AppSnapshot[]): VersionEntry[] {
   return entries;
 }
 
-/** Titles of these kinds include the name; without one, a general title is used. */
+/**
+ * Titles of these kinds of changes include the name of what was changed. If the name is missing, a general title is
+ * used.
+ */
 const NAMED = ['page', 'component', 'image', 'table', 'tableNew', 'records', 'function', 'file'];
 
 export function titleOf({ kind, target }: VersionDescription): string {

@@ -26,7 +26,7 @@ export const titleOf = ({ title }: { title: string }) => title || t('acc_hub_unt
 export const titleLine = (of: { title: string; status: string }, ...marks: Child[]) =>
   h('span.app-hub-title', h('bdi', { 'data-row-name': '' }, titleOf(of)), marks, stateBadge(of.status));
 
-/** Always in dollars, whatever currency a tender names. */
+/** An amount of money, always in dollars, whatever currency a tender names. */
 export const amountText = (amount: number) => isolate(dollars(amount, undefined, true));
 
 export const price = (amount: number) => h('span.app-hub-paid', amountText(amount));
@@ -53,7 +53,7 @@ export const tag = (text: string, ...after: Child[]) => h('span.app-hub-tag', h(
 export const tile = (value: Child, label: string) =>
   h('.app-hub-tile', h('strong', [value]), h('span.ns-faint', label));
 
-/** Not a number field: the browser would read "2,50" as 250. */
+/** A text box for an amount. In a number field, the browser would read "2,50" as 250. */
 export const amountBox = () =>
   h('input', { inputMode: 'decimal', dir: 'ltr', autocomplete: 'off', value: '0' });
 

@@ -21,7 +21,7 @@ export interface Opening {
   agentId: string;
   conversation?: Summary;
   conversations?: Summary[];
-  /** Undefined if the answer has no workspace. */
+  /** The plan and the tasks of the conversation. Undefined if the answer has none. */
   workspace?: Workspace;
   messages: Message[];
   events: unknown[];
@@ -53,7 +53,7 @@ export function roomRoutes(ctx: MakingContext) {
     ctx.stream('GET', path, null, onEvent);
 
   return {
-    /** Undefined if the account has no access to the build room. */
+    /** Reads what the account may do here. Undefined if it has no access to the build room. */
     async access(): Promise<Access | undefined> {
       const answer = asRecord(await ctx.get(route`/api/workroom/access`));
       if (answer.enabled !== true) return undefined;
@@ -101,7 +101,7 @@ export function roomRoutes(ctx: MakingContext) {
         conversation: readSummary(answer.conversation),
         messages: readMessages(answer),
         runId: text(answer.run_id),
-        /** Set if the message joins work that is already under way. */
+        /** The run that the message has joined, if its work was already under way. */
         followUpRunId: text(answer.followup_run_id),
       };
     },

@@ -207,7 +207,7 @@ export function newToken(ctx: ScreenContext, onMade: () => unknown) {
   }
 
   paint();
-  reaches.node.ariaBusy = 'true'; // until the apps are known
+  reaches.node.ariaBusy = 'true'; // busy until the apps are known
   const node = h(
     '.ns-stack.mcp-create',
     line,

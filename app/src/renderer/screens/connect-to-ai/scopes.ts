@@ -45,7 +45,7 @@ const APP = scopesOf(GROUPS.filter(({ accountOnly }) => !accountOnly));
 
 export const allowedFor = (mode: Mode) => (mode === 'account' ? ALL : APP);
 
-/** These reach customers or money, so they are never selected by default. */
+/** These permissions reach customers or money, so they are never selected by default. */
 const OPT_IN = scopesOf(
   GROUPS.filter(({ id }) =>
     ['contracts', 'contractsSend', 'payments', 'membersVerify', 'membersBlock', 'lodging'].includes(id),

@@ -27,7 +27,7 @@ export interface Message {
   content: string;
   run: string;
   at: number;
-  /** A remark on the way, which the final answer replaces. */
+  /** Whether the message is a remark on the way, which the final answer replaces. */
   isNote: boolean;
 }
 
@@ -49,7 +49,7 @@ export interface Handoff {
   id: string;
   parentRun: string;
   run: string;
-  /** The agent that it was given to. */
+  /** The agent to which the work was given. */
   who: string;
   /** The agent to which `run` and `conversation` belong. */
   agent: string;

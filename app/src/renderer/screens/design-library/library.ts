@@ -17,7 +17,7 @@ const FIRST_CARDS = 12;
 
 export function buildLibrary(root: HTMLElement, ctx: MakingContext) {
   let styles = ctx.cached<DesignStyle[]>(LIST_KEY) ?? mergedStyles(catalog);
-  /** By the JSON of their styles, so that unchanged styles keep their cards. */
+  /** The cards by the JSON of their styles, so that unchanged styles keep their cards. */
   let cards = new Map<string, HTMLElement>();
   let mostCards = FIRST_CARDS;
   let category = ALL;

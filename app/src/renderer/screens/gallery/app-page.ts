@@ -82,7 +82,7 @@ export function appPage(ctx: ScreenContext, listed: PublicApp, remixing: Remixin
     node: h('.ns-stack', back, view.node),
     focus: () => back.focus({ preventScroll: true }),
     reload: view.reload,
-    /** Undefined if the platform says that the app is gone. */
+    /** The shown app. Undefined if the platform says that the app is gone. */
     app: () => app,
     showRemix(now?: RemixTrouble) {
       trouble = now;

@@ -16,7 +16,7 @@ export interface RemixTrouble {
 
 interface Listener {
   onCount(app: PublicApp, count: number): void;
-  /** A remix of this app began or ended. */
+  /** Called when a remix of this app has begun or ended. */
   onChange(app: PublicApp, trouble?: RemixTrouble): void;
 }
 

@@ -6,7 +6,7 @@ import { readApp, type PublicApp } from './public-apps.ts';
 
 export const listApps = async ({ get }: ScreenContext) => asList(await get('/api/apps/public')).map(readApp);
 
-/** Undefined if the app doesn't exist; other failures are thrown. */
+/** Reads a public app. Returns undefined if the app doesn't exist; other failures are thrown. */
 export async function findApp({ get }: ScreenContext, slug: string) {
   try {
     return readApp(await get(route`/api/apps/public/${slug}`));

@@ -19,7 +19,10 @@ export type CopyStatus =
 const PAUSE_MS = 700;
 
 export interface CopyDoor {
-  /** Returns the new revision. Fails with status 409 if the platform holds another one than `revision`. */
+  /**
+   * Writes the text and returns its new revision. Fails with status 409 if the platform holds another revision than
+   * `revision`.
+   */
   write(revision: number, text: string): Promise<number>;
   /** The platform's revision, and whether it holds a given text. */
   read(): Promise<{ revision: number; holds(text: string): boolean }>;
@@ -93,7 +96,7 @@ export function cloudCopy({ write, read, snapshot, onStatus }: CopyDoor) {
     get isReady() {
       return isReady;
     },
-    /** Nothing is written until `begin`. */
+    /** Call this while earlier work is loaded: nothing is written until `begin`. */
     loading() {
       isReady = false;
       become('loading');

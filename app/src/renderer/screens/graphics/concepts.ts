@@ -12,7 +12,7 @@ const hasNoMood = ({ vibe, customVibe }: Studio['work']['form']) => vibe === 'ot
 
 class TooFew extends Error {}
 
-/** The concepts appear as they arrive, after the existing ones. */
+/** Creates concepts from the brief. They appear as they arrive, after the existing concepts. */
 export async function generateBlocks(studio: Studio, thenImages: boolean) {
   const { work, routes, status } = studio;
   const { form } = work;
@@ -122,7 +122,7 @@ export function addOwnConcept(studio: Studio) {
   studio.paint();
 }
 
-/** With the id of a placement, the copy is for the same picture in that placement's shape. */
+/** Copies a concept. With the id of a placement, the copy is for the same picture in that placement's shape. */
 export function duplicate(studio: Studio, concept: Result, placement = '') {
   const { form, blocks } = studio.work;
   const target = TARGETS.find(({ id }) => id === placement);

@@ -1,4 +1,4 @@
-// Makes images for concepts: one, a correction, or a queue of several.
+// Makes images for concepts: a single image, a corrected one, or many in a queue.
 import { joined } from '../../words/figures.ts';
 import { asRecord, asText } from '../host/index.ts';
 import { correctionPrompt, imagePrompt } from './prompts.ts';

@@ -29,7 +29,7 @@ export interface Result extends Partial<Version> {
   runLabel?: string;
   total?: number;
   status?: 'waiting' | 'running' | 'done' | 'failed' | 'stopped';
-  /** Why its last request failed. Never saved. */
+  /** Why the last request for the image failed. Never saved. */
   error?: string;
 }
 
@@ -41,14 +41,14 @@ export interface Brief {
   referenceType: string;
   vibe: string;
   customVibe: string;
-  /** Always empty. The example of an older brief becomes part of its goal. */
+  /** Always empty in a new brief. The example of an older brief becomes part of its goal. */
   example: string;
 }
 
 export interface Reference {
-  /** Set for an uploaded picture. */
+  /** The id of an uploaded picture. */
   assetId: string;
-  /** Set for a picture on a website, or one made here. */
+  /** The address of a picture on a website, or of a picture that was made in this studio. */
   url: string;
   name: string;
   dataUrl: string;

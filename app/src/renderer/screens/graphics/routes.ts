@@ -13,7 +13,7 @@ export interface ImageRequest {
   /** The picture to start from, in at most one of these forms; `dataUrls` only in a bulk run. */
   source: { dataUrl?: string; url?: string; dataUrls?: string[] };
   language: string;
-  /** The image is one of many, so the platform sends no email about it. */
+  /** Whether the image is one of many, about which the platform sends no email. */
   isQuiet: boolean;
 }
 

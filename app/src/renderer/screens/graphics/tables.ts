@@ -1,4 +1,4 @@
-// The choices of a brief. The English texts here are for the model; the owner's are in `words/`.
+// The choices of a brief. The English texts here are for the model; the texts for the owner are in `words/`.
 
 export const MODEL = 'gpt-image-1.5';
 /** The price in credits, for display. The platform charges, and tells what is left. */
@@ -8,7 +8,7 @@ export const DEFAULT_BLOCKS = 4;
 export const MAX_BATCH = 100;
 export const DEFAULT_BATCH = 10;
 
-/** For concepts that arrive without a name. */
+/** Names for concepts that arrive without a name. */
 export const ANGLES = ['Pain', 'Outcome', 'Gap', 'Action', 'Proof', 'Hook', 'Trust', 'Offer'];
 
 export const TARGETS = [
@@ -143,12 +143,12 @@ export const VIBES = [
 
 export type Target = (typeof TARGETS)[number];
 
-/** For an unknown id, these return the first entry of their list. */
+/** Finds a placement by its id. For an unknown id, this and the next function return the first entry of their list. */
 export const targetOf = (id: string) => TARGETS.find((one) => one.id === id) ?? TARGETS[0];
 export const referenceTypeOf = (id: string) =>
   REFERENCE_TYPES.find((one) => one.id === id) ?? REFERENCE_TYPES[0];
 
-/** For a custom mood, the owner's text is the description. */
+/** Finds a mood by its id. For a custom mood, the owner's text is the description. */
 export function vibeOf(id: string, custom: string): { id: string; label: string; description: string } {
   const vibe = VIBES.find((one) => one.id === id) ?? VIBES[0];
   return vibe.id === 'other' ? { ...vibe, description: custom.trim() } : vibe;

@@ -23,7 +23,7 @@ export const newWorkspace = (): Workspace => ({
   batch: { brief: '', count: DEFAULT_BATCH, items: [], references: [] },
 });
 
-/** In the order in which they are saved. */
+/** The fields of a result, in the order in which they are saved. */
 const RESULT_KEYS = [
   'id',
   'angle',

@@ -22,7 +22,7 @@ import { screenStreams } from './streams.ts';
 
 /** What a screen's `index.ts` exports. */
 export interface Screen {
-  /** Loaded in the owner's language before the mount. */
+  /** The screen's texts, which are loaded in the owner's language before the screen is mounted. */
   words?: { load(): Promise<void> };
   /** Builds the screen into `root`, an empty element, and returns at once; data is loaded afterwards. */
   mount(root: HTMLElement, ctx: ScreenContext): MountedScreen | void;
@@ -54,10 +54,10 @@ export function makeCtx(opening: ScreenOpening, signal: AbortSignal) {
     window,
     /** Aborted when the owner leaves the screen. */
     signal,
-    // no need to follow a change of language: it builds the screen anew
+    // a change of language builds the screen anew, so these two values never change
     lang: lookupLanguage(),
     rtl: document.dir === 'rtl',
-    /** An error that comes after the owner has left the screen also names the screen. */
+    /** Shows a notice. An error that comes after the owner has left the screen also names the screen. */
     toast(text: string, kind?: ToastKind, ms?: number) {
       toast(kind === 'error' && signal.aborted ? lateFailureText(t(title), text) : text, kind, ms);
     },

@@ -10,7 +10,7 @@ const COPIED_MS = 2000;
 interface Copying {
   look?: string;
   onCopied?(): void;
-  /** The clipboard refused the text. */
+  /** Called when the clipboard has refused the text. */
   onFailed(made: HTMLButtonElement): void;
 }
 

@@ -5,7 +5,10 @@ import { t } from '../../words/lookup.ts';
 /** With these statuses the platform says what was wrong with the input, which helps more than our own sentence. */
 const REFUSALS = [400, 409, 422];
 
-/** The sentence for a failure that names no reason ("Couldn't save the secret."), or a function that words them all. */
+/**
+ * The sentence for a failure that names no reason ("Couldn't save the secret."), or a function that words every
+ * failure.
+ */
 export type Fallback = string | ((failure: unknown) => string);
 
 /** A failed call as one sentence. */
@@ -18,6 +21,6 @@ export function errorText(failure: unknown, fallback?: Fallback): string {
   return fallback && namesNoReason ? fallback : general;
 }
 
-/** For a refusal that may quote a secret: says `told` instead, unless the change may have been carried out. */
+/** The sentence for a refusal that may quote a secret: `told`, unless the change may have been carried out. */
 export const textWithoutSecret = (failure: unknown, told: string) =>
   isUnsure(failure) ? errorText(failure) : told;

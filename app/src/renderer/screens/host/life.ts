@@ -3,11 +3,14 @@ import { onOutdated } from '../../shared/outdated.ts';
 
 type Stop = () => void;
 
-/** A pause between two steps of something the owner began. It goes on after the screen was left. */
+/** A pause between two steps of something the owner began. The pause goes on after the screen was left. */
 export const stepPause = (ms: number) => new Promise<void>((done) => setTimeout(done, ms));
 
 export function lifeOf(signal: AbortSignal) {
-  /** Runs `end` when the screen is left, at once if it was. The answer runs `end` earlier; it runs only once. */
+  /**
+   * Runs `end` when the screen is left, or at once if the screen was left already. The returned function runs `end`
+   * earlier. `end` runs only once.
+   */
   function onLeave(end: () => void): Stop {
     let isDue = true;
     function stop() {
@@ -30,7 +33,10 @@ export function lifeOf(signal: AbortSignal) {
     return stop;
   }
 
-  /** Each pause begins when the last turn has ended, so slow answers never pile up. No turns in a hidden window. */
+  /**
+   * Runs `run` again and again. Each pause begins when the last run has ended, so slow answers never pile up. Nothing
+   * runs in a hidden window.
+   */
   function every(ms: number, run: () => unknown, { whileHidden = false } = {}): Stop {
     let isStopped = false;
     let stopPause = later(ms, turn);
@@ -47,7 +53,10 @@ export function lifeOf(signal: AbortSignal) {
     };
   }
 
-  /** Only needed for targets that outlive the screen, such as the window, and not for the screen's own nodes. */
+  /**
+   * Listens until the screen is left. Only needed for targets that outlive the screen, such as the window, and not for
+   * the screen's own nodes.
+   */
   function listen<Heard extends Event>(
     target: EventTarget,
     type: string,

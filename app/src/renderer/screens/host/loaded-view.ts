@@ -12,7 +12,7 @@ import { refreshes } from './refreshing.ts';
 import { repaint } from './repaint.ts';
 
 interface Read<Answer> extends Keeping {
-  /** The answer is remembered under this key; without a key it isn't. */
+  /** The key under which the answer is remembered. Without a key, the answer isn't remembered. */
   key?: string;
   load(): Promise<Answer>;
   /** Draws the answer, also an empty one. */
@@ -25,9 +25,15 @@ interface Read<Answer> extends Keeping {
 
 export interface LoadedView<Answer = unknown> {
   node: HTMLElement;
-  /** Forgets the remembered answer and reads again, after a change. "Refresh" does so by itself. Never rejects. */
+  /**
+   * Forgets the remembered answer and reads again, after a change. The owner's "Refresh" needs no such call. Never
+   * rejects.
+   */
   reload(): Promise<void>;
-  /** Reads what the platform holds now, for a change that builds on it: also after the screen was left. May reject. */
+  /**
+   * Reads what the platform holds now, for a change that builds on this state. Also reads after the screen was left.
+   * May reject.
+   */
   fresh(): Promise<Answer>;
   /** Draws the last answer again, or `answer` if a change has brought a new one. */
   repaint(answer?: Answer): void;
@@ -35,7 +41,9 @@ export interface LoadedView<Answer = unknown> {
   shown(): Answer | undefined;
 }
 
-/** Loads by itself. After a failed read the last answer stays and is marked as old, never shown as empty. */
+/**
+ * A view that loads by itself. After a failed read the last answer stays and is marked as old, never shown as empty.
+ */
 export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): LoadedView<Answer> {
   const trouble = h('div');
   const content = h('div', read.waiting ?? loadingNote());
@@ -84,10 +92,11 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
     if (read.key) ctx.forget(read.key);
     return load(how);
   }
-  // only news is drawn, so that what the owner has typed or chosen here stays
+  // draws only changed data, so that what the owner has typed or chosen here stays
   ctx.whenOutdated(() => reload({ onlyNews: true }));
   ctx.onLeave(refreshes.add((at) => void (begunAt < at && reload({ onlyNews: true }))));
-  // not at once: a remembered answer is drawn immediately, and may need what the caller is about to define
+  // loads only after the caller's code has run: a remembered answer is drawn immediately, which may need what the
+  // caller is about to define
   queueMicrotask(() => begunAt || void load());
   function show(answer: Answer | undefined) {
     if (answer !== undefined) latest = { answer, remembered: false };

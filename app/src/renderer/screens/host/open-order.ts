@@ -7,9 +7,9 @@ import type { ScreenContext } from './context.ts';
 import { refreshes } from './refreshing.ts';
 
 interface Visit<Answer> {
-  /** The answer is kept nowhere else. Until the owner has it, closing the window asks first. */
+  /** Whether the answer is kept nowhere else. Closing the window then asks first, until the owner has the answer. */
   isOnlyHere?: boolean;
-  /** An order has begun or ended. */
+  /** Called when an order has begun or ended. */
   changed(): void;
   done(answer: Answer): void;
   failed(failure: unknown, of: string): void;
@@ -25,13 +25,16 @@ interface Orders<Answer> {
   work: UnsavedWork;
 }
 
-/** For a key or a token of the whole account: its answer is also shown if another business is open by then. */
+/**
+ * The context for ordering a key or a token of the whole account: the answer is also shown if another business is open
+ * by then.
+ */
 export const acrossBusinesses = (ctx: ScreenContext): ScreenContext => ({ ...ctx, begun: ctx.begunForAll });
 
 /**
- * One order at a time, or one for each thing (`of`). An owner who comes back while it is under way sees that and can't
- * order again. The answer goes to the screen that is open when it comes, else to the next one opened. Nothing is
- * written to the disk.
+ * Allows one order at a time, or one for each thing (`of`). An owner who comes back during an order sees that it is
+ * under way and can't order again. The answer goes to the screen that is open when it comes, or else to the next one
+ * that is opened. Nothing is written to the disk.
  */
 export function openOrder<Answer>(ctx: ScreenContext, key: string, own: Visit<Answer>) {
   const orders = ctx.begun<Orders<Answer>>(`order: ${key}`, {
@@ -69,9 +72,12 @@ export function openOrder<Answer>(ctx: ScreenContext, key: string, own: Visit<An
   return {
     /** Whether the order for `of` is under way; without `of`, whether any is. */
     isUnderWay: (of?: string) => (of === undefined ? isAnyUnderWay() : isUnderWay(ofThing(of))),
-    /** Call this after each step of an order that takes several. */
+    /** Call this after each step of an order that takes several steps. */
     changed,
-    /** Disables a button while its thing is being ordered, except the one that began it: that one is busy instead. */
+    /**
+     * Disables a button while its thing is being ordered. The button that began the order stays enabled and shows that
+     * it is busy.
+     */
     lock(button: HTMLButtonElement, of = '') {
       button.disabled = isUnderWay(ofThing(of)) && !isUnderWay(button);
     },

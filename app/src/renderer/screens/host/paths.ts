@@ -9,7 +9,7 @@ export interface ScreenPaths {
   routes: string[];
 }
 
-/** For these paths and all below them, the screen opens at its start. */
+/** Screens that always open at their start, for these paths and all paths below them. */
 const APP_SCREENS: [path: string, screen: ScreenName][] = [
   ['/core', 'core'],
   ['/agents-live', 'team'],
@@ -60,7 +60,10 @@ export function drawsPath({ routes }: ScreenPaths, path: string): boolean {
   });
 }
 
-/** Without `path` the screen opens at its start. "nowhere": the window itself stands for the website's start page. */
+/**
+ * Where a path leads. Without `path` the screen opens at its start. "nowhere" means that the window itself stands for
+ * the website's start page.
+ */
 export type Way = { screen: ScreenName; path?: string } | 'nowhere' | 'platform page';
 
 /** `rows` are the screens that the owner can open. */

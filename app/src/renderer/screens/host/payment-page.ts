@@ -12,7 +12,7 @@ export type Purchase =
 
 interface Visit {
   changed(): void;
-  /** The page is open in the browser. */
+  /** Called when the payment page is open in the browser. */
   opened(): void;
   failed(failure: unknown): void;
 }
@@ -22,10 +22,13 @@ export type PaymentPage = ReturnType<typeof paymentPage>;
 /** After this long the owner may try again. */
 const COMES_WITHIN_MS = 60_000;
 
-/** Only one page at a time opens for each purchase, even if the owner changes the screen or the business meanwhile. */
+/** Opens only one page at a time for each purchase, even if the owner changes the screen or the business meanwhile. */
 export function paymentPage(ctx: ScreenContext, purchase: Purchase, { changed, opened, failed }: Visit) {
   const since = performance.now();
-  /** Needed after the whole screen was left, too: `send` tells failed calls, but not a page that didn't open. */
+  /**
+   * Tells a failure even after the whole screen was left: `send` tells failed calls, but not a payment page that didn't
+   * open.
+   */
   const partFailed = (failure: unknown) => reportLateFailure(ctx.title(), errorText(failure), failure);
   const order = openOrder<number>({ ...ctx, begun: ctx.begunAnywhere, partFailed }, `payment: ${purchase}`, {
     changed,
@@ -33,7 +36,7 @@ export function paymentPage(ctx: ScreenContext, purchase: Purchase, { changed, o
     done: (openedAt) => void (openedAt >= since && opened()), // else the page was opened before this visit
   });
 
-  /** False while a page is opening; a toast says so. */
+  /** Whether a payment page may be opened. While another payment page is opening, a toast says so. */
   function mayOpen() {
     if (order.isUnderWay()) ctx.toast(t('payment_opening'));
     return !order.isUnderWay();

@@ -1,12 +1,13 @@
 // Remembers the last answer of a read, which is shown while the fresh one is loading. Each owner and each business has
-// its own. Only for showing: a change that replaces a whole record, or costs money, has to wait for the fresh answer.
+// its own. Remembered answers are only for showing: a change that replaces a whole record, or costs money, has to wait
+// for the fresh answer.
 import { whenIdle } from '../../shared/when-idle.ts';
 import { holdWork, releaseWork, type UnsavedWork } from '../../shared/unsaved-work.ts';
 import type { ScreenOpening } from './screen.ts';
 import { dropAnswer, ONE_ANSWER, storeAnswer, storedAnswer } from './stored-answers.ts';
 
 export interface Keeping {
-  /** Never written to the disk, so it is gone when the window closes. */
+  /** Set for an answer that is never written to the disk, so that it is gone when the window closes. */
   memoryOnly?: boolean;
 }
 
@@ -115,7 +116,7 @@ export function rememberedAnswers({ owner, business, name }: Whose, signal: Abor
     /** Like `begun`, but shared by all businesses and screens. */
     begunAnywhere: <Value extends object>(key: string, first: Value) =>
       recordAt(cacheKey(key, '', ''), first),
-    /** While it `waits`, what is kept under the key exists nowhere else, and closing the window asks about it. */
+    /** While `waits` is true, what is kept under the key exists nowhere else, so closing the window asks about it. */
     asksAbout(key: string, name: () => string, waits: boolean) {
       const at = cacheKey(key);
       const work = works.get(at) ?? { name, waits: true };

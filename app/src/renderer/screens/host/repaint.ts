@@ -1,6 +1,9 @@
 import { fill, type Child } from '../../shared/h.ts';
 
-/** Redraws a part. The focus stays on the same control, found by place or name; if that has gone, `holder` gets it. */
+/**
+ * Redraws a part. The focus stays on the same control, found by place or name. If this control has gone, `holder` gets
+ * the focus.
+ */
 export function repaint(part: HTMLElement, make: () => Child, holder: HTMLElement = part) {
   const [before, focused] = [controlsIn(part), document.activeElement];
   const hadFocus = part.contains(focused);

@@ -7,7 +7,10 @@ import type { ScreenName } from '../names.ts';
 import type { ScreenPaths } from './paths.ts';
 
 export interface MountedScreen {
-  /** Runs after the signal was aborted and before the nodes are removed. Only for what the signal doesn't end. */
+  /**
+   * Runs after the signal was aborted and before the nodes are removed. Only needed for things that the signal doesn't
+   * end.
+   */
   destroy?(): void;
   /** Loads the screen's data again. A screen without `refresh` is built anew when the owner presses "Refresh". */
   refresh?(): unknown;
@@ -25,11 +28,16 @@ export interface ScreenWindow {
   openPath(path: string): Promise<void>;
   /** Leaves this screen and gives the whole window to the chat. */
   backToChat(): void;
-  /** Undefined while no feature offers the destination; leave its button out then. */
+  /**
+   * Returns a function that opens another place of the window. Undefined while no feature offers this place; leave its
+   * button out then.
+   */
   wayTo(id: DestinationId): (() => unknown) | undefined;
-  /** The id of the agent in the chat; opens one if there is none. Empty when the owner has no agent. */
+  /**
+   * Returns the id of the agent in the chat, and opens an agent if there is none. Empty when the owner has no agent.
+   */
   ensureChatAgent(): Promise<string>;
-  /** Leaves this screen and opens the agent's latest conversation, or the one named. */
+  /** Leaves this screen and opens the agent's latest conversation, or the one with the given id. */
   selectAgent(agentId: string, conversationId?: string): Promise<void>;
   signIns: OutsideSignIns;
   /** The text in the composer. */
@@ -72,7 +80,10 @@ export interface GhostHandle {
 
 /** Shows web pages and documents in the place of an element. */
 export interface PreviewPane {
-  /** True once the page is visible over the element; false when it fails or another element asks for it first. */
+  /**
+   * Resolves to true once the page is visible over the element, and to false when it fails or another element asks for
+   * it first.
+   */
   attach(element: HTMLElement, url: string): Promise<boolean>;
   /** Hides the page, wherever it is shown. */
   detach(element?: HTMLElement): void;
@@ -105,7 +116,9 @@ export interface ScreenOpening {
   title: WordKey;
   owner: string;
   business: string;
-  /** Passed by the code that opened the screen. Empty once the screen was built anew for a language or business. */
+  /**
+   * What the code that opened the screen has passed. Empty once the screen was built anew for a language or business.
+   */
   argument: unknown;
   /** From the screen's row in the registry. */
   paths?: ScreenPaths;

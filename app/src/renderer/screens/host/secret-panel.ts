@@ -12,14 +12,14 @@ import type { ScreenContext } from './context.ts';
 import { copyButton } from './copy-button.ts';
 
 interface SecretPanel {
-  /** Tells several panels of one screen apart. */
+  /** Tells this panel from other panels on the same screen. */
   key?: string;
   title: string;
   /** A sentence that says that the secret won't be shown again. Not needed if the title says so. */
   hint?: string;
   /** The label of the dismissing button; "Close" by default. */
   dismiss?: string;
-  /** Replaces the usual button, where copying changes more than its label. */
+  /** Replaces the usual copy button, where copying changes more than the button's label. */
   copyButton?(secret: string, onCopied: () => void): HTMLButtonElement;
   /** Called when a secret was dismissed, to focus another control. */
   onDismiss?(): void;
@@ -64,7 +64,10 @@ export async function guardNewSecret<Answer>(
   }
 }
 
-/** The store under `secretPanel`, for views that show secrets in their own way. `show` gets waiting ones at once. */
+/**
+ * The store that `secretPanel` uses, also for views that show secrets in their own way. `show` gets the waiting secrets
+ * at once.
+ */
 export function uncopiedSecrets(ctx: ScreenContext, key: string, show: Show) {
   const held = ctx.begun<Uncopied>(`uncopied ${key}`, { waiting: new Map() });
   const { waiting } = held;
@@ -84,11 +87,14 @@ export function uncopiedSecrets(ctx: ScreenContext, key: string, show: Show) {
 
   return {
     release,
-    /** For the copy event of the box with the secret. Only copying the whole secret counts, not a part of it. */
+    /**
+     * Call this when the owner copies from the box with the secret. Only copying the whole secret counts, not a part of
+     * it.
+     */
     releaseSelected(secret: string) {
       if (withoutBreaks(String(getSelection())).includes(withoutBreaks(secret))) release(secret);
     },
-    /** Works after the screen was left, too: the next visit then shows the secret. */
+    /** Adds a new secret. This works after the screen was left, too: the next visit then shows the secret. */
     add(secret: string, about: Shown) {
       for (const [other, { about: earlier }] of waiting)
         if (about.of && about.of === earlier.of) release(other);
@@ -104,7 +110,10 @@ export function uncopiedSecrets(ctx: ScreenContext, key: string, show: Show) {
   };
 }
 
-/** Hidden until `show`, which focuses "Copy". Each secret stays until it is dismissed, also beside later ones. */
+/**
+ * A panel that is hidden until `show`, which focuses "Copy". Each secret stays until it is dismissed, also beside later
+ * ones.
+ */
 export function secretPanel(
   ctx: ScreenContext,
   { key = '', title, hint, dismiss = t('close'), copyButton = copying(ctx), onDismiss }: SecretPanel,

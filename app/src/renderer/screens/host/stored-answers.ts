@@ -1,4 +1,5 @@
-// Remembered answers in the page's storage. They make room for what matters more there, such as queued messages.
+// Remembered answers in the page's storage. They are removed when something more important needs the space, such as
+// queued messages.
 import { ANSWERS_PREFIX, storedChoice, storedList, storedValue } from '../../shared/stored-choices.ts';
 
 /** In characters: a single answer of `ONE_ANSWER` or more isn't stored, and all stored answers share `ALL_ANSWERS`. */
@@ -41,7 +42,7 @@ export function dropAnswer(key: string) {
 
 const readUses = (): Uses => storedList(USES);
 
-/** False when the storage is full or refused. */
+/** Writes an entry, or removes it if `text` is null. Returns false when the storage is full or refused. */
 function write(entry: string, text: string | null) {
   try {
     if (text === null) localStorage.removeItem(entry);

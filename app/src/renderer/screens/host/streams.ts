@@ -17,7 +17,10 @@ function openStreams() {
 }
 
 export function screenStreams(screen: string, own: BusinessCalls, signal: AbortSignal) {
-  /** The last event has `done`, and `error` if the stream failed. Call the returned function to stop the stream. */
+  /**
+   * Opens a stream. The last event has `done`, and `error` if the stream failed. Call the returned function to stop the
+   * stream.
+   */
   function stream(path: string, onEvent: Listener): () => void {
     if (signal.aborted) return () => {};
     const id = `${screen}:${Math.random().toString(36).slice(2)}`;

@@ -15,7 +15,7 @@ interface Around {
 export function cancelRenewal(ctx: ScreenContext, { say, onCanceled }: Around) {
   const node = busyButton('danger', t('acc_plan_cx_open'), ask);
   node.hidden = true;
-  let isUncertain = false; // kept while the screen is open
+  let isUncertain = false; // whether a request got no answer; kept while the screen is open
 
   const order = openOrder<Awaited<ReturnType<typeof cancelSubscription>>>(
     acrossBusinesses(ctx),

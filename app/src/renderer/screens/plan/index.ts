@@ -17,7 +17,7 @@ export { words } from './words.ts';
 export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   let account: AccountPlanSummary | undefined;
   let billing: BillingStatus | undefined;
-  /** A page of the payment provider was opened, so everything is read again when the owner returns. */
+  /** Whether a page of the payment provider was opened. Everything is then read again when the owner returns. */
   let away = false;
 
   const line = statusLine();

@@ -8,7 +8,7 @@ export interface BillingStatus {
   renewal_amount: number;
   billing_interval: string;
   currency: string;
-  /** The payment provider knows the account. */
+  /** Whether the payment provider knows the account. */
   customer_linked: boolean;
 }
 

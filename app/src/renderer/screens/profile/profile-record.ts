@@ -7,7 +7,7 @@ export interface AccountProfile {
   picture_url: string;
   /** "email" for an account with its own password, else the name of the outside provider. */
   auth_provider: string;
-  /** Undefined if the platform doesn't tell. */
+  /** Whether the account has a password. Undefined if the platform doesn't tell. */
   has_password?: boolean;
   plan_label: string;
   role: string;

@@ -74,9 +74,9 @@ function readAutoReply(entry: unknown) {
     id: asText(rule.id),
     isKeywords: rule.match === 'keywords',
     keywords: asList(rule.keywords).map(asText).filter(Boolean),
-    /** Empty if the rule holds for every post. */
+    /** The item whose comments the rule answers. Empty if the rule holds for every post. */
     item: asText(rule.item_id),
-    /** Empty if the rule holds for every network. */
+    /** The network on which the rule holds. Empty if the rule holds for every network. */
     platform: asText(rule.platform),
     action: asText(rule.action),
     reply: asText(rule.reply_text),

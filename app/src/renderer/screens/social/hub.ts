@@ -28,7 +28,7 @@ export interface IdeaPrefill {
   platforms: string[];
 }
 
-/** A post to plan or to change. Without an item or a post a new one is written. */
+/** The post that the sheet plans or changes. Without an item or a post, the owner writes a new one. */
 export interface ScheduleRequest {
   slot?: Slot;
   /** The post as it is planned now, while `slot` has the place to which the owner has just moved it. */
@@ -48,7 +48,7 @@ export interface SheetArguments {
   /** The id of a planned or published post. */
   post: string;
   series: undefined;
-  /** `staysHere` is for a sheet over another one, to which closing it leads back. */
+  /** `staysHere` is set for a sheet that covers another sheet: closing the upper sheet leads back to the lower one. */
   accounts: { staysHere: boolean } | undefined;
   settings: undefined;
 }
@@ -58,7 +58,7 @@ export interface HubView {
   node: HTMLElement;
   /** Called when the lists, the filters or the settings may have changed. */
   update?(): void;
-  /** For a view that has tabs of its own. */
+  /** Opens a tab, in a view that has tabs of its own. */
   openTab?(tab: string): void;
   /** Draws the list as far down as the item with this id. */
   reach?(item: string): void;
@@ -93,7 +93,7 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
     items: [] as Item[],
     businesses: [] as Business[],
     byRating: false,
-    /** Undefined until they are read. Until then it is unknown whether posts are published. */
+    /** The hub's settings. Undefined until they are read; until then it is unknown whether posts are published. */
     settings: undefined as Settings | undefined,
     settingsTrouble: '',
     accounts: undefined as Accounts | undefined,
@@ -115,7 +115,7 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
   };
   /** The items as they were before a search. */
   let all: Item[] | undefined;
-  /** Set when the owner has chosen UTC, which is also the platform's default. */
+  /** The key of a stored mark that the owner has chosen UTC, which is also the platform's default. */
   const utcKey = `qve2_content_utc:${ctx.owner}|${ctx.business}`;
 
   async function loadItems() {
@@ -197,7 +197,10 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
     state,
     filter,
     onChange: changes.add,
-    /** A search first looks through the loaded items. The platform then searches copy and comments, too. */
+    /**
+     * Changes the filters. A search first looks through the loaded items. The platform then searches copy and comments,
+     * too.
+     */
     narrow(change: Partial<Filter>) {
       Object.assign(filter, change);
       if (change.words === undefined) all = undefined;
@@ -230,7 +233,7 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
     },
     /** The connected accounts, of one network or of all. */
     accounts: (network = '') => connected().filter(({ platform }) => !network || platform === network),
-    /** False until the accounts are read or can't be read. */
+    /** Whether the accounts were read, or can't be read. */
     areAccountsRead: () => !!(state.accounts || state.accountsTrouble),
     /**
      * The account for posts unless the owner chooses one: the network's first account. Empty while the first account
@@ -260,7 +263,7 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
     businessNames: () => state.businesses.map(({ id, label }) => [id, label]),
     /** The business of a new item. */
     pickedBusiness: () => (filter.businesses.length === 1 ? filter.businesses[0]! : 'default'),
-    /** False until the settings are read or can't be read. Times shown before that may be in the wrong zone. */
+    /** Whether the settings were read, or can't be read. Times shown before that may be in the wrong zone. */
     isZoneKnown: () => !!(state.settings || state.settingsTrouble),
     /** The time zone in which posts are planned and shown. */
     zone() {
@@ -272,7 +275,7 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
       const wanted = state.settings?.timezone;
       return wanted && !isTimeZone(wanted) ? wanted : '';
     },
-    /** The networks of the items, or the usual ones if they name none. */
+    /** The networks of the items, or the usual networks if the items name none. */
     networks() {
       const named = new Set(state.items.flatMap(({ platforms }) => platforms));
       const known = networkIds.filter((id) => named.has(id) || id === filter.platform);

@@ -30,7 +30,7 @@ export function readSlot(entry: unknown) {
 }
 export const readSavedSlot = (answer: unknown) => readSlot(asRecord(answer).slot ?? answer);
 
-/** Only planned and failed posts can be moved, changed and removed. */
+/** Whether a post can still be moved, changed and removed. Only planned and failed posts can. */
 export const isOpen = ({ status }: Pick<Slot, 'status'>) => status === 'planned' || status === 'failed';
 
 export type Suggestion = ReturnType<typeof readSuggestion>;
@@ -93,7 +93,7 @@ export function readPostDetails(answer: unknown) {
 
 export interface Account extends SocialAccount {
   id: string;
-  /** The account must be connected again. */
+  /** Whether the account must be connected again. */
   isLost: boolean;
 }
 

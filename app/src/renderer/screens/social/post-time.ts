@@ -1,4 +1,4 @@
-// Writes the times of posts in the hub's time zone, and all other times in the computer's.
+// Writes the times of posts in the hub's time zone, and all other times in the computer's time zone.
 import { hhmm, localTimeZone, partsInZone } from '../../../shared/zoned-time.ts';
 import { serverDate } from '../../shared/platform-time.ts';
 import { fmtDate } from '../host/index.ts';

@@ -102,7 +102,7 @@ function readPost(entry: unknown) {
   return {
     id: asText(post.id),
     platform: asText(post.platform),
-    /** Empty if the platform chooses the account. */
+    /** The account of the post. Empty if the platform chooses the account. */
     account: asText(post.account_id),
     format: asText(post.format),
     at: asText(post.scheduled_at),
@@ -171,7 +171,7 @@ export interface Business {
 export interface Settings {
   timezone: string;
   autopublish: boolean;
-  /** The owner's updates by WhatsApp, used when the call that reads them alone fails. */
+  /** The owner's updates by WhatsApp, used when the separate call for these updates fails. */
   notify?: Updates;
 }
 

@@ -152,7 +152,7 @@ export const hubCalls = (ctx: ScreenContext) => ({
   item: (id: string) => detailOf(ctx, id),
   changeItem: (id: string, change: Record<string, unknown>) =>
     ctx.api('PATCH', route`/api/content/items/${id}`, change),
-  /** Without a version, approves the text of a text post. */
+  /** Approves a version of the item or, without a version, the text of a text post. */
   approve: (id: string, version = '') =>
     ctx.api('POST', route`/api/content/items/${id}/approve`, { version_id: version }),
   importVersion: async (id: string, url: string, note: string) =>
@@ -247,7 +247,7 @@ export const hubCalls = (ctx: ScreenContext) => ({
 
   async accounts() {
     const answer = readAccounts(await ctx.get('/api/content/accounts'));
-    // an older platform tells the slots elsewhere
+    // an older platform tells the slots in another answer
     const slots =
       answer.slots ??
       (await ctx.get('/api/connections/zernio/entitlement').then(readAccountSlots, () => undefined));
@@ -393,7 +393,7 @@ export const hubCalls = (ctx: ScreenContext) => ({
   checkGuides: async () => readGuides(await ctx.api('ASK', '/api/content/cta/check')),
 
   updates: async () => readUpdates(await ctx.get('/api/content/notifications')),
-  /** Undefined if the answer doesn't tell which updates are on. */
+  /** Turns an update on or off. Returns undefined if the answer doesn't tell which updates are on. */
   async changeUpdate(change: { published?: boolean; failed?: boolean }) {
     const answer = await ctx.api('PATCH', '/api/content/notifications', change);
     return asRecord(answer).whatsapp ? readUpdates(answer) : undefined;

@@ -15,9 +15,9 @@ export type Narrowing = 'businesses' | 'platform' | 'words' | 'rating';
 interface ViewRow {
   /** How the owner can filter or sort the view. The bar shows only these filters. */
   narrowedBy: readonly Narrowing[];
-  /** The view's `update` handles changed filters. Any other view is built anew. */
+  /** Whether the view's `update` handles changed filters. Any other view is built anew. */
   takesChanges?: true;
-  /** The view has no tab of its own; this view's tab is marked instead. */
+  /** Set for a view without a tab of its own: the tab of this other view is marked instead. */
   under?: ViewName;
   /** Everything that the view starts through `ctx` ends with the view. */
   open(ctx: ScreenContext, hub: Hub): HubView;

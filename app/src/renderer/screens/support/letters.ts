@@ -9,7 +9,7 @@ interface LetterForm extends Pick<Kept, 'fields'> {
   node: HTMLElement;
   /** The letter made from the fields. */
   letter(): Parameters<typeof sendTicket>[1];
-  /** Runs when the letter has arrived. */
+  /** Called when the letter has arrived. */
   arrived(): void;
   failed(failure: unknown): void;
 }

@@ -31,7 +31,7 @@ export function pictureChoice(ctx: ScreenContext) {
     line,
     cards,
   );
-  /** Kept when the screen is left. */
+  /** The chosen pictures, which are kept when the screen is left. */
   const chosen = ctx.begun<{ pictures: Picture[] }>('pictures', { pictures: [] });
 
   async function take(files: File[]) {

@@ -20,7 +20,7 @@ export interface DashboardSystem {
 
 export interface Dashboard {
   systems: DashboardSystem[];
-  /** Totals of the whole account. Those that the platform omits are counted here. */
+  /** Totals of the whole account. Totals that the platform omits are counted here. */
   summary: { total_systems: number; published_systems: number; visitors_30d: number; online_now: number };
 }
 
@@ -132,7 +132,7 @@ export function matches(system: DashboardSystem, state: TabState, { search, filt
   );
 }
 
-/** Both ends are included. A bound that isn't a number is ignored. */
+/** Whether a value is in a range, including both ends. A bound that isn't a number is ignored. */
 function inRange(value: number, lower: string, upper: string) {
   const bound = (text: string, none: number) =>
     text.trim() && Number.isFinite(Number(text)) ? Number(text) : none;
@@ -140,7 +140,7 @@ function inRange(value: number, lower: string, upper: string) {
 }
 
 export interface Sort {
-  /** Empty for the platform's order. */
+  /** What the list is sorted by. Empty for the platform's order. */
   key: SortKey | '';
   isDescending: boolean;
 }

@@ -40,7 +40,7 @@ export function filterPanel(filters: Filters, onChange: () => void, onClear: () 
     return box;
   }
 
-  /** Builds the panel again for new systems, because it offers their roles. */
+  /** Builds the panel again for new systems, because it offers the roles that the owner has in them. */
   function build(systems: DashboardSystem[]) {
     const all = t('systemsDashboard.all');
     const roles = [...new Set(systems.map(({ access_role }) => access_role))].sort();

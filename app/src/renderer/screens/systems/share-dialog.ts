@@ -109,7 +109,7 @@ export function openShareDialog(
       kept!.end();
       takePeople(people ?? collaborators);
       notice(t(isSent ? 'systemsDashboard.noticeEmailSent' : 'systemsDashboard.noticeAccessAdded'), 2600);
-    }).then(() => email.focus()); // to add the next person, or to correct this address
+    }).then(() => email.focus()); // ready for the next person, or to correct this address
 
   const setRole = (person: Collaborator, next: string) =>
     shareCall('systemsDashboard.errRole', async (sharing) => {

@@ -1,4 +1,4 @@
-// Who may use a system. It is read when its dialog opens, and changed by one call at a time.
+// Who may use a system. The list is read when its dialog opens, and changed by one call at a time.
 import { route } from '../../../shared/platform-path.ts';
 import { orFound } from '../../shared/unanswered.ts';
 import { asRecord, asText, listIn, type ScreenContext } from '../host/index.ts';
@@ -7,7 +7,7 @@ export interface Collaborator {
   id: string;
   email: string;
   role: 'editor' | 'viewer';
-  /** False for a person who was invited and hasn't joined yet. */
+  /** Whether the person has joined. False for a person who was only invited. */
   isActive: boolean;
 }
 

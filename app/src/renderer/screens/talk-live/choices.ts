@@ -22,7 +22,7 @@ export interface Choices {
 interface Options {
   agents: Agent[];
   hasMeeting: boolean;
-  /** Agents and settings are still being read, so more choices may appear. */
+  /** Whether agents and settings are still being read, so that more choices may appear. */
   isLoading: boolean;
   hasFailed: boolean;
 }

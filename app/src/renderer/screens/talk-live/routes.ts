@@ -44,7 +44,7 @@ export interface Approval extends PendingApproval {
 
 export interface MeetingConfig {
   enabled: boolean;
-  /** Empty when the platform names none. */
+  /** The voices to choose from. Empty when the platform names none. */
   voices: string[];
   max_agents: number;
 }

@@ -65,7 +65,7 @@ export function catalogueRead(ctx: ScreenContext, onAnswer: (catalogue: PlanCata
     part(content: HTMLElement, waiting: Child): HTMLElement {
       const node = h('div');
       function paintPart() {
-        if (painted && !why && node.childNodes.length === 1 && node.contains(content)) return; // may hold the focus
+        if (painted && !why && node.childNodes.length === 1 && node.contains(content)) return; // keeps the focus
         if (painted) fill(node, why && oldNote(why, tryLoad), content);
         else fill(node, why ? failedNote() : waiting);
       }

@@ -16,9 +16,9 @@ import { currentPlan, isUpgrade, pricesOf, type Upgrade } from './state.ts';
 import { t } from './words.ts';
 
 interface Around {
-  /** Reads the plans again: remembered ones are only for display. */
+  /** Reads the plans again: remembered plans are only for display. */
   freshCatalogue(): Promise<PlanCatalogue>;
-  /** The owner has another plan now. */
+  /** Called when the owner has another plan. */
   onChanged(): void;
 }
 

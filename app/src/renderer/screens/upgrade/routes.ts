@@ -18,7 +18,7 @@ export interface CreditPackList {
 
 export const readPlans = async (ctx: ScreenContext) => readCatalogue(await ctx.get('/api/auth/plans'));
 
-/** The list is empty while no packs are on sale. */
+/** Reads the packs of credits. The list is empty while no packs are on sale. */
 export async function readPacks(ctx: ScreenContext): Promise<CreditPackList> {
   const answer = asRecord(await ctx.get('/api/auth/credit-packs'));
   const packs = answer.enabled === true ? listIn(answer, 'packs').map(asRecord) : [];

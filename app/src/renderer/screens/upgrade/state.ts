@@ -20,7 +20,7 @@ export interface Upgrade {
   fit: string;
   answers?: FinderAnswers;
   admin: boolean;
-  /** A payment page was opened, so everything is read again when the owner returns. */
+  /** Whether a payment page was opened. Everything is then read again when the owner returns. */
   away: boolean;
   say(text: unknown, kind?: '' | 'ok' | 'error', withBilling?: boolean): void;
   /** Every button that chooses a plan calls this. */

@@ -3,11 +3,11 @@ import { asList, asNumber, asRecord, asText, listIn } from '../host/index.ts';
 
 export interface Access {
   allowed: boolean;
-  /** Owners without access may ask to join the waiting list. */
+  /** Whether an owner without access may ask to join the waiting list. */
   mayJoin: boolean;
   hasAsked: boolean;
   isAdmin: boolean;
-  /** False if the platform has no provider of videos. */
+  /** Whether the platform has a provider of videos. */
   isConfigured: boolean;
 }
 
@@ -40,7 +40,7 @@ export interface Model {
 export interface Models {
   models: Model[];
   defaults: { model: string; resolution: string; duration: number };
-  /** In dollars per second, by model and resolution. */
+  /** The price per second in dollars, by model and resolution. */
   pricing: Record<string, unknown>;
   least: number;
   most: number;
@@ -133,7 +133,7 @@ export interface Reference {
 
 export const MOST_PICTURES = 4;
 
-/** At most four pictures and one voice sample, without duplicates. */
+/** The references of a video: at most four pictures and one voice sample, without duplicates. */
 export function readReferences(list: unknown): Reference[] {
   const kept: Reference[] = [];
   for (const entry of asList(list)) {

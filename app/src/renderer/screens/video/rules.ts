@@ -13,7 +13,7 @@ const CLIP_SECONDS = 15;
 
 export const money = (amount = 0) => asFilled(dollars(amount, 2), lookupLanguage());
 
-/** Such as "59s", "1m" or "1m 15s". */
+/** A length of time, such as "59s", "1m" or "1m 15s". */
 export function seconds(total = 0): string {
   const left = Math.max(0, total);
   if (left < 60) return `${left}s`;

@@ -241,8 +241,8 @@ export function openStudio(
   }
 
   /**
-   * Whether the price is still as shown. If it can't be read, the shown one counts: the platform decides whether it is
-   * enough.
+   * Whether the price is still as shown. If the price can't be read, the shown one counts, and the platform decides
+   * whether it is enough.
    */
   async function isPricedAsShown(choices: Choices): Promise<boolean> {
     const seen = quoted();
@@ -364,7 +364,7 @@ export function openStudio(
     void loadJobs();
     void loadCredits();
     loadReferences().catch(() => {}); // the references are read again before a video is made
-    loadPublisher().catch(() => {}); // the player reads it again, and shows a failure
+    loadPublisher().catch(() => {}); // the player reads the publisher again, and shows a failure
     ctx.every(POLL_MS, () => state.jobs?.some(isRunning) && loadJobs());
   }
 

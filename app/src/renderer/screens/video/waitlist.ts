@@ -69,7 +69,7 @@ export function waitlist(ctx: MakingContext, hasAsked: boolean): HTMLElement {
       email.value = owner.email || email.value;
       email.readOnly = !!owner.email;
     },
-    () => {}, // the owner fills in the form
+    () => {}, // without these values, the owner fills in the form
   );
   return card;
 }

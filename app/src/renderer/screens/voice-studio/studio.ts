@@ -19,7 +19,7 @@ export interface Voice {
 
 interface Voices {
   voices: Voice[];
-  /** False if the platform can't make or use voices at the moment. */
+  /** Whether the platform can make and use voices at the moment. */
   isConfigured: boolean;
 }
 

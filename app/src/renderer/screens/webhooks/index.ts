@@ -40,7 +40,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     },
   });
 
-  /** Reads the agents' names. Only the choice of an agent needs them, so a failure is shown there. */
+  /** Reads the agents' names. Only the choice of an agent needs them, so a failure is shown beside that choice. */
   async function loadAgents() {
     agentsFailed = false;
     const paint = (agents: Named[]) => [form.offerAgents(agents), list.nameAgents(agents)];

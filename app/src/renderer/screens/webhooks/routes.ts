@@ -8,9 +8,9 @@ const SUBSCRIPTIONS = '/api/agent-webhooks/subscriptions';
 
 export interface NewWebhook {
   target_url: string;
-  /** Empty if events of all agents are sent. */
+  /** The agent whose events are sent. Empty for all agents. */
   agent_id: string;
-  /** Empty if events of all types are sent. */
+  /** The types of the events that are sent. Empty for all types. */
   event_types: string[];
   description: string;
 }
@@ -24,7 +24,7 @@ export interface WebhookSubscription extends NewWebhook {
 export interface WebhookDelivery {
   status: string;
   event_type: string;
-  /** 0 if the address didn't answer. */
+  /** The status with which the address has answered; 0 if there was no answer. */
   response_status: number;
   attempts: number;
   max_attempts: number;

@@ -101,7 +101,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const view = loadedView(ctx, {
     key: 'workspace',
     load: async () => asRecord(await ctx.get('/api/auth/workspace')),
-    // the form is there while it loads, so that nothing below it moves
+    // the form is already there while the workspace loads, so that nothing below it moves
     waiting: form,
     paint(answer) {
       take(answer);

@@ -74,7 +74,9 @@ export function attachments(
     isUploading: () => isUploading,
     hasFiles: () => files.length > 0,
     say: paint,
-    /** The texts of the files for the message, and the references of images that are sent beside it. */
+    /**
+     * The texts of the files, which become part of the message, and the references of the images that are sent with it.
+     */
     parts: () => ({
       texts: files.map(
         ({ kind, filename, text }) => `[Attached ${kind || 'file'}: ${filename || 'file'}]\n${text}`,

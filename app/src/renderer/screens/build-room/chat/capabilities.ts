@@ -12,7 +12,7 @@ export interface Capability {
   group: Group;
   label: RoomWord;
   line: RoomWord;
-  /** The text that its button puts into the message box. */
+  /** The text that the capability's button puts into the message box. */
   request: RoomWord;
 }
 

@@ -36,7 +36,7 @@ const TONES: Record<string, string> = {
   completed_with_errors: 'warn',
 };
 
-/** The work should be running, but its card hasn't been updated for a minute. */
+/** Whether the work should be running, but its card hasn't been updated for a minute. */
 const isStale = ({ terminal, status, updatedAt }: WorkCard) =>
   !terminal && !asksOwner(status) && !!serverMs(updatedAt) && Date.now() - serverMs(updatedAt) > STALE_MS;
 

@@ -14,7 +14,7 @@ const LONGEST = 30_000;
 
 interface Around {
   actions: RoomActions;
-  /** The path of the result that is shown beside the conversation. */
+  /** Returns the path of the result that is shown beside the conversation. */
   product(): string;
   offerUndo(undo: () => void): void;
   onSend(): void;

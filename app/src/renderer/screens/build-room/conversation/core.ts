@@ -16,7 +16,7 @@ export interface Reply {
 }
 
 export interface ConversationState {
-  /** Empty for a new conversation until the platform has named it. */
+  /** The conversation's id. Empty for a new conversation until the platform has named it. */
   id: string;
   messages: Message[];
   cards: WorkCard[];

@@ -3,17 +3,17 @@ import { asRecord, asText } from '../../host/index.ts';
 import { firstText } from '../model/fields.ts';
 
 export interface Message {
-  /** Empty if the platform gave none. */
+  /** The platform's id; empty if the platform gave none. */
   id: string;
   /** Identifies the message within the conversation. */
   key: string;
   role: 'user' | 'assistant';
   text: string;
-  /** For a reply, the run that wrote it. */
+  /** The run that wrote the message, if the message is a reply. */
   runId: string;
-  /** The id of the request that sent it. */
+  /** The id of the request with which the message was sent. */
   requestId: string;
-  /** In the platform's own format. */
+  /** When the message was written, in the platform's own format. */
   createdAt: unknown;
   state: '' | 'sending' | 'sent' | 'failed';
   /** Why sending failed. */
@@ -36,7 +36,7 @@ export const ownMessage = (requestId: string, text: string, imageRefs: string[])
   sent: { imageRefs },
 });
 
-/** Undefined for a message that is neither the owner's nor the agent's. */
+/** Reads a message. Returns undefined for a message that is neither the owner's nor the agent's. */
 export function readMessage(entry: unknown): Message | undefined {
   const message = asRecord(entry);
   const metadata = asRecord(message.metadata);

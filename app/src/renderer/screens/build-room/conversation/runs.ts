@@ -143,11 +143,11 @@ export function runFollower(core: Core) {
       held.delete(runId);
       void follow(runId, known);
     },
-    /** An event arrived for a run that isn't followed, so it may be followed again. */
+    /** Call this when an event has arrived for a run that isn't followed: the run may then be followed again. */
     heardOf({ runId, ownId }: RoomEvent) {
       if (runId && ownId && !applied.get(runId)?.has(ownId)) held.delete(runId);
     },
-    /** A run that waits for the owner doesn't count. */
+    /** Whether any run is at work. A run that waits for the owner doesn't count. */
     isWorking: () => [...followed.values()].some(({ run }) => !isSettled(run)),
 
     /** Asks the platform to stop all followed runs. Their ends arrive as events. */

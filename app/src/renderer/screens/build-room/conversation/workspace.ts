@@ -8,7 +8,7 @@ export interface Workspace {
   artifacts: { url: string; title: string }[];
   /** Parts of the work that the platform can't reach at the moment. */
   unavailable: unknown[];
-  /** The platform's answer, for a report. */
+  /** The platform's whole answer, which reports include. */
   raw: Fields;
 }
 

@@ -47,16 +47,16 @@ export interface Review {
 }
 
 export interface Library {
-  /** By conversation id. */
+  /** Where the owner has filed each conversation, by conversation id. */
   conversations: Map<string, Filing>;
   /** The ids of bookmarked messages, by conversation id. */
   bookmarks: Map<string, string[]>;
   templates: SavedRequest[];
-  /** By conversation id. */
+  /** The notes and tasks of each conversation, by conversation id. */
   notebooks: Map<string, Notebook>;
-  /** By project name, which is also the folder of its conversations. */
+  /** The brief of each project, by project name, which is also the folder of the project's conversations. */
   briefs: Map<string, string>;
-  /** By the `key` of a result. */
+  /** The reviews of results, by the `key` of the result. */
   reviews: Map<string, Review>;
 }
 
@@ -125,14 +125,14 @@ export function readReview(stored?: unknown): Review {
   };
 }
 
-/** A full library still takes changes to the reviews that it has. */
+/** Whether a review can be stored. A full library still takes changes to the reviews that it has. */
 export const hasRoomFor = (reviews: Library['reviews'], key: string) =>
   reviews.has(key) || reviews.size < MOST_REVIEWS;
 
 export const libraryText = (library: Library) =>
   JSON.stringify(library, (_, value: unknown) => (value instanceof Map ? Object.fromEntries(value) : value));
 
-/** The review is about an earlier build. */
+/** Whether the review is about an earlier build. */
 export const isOutdated = ({ revision }: Review, current: string) => !!current && current !== revision;
 
 export const reviewState = (review: Review, current: string): ReviewStatus =>

@@ -29,7 +29,7 @@ export const packText = (requests: SavedRequest[]) =>
     2,
   );
 
-/** Undefined if any request is invalid: a pack is taken whole or not at all. */
+/** Reads a pack. Returns undefined if any request is invalid: a pack is taken whole or not at all. */
 export function readPack(text: string): Packed[] | undefined {
   let pack: Record<string, unknown>;
   try {

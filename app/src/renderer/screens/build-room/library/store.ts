@@ -39,11 +39,11 @@ export function openLibrary(account: string) {
     get current(): Readonly<Library> {
       return library;
     },
-    /** The last write failed, or the storage can't be read. */
+    /** Whether the last write failed, or the storage can't be read. */
     get hasFailed() {
       return hasFailed || isUnreadable;
     },
-    /** The stored library was damaged. It was set aside and a new one begun. */
+    /** Whether the stored library was damaged. It was then set aside and a new one begun. */
     get isSetAside() {
       return isSetAside;
     },

@@ -19,18 +19,18 @@ export interface LibraryWindow extends AroundLibrary {
   room: Room;
   conversation: Conversation;
   actions: RoomActions;
-  /** Kept while the window is open, also when the tab changes. */
+  /** What is kept while the window is open, also when the tab changes. */
   kept: {
     /** The ids of the messages that are ticked. */
     ticked: Set<string>;
     /** An imported pack that wasn't added yet. */
     pack?: Packed[];
   };
-  /** The window was opened to save the text of the message box as a request. */
+  /** Whether the window was opened to save the text of the message box as a request. */
   savesBoxText: boolean;
   /** Shows a text in the status line. */
   say(text: string): void;
-  /** The owner is asked about unsaved changes in `copy` before the tab is left. */
+  /** Makes the window ask about unsaved changes in `copy` before the tab is left. */
   askBeforeLeaving(copy: Pick<WorkingCopy<object>, 'isBegun' | 'end' | 'leave'>): void;
   /** Returns true if nothing is unsaved, or if the owner agrees to discard it. */
   mayLeave(): Promise<boolean>;
@@ -41,6 +41,6 @@ export interface LibraryWindow extends AroundLibrary {
 
 export interface TabView {
   node: HTMLElement;
-  /** Shows only what matches. Without this, the tab has no search box. */
+  /** Shows only what matches `query`. A tab without this function has no search box. */
   search?(query: string): void;
 }

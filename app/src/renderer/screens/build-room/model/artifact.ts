@@ -7,7 +7,7 @@ export type Artifact = string | Fields;
 const LINKS = ['url', 'asset_url', 'output_url', 'preview_url'];
 const NOWHERE = 'https://nowhere.invalid';
 
-/** Empty unless the value is a web address or a path on the platform. */
+/** Returns the link if it is a web address or a path on the platform, else an empty text. */
 export function safeLink(value: unknown): string {
   const link = text(value);
   if (!link || /[\0-\x1f\x7f\\]/.test(link) || link.startsWith('//') || !URL.canParse(link, NOWHERE))

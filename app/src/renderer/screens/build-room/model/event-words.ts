@@ -69,7 +69,7 @@ const TITLES = wordsOf([
   ['w:agentProgress.event.stepRerouted', 'agent_flow_step_rerouted'],
 ]);
 
-/** For events whose type has no words. */
+/** Words for the status of an event, used if the event's type has no words. */
 const STATES = wordsOf([
   ['w:agentProgress.status.running', 'running active'],
   ['w:agentProgress.status.completed', 'completed ok'],

@@ -12,7 +12,7 @@ export interface Result {
   url: string;
   title: string;
   kind: ResultKind;
-  /** The address where it is edited. */
+  /** The address where the result is edited. */
   editorUrl: string;
   /** Path and query on the platform; empty for an address elsewhere. */
   path: string;
@@ -40,7 +40,7 @@ const PRODUCTS =
 const APP = /^\/apps\/([\w-]+)\/(editor|preview)(\/.*)?$/;
 const STUDIO_APP = /^\/studio\/(app_[\w-]+)\/?$/;
 
-/** Query parameters that lead to a different result. */
+/** Query parameters that belong to the key, because they lead to a different result. */
 const KEY_NAMES = [
   'draft',
   'workspace',
@@ -53,7 +53,7 @@ const KEY_NAMES = [
   'id',
 ];
 
-/** `origin` is the platform's. Undefined unless `given` is a plain web address. */
+/** `origin` is the platform's origin. Undefined unless `given` is a plain web address. */
 function resultAt(origin: string, given: string, title = ''): Result | undefined {
   if (!given || /[\0-\x1f\\]/.test(given) || given.startsWith('//') || !URL.canParse(given, origin))
     return undefined;
@@ -132,7 +132,7 @@ export interface Made {
 
 export type ResultReader = ReturnType<typeof resultReader>;
 
-/** `origin` is the platform's. */
+/** `origin` is the platform's origin. */
 export function resultReader(origin: string) {
   /** Cards are replaced, never modified, so results can be remembered by card. */
   const known = new WeakMap<WorkCard, Made>();

@@ -24,10 +24,10 @@ export interface RoomEvent {
   progress?: number;
   artifact?: Artifact;
   deepLink: string;
-  /** In the platform's own format. */
+  /** When the event occurred, in the platform's own format. */
   occurredAt: string;
   terminal: boolean;
-  /** The owner can write again although the run still waits for its team. */
+  /** Whether the owner can write again although the run still waits for its team. */
   releasesTurn: boolean;
   metadata: Fields;
   raw: Fields;

@@ -22,7 +22,7 @@ const ENDED = new Set(words('completed completed_with_errors failed cancelled bl
 const ASKS_OWNER = new Set(words('awaiting_approval awaiting_input attention'));
 
 export const hasEnded = (status: string) => ENDED.has(token(status));
-/** The work needs the owner before it can go on. */
+/** Whether the work needs the owner before it can go on. */
 export const asksOwner = (status: string) => ASKS_OWNER.has(token(status));
 
 const RUN_ENDS: Record<string, Status> = {
@@ -41,7 +41,7 @@ export const asksApproval = (type: string) => ['approval_requested', 'awaiting_a
 export const approves = (type: string) =>
   ['approval_approved', 'approval_approve', 'approval_continuation_queued'].includes(type);
 export const rejects = (type: string) => ['approval_rejected', 'approval_reject'].includes(type);
-/** The event answers a question that the owner was asked. */
+/** Whether the event answers a question that the owner was asked. */
 export const resolves = (type: string) =>
   approves(type) ||
   rejects(type) ||
@@ -109,7 +109,7 @@ export function statusOf(given: unknown, givenType = '', metadata: Fields = {}):
   return spelled.get(status) ?? hinted(HINTS, type) ?? 'unknown';
 }
 
-/** From 0 to 100. A plain number is a percentage: 0.5 means half a percent. */
+/** The progress from 0 to 100. A plain number is a percentage: 0.5 means half a percent. */
 export function progressOf(value: unknown): number | undefined {
   if (value === undefined || value === null || value === '') return undefined;
   if (typeof value !== 'object') return withinHundred(String(value).replace('%', ''));

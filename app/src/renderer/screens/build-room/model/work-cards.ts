@@ -22,7 +22,7 @@ export interface WorkCard {
   childJobId: string;
   childJobType: string;
   approvalId: string;
-  /** The owner has approved or rejected the request, here or elsewhere. */
+  /** Whether the owner has approved or rejected the request, here or elsewhere. */
   isDecided: boolean;
   artifact?: Artifact;
   deepLink: string;
@@ -34,9 +34,9 @@ export interface WorkCard {
   invitesToVideo: boolean;
   /** Why the owner's decision couldn't be sent. */
   decisionError: string;
-  /** Set while the job can't be read. */
+  /** Why the job can't be read at the moment. */
   pollError: string;
-  /** The platform no longer lets the job be read, so polling has stopped. */
+  /** Set if the platform no longer lets the job be read, so that polling has stopped. */
   isUnwatched?: boolean;
 }
 
@@ -51,7 +51,7 @@ export interface Step {
 
 const KEPT_STEPS = 8;
 
-/** Undefined for an event without any id. */
+/** Makes a card from an event. Returns undefined for an event without any id. */
 function cardOf(event: ToldEvent): WorkCard | undefined {
   const { type, metadata, approvalId, childJobId, delegationId, runId, artifact } = event;
   const isApproval = !!approvalId || type.startsWith('approval_');
@@ -196,7 +196,7 @@ export const canDecide = ({ approvalId, status }: WorkCard) => !!approvalId && s
 export type BuildKind = 'website' | 'landing' | 'app';
 
 export interface BuildView {
-  /** "troubled": it ended with errors or needs attention. */
+  /** "troubled" means that the build ended with errors or needs attention. */
   state: 'running' | 'done' | 'failed' | 'troubled';
   kind: BuildKind;
   title: string;

@@ -1,4 +1,4 @@
-// Two pictures side by side.
+// The view that compares two pictures side by side.
 import { h } from '../../host/index.ts';
 import { button } from '../../kits/making/index.ts';
 import type { Room } from '../room.ts';

@@ -10,7 +10,7 @@ export interface Entry {
   revision: string;
 }
 
-/** Kept when another conversation is opened. */
+/** The filter of the desk. It stays when another conversation is opened. */
 export interface DeskFilter {
   query: string;
   kind: string;
@@ -47,6 +47,6 @@ export function foundIn(entries: Entry[], { query, kind, collection, favorite }:
   return new Set(shown.map(({ id }) => id));
 }
 
-/** Only two images can be compared. */
+/** Whether the chosen results can be compared. Only two images can. */
 export const canCompare = (chosen: Entry[]) =>
   chosen.length === 2 && chosen.every(({ result }) => result.kind === 'image');

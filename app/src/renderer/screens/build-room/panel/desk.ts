@@ -259,7 +259,7 @@ export function desk(
   return {
     node,
     paint,
-    /** A review or a comparison is open, which a new result must not replace. */
+    /** Whether a review or a comparison is open, which a new result must not replace. */
     isBusy: () => !!inFront,
     leave: () => inFront?.leave(),
   };

@@ -25,7 +25,7 @@ export interface MediaView {
 
 const PICTURE_TYPES: Record<string, string> = { png: 'image/png', webp: 'image/webp', gif: 'image/gif' };
 
-/** Such as "62:05". Parts of a second are dropped. */
+/** The moment of a comment as text, such as "62:05". Parts of a second are dropped. */
 export const cueTime = (seconds: number) => minutesAndSeconds(Math.floor(seconds) * 1000);
 
 export function mediaView(ctx: MakingContext, result: Result, { compose, onCue }: Around): MediaView {

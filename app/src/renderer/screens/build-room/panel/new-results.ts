@@ -6,7 +6,7 @@ import type { WorkPanel } from './panel.ts';
 interface Around {
   panel: WorkPanel;
   offer(result: Result, text?: string): void;
-  /** The window is wide enough for the conversation and a result. */
+  /** Whether the window is wide enough for the conversation and a result. */
   hasRoom(): boolean;
 }
 

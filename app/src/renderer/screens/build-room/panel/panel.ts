@@ -31,7 +31,7 @@ interface Around {
   filter: DeskFilter;
   /** The conversation's results, without those that are only open in tabs. */
   results(): Result[];
-  /** The panel was opened or closed. */
+  /** Called when the panel was opened or closed. */
   onToggle(): void;
 }
 
@@ -75,7 +75,7 @@ export function workPanel(
 
   const current = () => opened.find(({ url }) => url === view);
 
-  /** Results in tabs first, with their latest titles. */
+  /** All results with their latest titles. Results that are open in tabs come first. */
   function allResults() {
     const all = new Map(opened.map((result) => [result.url, result]));
     for (const result of results()) all.set(result.url, result);
@@ -198,9 +198,9 @@ export function workPanel(
       toggle(true);
     },
     shows: (result: Result) => isOpen && view === result.url,
-    /** The owner is looking at something that a new result must not replace. */
+    /** Whether the owner is looking at something that a new result must not replace. */
     isBusy: () => isOpen && (!!current() || (view === 'results' && deskView.isBusy())),
-    /** The path of the selected result, which messages tell the agent. */
+    /** The path of the selected result. Messages to the agent include this path. */
     product() {
       const result = isOpen ? current() : undefined;
       if (result?.kind === 'campaign_draft') return `/audiences/campaigns?draft=${result.draftId}`;

@@ -5,13 +5,13 @@ import type { Member } from '../member.ts';
 import { t, words } from '../words.ts';
 
 export interface Card extends Handoff {
-  /** Its number among the cards, in order of arrival. */
+  /** The card's number in the order of arrival. */
   order: number;
   /** Set only if the kind is known from the start. Otherwise `kindOf` guesses it from the goal. */
   kind?: WorkKind;
-  /** What its agent does now, in a few words. */
+  /** What the card's agent does now, in a few words. */
   now: string;
-  /** A tool is running. */
+  /** Whether a tool is running. */
   isDoing: boolean;
   steps: Step[];
   made: Made[];

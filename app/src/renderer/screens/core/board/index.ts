@@ -79,7 +79,7 @@ export function openBoard(parts: Parts, { changed, wanted, systemDone }: CoreNew
     });
   }
 
-  /** Tells once that the system is done, and only if the board has shown work on it. */
+  /** Tells once that the business system is done, and only if the board has shown work on that system. */
   function tellEnd(tiles: Tile[]) {
     if (isMoving(tiles)) hasWorked = true;
     const current = systems.current();
@@ -181,7 +181,7 @@ export function openBoard(parts: Parts, { changed, wanted, systemDone }: CoreNew
     node,
     wires: wires.node,
     paint,
-    /** True also while the request is still being planned. */
+    /** Whether the board has work to show, which includes a request that is still being planned. */
     hasWork: () => !node.hidden,
     layout,
     tick,

@@ -145,7 +145,7 @@ export function openMission(
     cards: () => [...cards.values()],
     kinds: (): ReadonlyMap<string, WorkKind> => kinds,
     partIs: (title: string, kind: WorkKind) => void kinds.set(title, kind),
-    /** A request was sent at the time `at`, and `run` works on it. */
+    /** Begins the work on a request that was sent at the time `at`. The request is worked on in `run`. */
     begin(run: string, at: number) {
       if (!run) return;
       if (!runs.size || Date.now() - since > JOINS_WITHIN) {

@@ -42,7 +42,7 @@ const STEPS = [
   ['s_files', /^(code|computer|desktop|files?)[.]/],
 ] as const;
 
-/** Empty if there is nothing to show but a tool's name. */
+/** The words for one step. Empty if there is nothing to show but a tool's name. */
 export function stepWords({
   title,
   message,

@@ -27,16 +27,16 @@ export interface Tile {
   kind: WorkKind;
   name: string;
   line: string;
-  /** Opens when the tile is pressed. */
+  /** The card that opens when the tile is pressed. */
   card?: Card;
   member?: Member;
   approval?: Approval;
   product?: Product;
   /** How many results the work has besides the written answer. */
   count: number;
-  /** The Core itself asks the owner, not one of its agents. */
+  /** Whether the Core itself asks the owner, rather than one of its agents. */
   isCores?: boolean;
-  /** Opens when the tile is pressed, if there is no card. */
+  /** The audience, which opens when a tile without a card is pressed. */
   audience?: Product;
 }
 
@@ -112,10 +112,10 @@ function audienceTile(system: BusinessSystem): Tile {
 const isOneOf = (tiles: Tile[], ...states: CardState[]) => tiles.some(({ state }) => states.includes(state));
 
 export const isAtWork = (tiles: Tile[]) => isOneOf(tiles, 'working', 'queued');
-/** The work isn't finished: agents are busy, or the owner has to decide something. */
+/** Whether the work isn't finished: agents are busy, or the owner has to decide something. */
 export const isMoving = (tiles: Tile[]) => isAtWork(tiles) || isOneOf(tiles, 'waiting');
 
-/** The plan has parts, or agents have taken it on. */
+/** Whether the plan has parts, or agents have taken on the request. */
 export const isPlanned = (plan: Plan | undefined) => Boolean(plan && (plan.hasTeam || plan.parts.length));
 
 /** The heading of the board: how the work as a whole stands. */

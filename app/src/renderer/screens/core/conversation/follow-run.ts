@@ -56,9 +56,9 @@ export const CLOCKS_APART_MS = 5000;
 const WORTH_TELLING_MS = 8000;
 
 export interface FollowOptions {
-  /** The request came from the live conversation, which is told the result. */
+  /** Whether the request came from the live conversation, which is then told the result. */
   isLive?: boolean;
-  /** The run continues after the owner has approved something. */
+  /** Whether the run continues after the owner has approved something. */
   isApproved?: boolean;
 }
 
@@ -90,7 +90,10 @@ export function runFollower(parts: Parts, events: Events) {
   let newest = 0;
   /** Number of the typed request that is followed; 0 if there is none. */
   let followed = 0;
-  /** A newer request is being sent. The events of the followed request show again only if the newer one is refused. */
+  /**
+   * Whether a newer request is being sent. The events of the followed request show again only if the newer one is
+   * refused.
+   */
   let isAside = false;
   /** Ids of answers that were shown. Two requests may end with the same answer. */
   const told = new Set<string>();
@@ -317,7 +320,10 @@ export function runFollower(parts: Parts, events: Events) {
     },
     /** Holds back the events of the typed request until `resume`, or until the next request is followed. */
     holdBack: () => void (isAside = true),
-    /** The newer request was refused. Returns whether an earlier one is still at work, which then shows again. */
+    /**
+     * Call this when the newer request was refused. Returns whether an earlier request is still at work, which then
+     * shows again.
+     */
     resume() {
       isAside = false;
       return followed > 0;

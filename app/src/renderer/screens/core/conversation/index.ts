@@ -17,11 +17,11 @@ import type { Thread } from './thread.ts';
 const CONVERSATION_KEY = 'core.conversation:';
 
 export interface SendOptions {
-  /** Shown in the log instead of the sent words. For recorded speech it is what was heard. */
+  /** Shown in the log instead of the sent words. For recorded speech, this is what was heard. */
   shown?: string;
-  /** The request comes from the live conversation. */
+  /** Whether the request comes from the live conversation. */
   isLive?: boolean;
-  /** The log shows the owner's words already. */
+  /** Whether the log already shows the owner's words. */
   isShown?: boolean;
 }
 
@@ -81,7 +81,7 @@ export function openConversation(parts: Parts, news: CoreNews) {
     storeChoice(key, id || null);
   }
 
-  /** Resolves to false if the message wasn't sent, as far as we know. */
+  /** Sends the owner's words. Resolves to false if the message wasn't sent, as far as we know. */
   async function send(words: string, options: SendOptions = {}): Promise<boolean> {
     const message = asSent(words);
     if (!message) return true;
@@ -227,7 +227,10 @@ export function openConversation(parts: Parts, news: CoreNews) {
     if (own === current && opening.length && !questions.isOpen() && !plans.now()) questions.show(opening);
   }
 
-  /** Leaves the open conversation for another one, or for a new one if `id` is empty. Agents at work for it go on. */
+  /**
+   * Leaves the open conversation for another one, or for a new one if `id` is empty. Agents that are at work for the
+   * open conversation go on.
+   */
   function goTo(id: string) {
     current = { id: '' };
     remember(id);

@@ -1,7 +1,7 @@
 // The log of a conversation: what was said and done, without repeats.
 import { keepLines, plain } from '../text.ts';
 
-/** The first four are speech bubbles, the others are notes between them. */
+/** The first four kinds are speech bubbles, the others are notes between them. */
 export type EntryKind = 'you' | 'answer' | 'core' | 'error' | 'agent' | 'done' | 'step';
 
 export interface Entry {
@@ -18,7 +18,7 @@ export interface Entry {
   detail?: string;
   /** What a press on a note does. */
   open?(): unknown;
-  /** The entry is from before the conversation was opened here, and appears without an animation. */
+  /** Whether the entry is from before the conversation was opened here. Such an entry appears without an animation. */
   isOld?: boolean;
 }
 

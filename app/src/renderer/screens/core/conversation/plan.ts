@@ -11,7 +11,7 @@ export interface Plan {
   text: string;
   /** The step that is being done for the request. */
   step: string;
-  /** Agents have taken on the request, or it was split into parts. */
+  /** Whether agents have taken on the request, or it was split into parts. */
   hasTeam: boolean;
   parts: PlanPart[];
 }

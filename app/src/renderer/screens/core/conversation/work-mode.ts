@@ -21,7 +21,7 @@ const QUESTIONS = {
 export function workMode(ctx: ScreenContext, calls: Calls, changed: () => void) {
   const stored = storedChoice(KEY) as WorkMode | null;
   let mode: WorkMode = stored && MODES.includes(stored) ? stored : 'ask';
-  /** The platform has confirmed `mode`. Until then, `mode` is only the value that this computer remembers. */
+  /** Whether the platform has confirmed `mode`. Until then, `mode` is only the value that this computer remembers. */
   let isConfirmed = false;
   let isChanging = false;
   const begin = ctx.newest();

@@ -68,7 +68,7 @@ export function coreOrb({ stage, orb, nodes, state }: LightOptions) {
   ask();
 
   return {
-    /** Draws one more frame if the system asks for reduced motion. */
+    /** Draws one new frame if there is no animation, because the system asks for reduced motion. */
     still() {
       if (calm.matches && !isDead) ask();
     },

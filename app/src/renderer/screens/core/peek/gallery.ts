@@ -110,7 +110,7 @@ export function openGallery(
       Array.from({ length: WORKERS }, async () => {
         for (let job = jobs.shift(); job; job = jobs.shift()) {
           const card = newCard(job, 0);
-          await mission.readFiles(card).catch(() => {}); // the results of other agents still show
+          await mission.readFiles(card).catch(() => {}); // if this fails, the results of other agents still show
           for (const product of worthShowing(card)) {
             const address = addressOf(product);
             if (!gathered.has(address)) gathered.set(address, product);

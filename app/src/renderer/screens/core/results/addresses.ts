@@ -44,7 +44,7 @@ export const isSound = ({ title, url }: { title: string; url: string }) =>
 export const isAppBuilder = (url: string) => EDITOR_OR_PREVIEW.test(url);
 export const isAppEditor = (url: string) => EDITOR.test(url);
 
-/** A name that a tool made up for a drawing or a screenshot. */
+/** Whether a tool made up this name, for a drawing or a screenshot. */
 export const isMachineName = (title: string) => /^([\da-f]{16,}|genimg_)/i.test(title);
 
 const bareHost = (host: string) => host.replace(/^www[.]/, '');
@@ -85,7 +85,7 @@ export function siteAddresses({ origin, second = '' }: Site) {
     return url && isOwnOrigin(url) && (url.pathname === '/' || PUBLIC_PAGE.test(url.pathname));
   }
 
-  /** Leaves out API addresses, working files, and public pages of the platform's site. */
+  /** Whether an address is a result. API addresses, working files and public pages of the platform's site aren't. */
   function isResult(address: string): boolean {
     if (INTERFACES.test(address) || NOBODYS.test(address) || isPublicPage(address)) return false;
     if (address.includes('agent_code_') ? !FROM_CODE.test(address) : WORKING_FILE.test(address)) return false;

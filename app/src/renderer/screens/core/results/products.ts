@@ -17,11 +17,11 @@ export interface Product {
   text?: string;
   /** The pictures of a reel. */
   reel?: string[];
-  /** Set if the result is part of a business system's record. */
+  /** The business system, if the result is part of a system's record. */
   system?: BusinessSystem;
   /** Address of the picture that shows until a film plays. */
   poster?: string;
-  /** What its agent was asked for. */
+  /** What the agent was asked for. */
   goal?: string;
   /** From here on: only for the gallery. `by` is the agent's name. */
   by?: string;
@@ -179,7 +179,7 @@ export function onTile(card: Card, kind: WorkKind, products: Product[]): Product
   return { ...first, poster: (kind === 'video' && pictures[0]) || card.still || undefined };
 }
 
-/** An app that is still being built has no page to show yet. */
+/** Whether a result can be shown: an app that is still being built has no page to show yet. */
 export const isShowable = (card: Card, product: Product, hasPicture: (url: string) => boolean) =>
   hasEnded(card) || !isAppBuilder(product.url) || hasPicture(product.url);
 

@@ -26,7 +26,7 @@ export function refusalWords(failure: unknown): string {
   return code ? t(WHY[code]) : errorText(failure);
 }
 
-/** The country of a number that is typed without one. */
+/** The country of a number that is typed without a country code. */
 export function country(zone: string, language: string): string {
   if (/^Asia\/(Jerusalem|Tel_Aviv)$/.test(zone)) return 'IL';
   try {

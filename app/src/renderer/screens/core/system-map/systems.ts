@@ -29,7 +29,7 @@ interface Parts {
   systemCalls: SystemCalls;
   mission: Mission;
   products: Products;
-  /** Gets a note about everything new. */
+  /** The conversation, which gets a note about everything new. */
   thread: Thread;
   /** The records read so far, by system id. */
   records: Map<string, BusinessSystem>;

@@ -77,7 +77,7 @@ export function systemViews(ctx: ScreenContext, site: SiteAddresses, phone: Phon
     );
   }
 
-  /** Undefined for a result that is a file or a page. */
+  /** Draws a result from a system's record. Returns undefined for a result that is a file or a page. */
   return ({ type, system }: Product, isSmall: boolean): HTMLElement | undefined => {
     if (!system) return undefined;
     if (type === 'posts') return posts(system);

@@ -76,7 +76,7 @@ export function openVoice({ ctx, calls, thread, manager }: Parts, news: CoreNews
     }
   }
 
-  /** Resolves to false if the owner is to be recorded instead. */
+  /** Starts a live conversation. Resolves to false if the owner is to be recorded instead. */
   async function startLive(): Promise<boolean> {
     const ticket = await ctx.qv2.screen.coreLive().catch(() => undefined);
     if (ctx.signal.aborted) return true;
@@ -159,7 +159,7 @@ export function openVoice({ ctx, calls, thread, manager }: Parts, news: CoreNews
     paint();
   }
 
-  /** Back to idle, unless a request is still being worked on. */
+  /** Returns the Core to idle, unless a request is still being worked on. */
   function backToIdle() {
     if (!['delegating', 'thinking'].includes(thread.mode())) thread.setMode('idle');
   }

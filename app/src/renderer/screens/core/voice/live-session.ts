@@ -16,9 +16,9 @@ const SPEAKS_UP = 0.06;
 
 interface Events {
   ready(): void;
-  /** The platform can't hold a live conversation; the owner is recorded instead. */
+  /** Called when the platform can't hold a live conversation. The owner is then recorded instead. */
   unavailable(): void;
-  /** The connection is gone. */
+  /** Called when the connection is gone. */
   closed(wasReady: boolean): void;
   ended(reason: string): void;
   hearing(): void;

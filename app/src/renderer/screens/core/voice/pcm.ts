@@ -12,7 +12,7 @@ export function pcmToB64(samples: Float32Array): string {
   return btoa(text);
 }
 
-/** An odd last byte is dropped. */
+/** Decodes sound from base64. An odd last byte is dropped. */
 export function b64ToPcm(text: string): Float32Array<ArrayBuffer> {
   const bytes = Uint8Array.from(atob(text), (character) => character.charCodeAt(0));
   const view = new DataView(bytes.buffer);

@@ -9,9 +9,9 @@ export interface Voice {
   speak(text: string): void;
   /** Silences whatever is being said. */
   quiet(): void;
-  /** A live conversation is open, or being opened. */
+  /** Whether a live conversation is open, or being opened. */
   isLive(): boolean;
-  /** The live conversation is connected, and `tell` reaches it. */
+  /** Whether the live conversation is connected, so that `tell` reaches it. */
   isReady(): boolean;
   tell(message: LiveMessage): void;
 }

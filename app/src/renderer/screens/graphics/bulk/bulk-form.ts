@@ -37,7 +37,7 @@ export function bulkForm(studio: Studio): HTMLElement {
     type: 'number',
     min: 1,
     max: MAX_BATCH,
-    // runs with each key, so that the button names the right number before it can be pressed
+    // runs at each keystroke, so that the button names the right number before it can be pressed
     oninput() {
       work.batch.count = clamp(count.value, 1, MAX_BATCH, DEFAULT_BATCH);
       studio.touch();

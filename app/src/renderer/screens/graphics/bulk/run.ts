@@ -1,4 +1,4 @@
-// Many images from one brief: the platform plans a prompt for each, then they are made three at a time.
+// Many images from one brief: the platform plans a prompt for each image, then the images are made three at a time.
 import { asList, asRecord, asText } from '../../host/index.ts';
 import { clamp, languageOf, newId, pickFiles, readDataUrl, refusalOf } from '../../kits/making/index.ts';
 import { directionOf, withDirection } from '../prompts.ts';

@@ -9,10 +9,13 @@ export function field(label: string, input: HTMLElement, hint?: string): HTMLLab
   return row;
 }
 
-/** Says how a change in a form or a list went. Hidden until `status` fills it. */
+/** The line that says how a change in a form or a list went. It is hidden until `status` fills it. */
 export const statusLine = () => h('p.acc-status', { role: 'status', hidden: true });
 
-/** Shows a text or a failure; without a value the line is hidden. `failure` is what was thrown, if a text tells it. */
+/**
+ * Shows a text or a failure; without a value the line is hidden. `failure` is what was thrown, if `value` is a text
+ * that describes the failure.
+ */
 export function status(
   line: HTMLElement,
   value?: unknown,

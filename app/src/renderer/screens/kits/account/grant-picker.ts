@@ -6,13 +6,16 @@ import { badge, fill, h } from '../../host/index.ts';
 import type { Named } from './pools.ts';
 import { t } from './words.ts';
 
-/** Ids that aren't offered, such as agents of another business, stay chosen until "Clear all". */
+/**
+ * The chosen agents and apps. Ids that aren't offered, such as agents of another business, stay chosen until "Clear
+ * all".
+ */
 export interface Grants {
   agents: Set<string>;
   apps: Set<string>;
 }
 
-/** Build it after the grants and the pools were read. Without `apps` there are no tabs. */
+/** Build the picker after the grants and the pools were read. Without `apps` there are no tabs. */
 export function grantPicker(pools: { agents: Named[]; apps?: Named[] }, chosen: Grants): HTMLElement {
   const agents = choice(pools.agents, chosen.agents, t('secretsCard.noAgents'));
   if (!pools.apps) return agents.node;

@@ -3,7 +3,7 @@ import { asRecord, asText, listIn, type ScreenContext } from '../../host/index.t
 
 export interface Named {
   id: string;
-  /** The id, if there is no name. */
+  /** The name of the agent or app, or its id if it has no name. */
   name: string;
 }
 

@@ -16,7 +16,7 @@ import { makingCalls } from './platform-calls.ts';
 import { t } from './words.ts';
 
 export interface MakingScreen {
-  /** Loaded in the owner's language before the mount. */
+  /** The screen's texts, which are loaded in the owner's language before the screen is mounted. */
   words?: { load(): Promise<void> };
   /**
    * Builds into `root`. If that fails, also later, the screen is replaced by the failure and a retry. The returned
@@ -84,7 +84,7 @@ function contextOf(root: HTMLElement, host: ScreenContext) {
     business: host.business,
     lang: host.lang,
     signal: host.signal,
-    /** False once the screen was left. Check it after every wait. */
+    /** Whether the screen is still open. Check this after every wait. */
     get alive() {
       return !host.signal.aborted;
     },
@@ -95,7 +95,7 @@ function contextOf(root: HTMLElement, host: ScreenContext) {
     listen: host.listen,
     whenOutdated: host.whenOutdated,
     objectUrl: host.objectUrl,
-    /** Builds the screen from the start; it gets `handed` from `takeHandoff`. */
+    /** Builds the screen from the start. The new screen gets `handed` from its `takeHandoff`. */
     refresh: (handed?: unknown) => host.window.buildAnew(handed),
 
     /** Where in the screen the owner is, in words: an app and a tab, or a document. */
@@ -150,7 +150,7 @@ function contextOf(root: HTMLElement, host: ScreenContext) {
     },
     /** Opens a page of the platform, or any web address, in the owner's browser. */
     openOutside: openAddress,
-    /** Asks the owner where to save the files, and tells how that went. False when nothing was saved. */
+    /** Asks the owner where to save the files, and tells how that went. Returns false when nothing was saved. */
     async saveMade(files: MadeFile[]): Promise<boolean> {
       const answer = await qv2.create.saveFiles(
         files.map(({ address, name }) => ({ name, address: this.absolute(address) })),

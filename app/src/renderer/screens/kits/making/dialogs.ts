@@ -41,10 +41,10 @@ export function makingDialogs(host: ScreenContext) {
 
   return {
     dialog,
-    /** True only after the confirming button, which is red by default. */
+    /** Resolves to true only if the owner has pressed the confirming button, which is red by default. */
     confirmDo: (title: string, text: string, okLabel: string, kind: 'danger' | 'primary' = 'danger') =>
       host.confirm(h('p.muted.ck-lines', text), { title, ok: okLabel, danger: kind === 'danger' }),
-    /** The trimmed text, which may be empty; null when the owner cancelled. */
+    /** Resolves to the trimmed text, which may be empty, or to null when the owner has cancelled. */
     promptText: async (title: string, value = '', label?: string) =>
       (await host.ask({ title, value, message: label }))?.trim() ?? null,
   };

@@ -39,7 +39,10 @@ interface ButtonOptions {
   small?: boolean;
 }
 
-/** Busy until `onClick` is done, so that a double click sends once. `onClick` has to report its own failures. */
+/**
+ * A button that is busy until `onClick` is done, so that a double click sends once. `onClick` has to report its own
+ * failures.
+ */
 export function button(
   label: Child,
   onClick?: (event: Event) => unknown,
@@ -124,7 +127,7 @@ export const select = (
     options.map(({ value: of, label = of }) => element('option', { value: of }, label)),
   );
 
-/** Outside a `field`, screen readers need `name`. */
+/** A switch. If the switch isn't in a `field`, screen readers need `name`. */
 export function toggle(on: boolean, onChange?: (on: boolean) => unknown, name?: string): HTMLElement {
   const made = makeToggle(on);
   made.box.onchange = () => void onChange?.(made.box.checked);

@@ -6,7 +6,10 @@ import { errorText, fmtDate } from '../../host/index.ts';
 import { serverDate } from '../../../shared/platform-time.ts';
 import { t } from './words.ts';
 
-/** Opens the system's file chooser; call it from a click. Null, or an empty list, when the owner picks nothing. */
+/**
+ * Opens the system's file chooser, which only works from a click. Returns null, or an empty list, when the owner picks
+ * nothing.
+ */
 export function pickFiles(accept?: string, multiple?: false): Promise<File | null>;
 export function pickFiles(accept: string, multiple: true): Promise<File[]>;
 export async function pickFiles(accept = '', multiple = false) {
@@ -14,7 +17,7 @@ export async function pickFiles(accept = '', multiple = false) {
   return multiple ? files : (files[0] ?? null);
 }
 
-/** Asks the owner where to save. True only if the file was saved; a toast tells a failure. */
+/** Asks the owner where to save. Returns true only if the file was saved; a toast tells a failure. */
 export async function download(blob: Blob, name: string): Promise<boolean> {
   try {
     const { saved } = await saveFile(name, blob);
@@ -25,7 +28,7 @@ export async function download(blob: Blob, name: string): Promise<boolean> {
   }
 }
 
-/** Tells whether the text was copied, and returns it. */
+/** Copies a text. Returns whether the text was copied, and tells the owner in a toast. */
 export async function copyText(text: string): Promise<boolean> {
   const isCopied = await qv2.copyText(text).catch(() => false);
   toast(t(isCopied ? 'share_copied' : 'ck_copy_failed'), isCopied ? 'ok' : 'error');

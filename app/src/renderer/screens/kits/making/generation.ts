@@ -2,7 +2,7 @@
 import { asRecord, asText } from '../../host/index.ts';
 
 export interface Refused {
-  /** 0 when no answer came. */
+  /** The status of the platform's answer; 0 when no answer came. */
   status: number;
   data: Record<string, unknown>;
   /** `data.detail` if it is a record; empty if it is a text. */

@@ -3,7 +3,7 @@ import { SCREEN_LANGUAGES } from '../../../../shared/languages.ts';
 import { lookupLanguage } from '../../../words/lookup.ts';
 import { select } from './elements.ts';
 
-/** English for an unknown code. */
+/** The language with this code. English for an unknown code. */
 export const languageOf = (code: string) =>
   SCREEN_LANGUAGES.find((one) => one.code === code.toLowerCase()) ?? SCREEN_LANGUAGES[0]!;
 

@@ -19,7 +19,7 @@ export interface BinaryAnswer {
   blob: Blob;
   url: string;
   type: string;
-  /** Only "x-voice-credits" and "content-disposition". */
+  /** Only the headers "x-voice-credits" and "content-disposition". */
   headers: HeaderValues;
 }
 
@@ -62,7 +62,10 @@ export function makingCalls(host: ScreenContext) {
     return { blob, url: host.objectUrl(blob), type: answer.type, headers: answer.headers };
   }
 
-  /** Stops when the screen is left. `onEvent` gets an event's name, "message" if it has none, and its data. */
+  /**
+   * Opens a stream, which stops when the screen is left. `onEvent` gets an event's name, "message" if it has none, and
+   * its data.
+   */
   function stream(
     method: Method,
     path: string,
@@ -110,7 +113,9 @@ export function makingCalls(host: ScreenContext) {
   };
 }
 
-/** Escapes characters that the list of routes doesn't accept. A file name may hold any: "photo (1).png". */
+/**
+ * Escapes characters that the list of routes doesn't accept. A file name may hold any character, as in "photo (1).png".
+ */
 export function encodedPath(path: string): string {
   const [bare = '', ...query] = path.split('?');
   const encoded = bare.replace(/%(?![\da-f]{2})|[^\w/.:@%-]+/gi, (rest) =>

@@ -2,11 +2,11 @@
 import { asList, asRecord, asText } from '../../host/index.ts';
 import type { PlanWord } from './words.ts';
 
-/** Null where the platform sets no limit. */
+/** A figure of a plan. Null where the platform sets no limit. */
 export type Figure = number | null | undefined;
 
 interface PlanDiscount {
-  /** "amount" takes off US dollars, anything else a percentage. */
+  /** "amount" takes US dollars off the price, any other type a percentage. */
   type?: string;
   value?: Figure;
   /** How long the offer lasts. Without a number, the offer has no fixed length. */
@@ -25,7 +25,7 @@ export interface PlanRecord {
   sort_order?: Figure;
   /** The price per month, in US dollars. */
   price?: Figure;
-  /** The same price without an offer. */
+  /** The price per month without an offer, in US dollars. */
   base_price?: Figure;
   test_plan?: boolean;
   elite_tier?: boolean;
@@ -57,7 +57,7 @@ export interface PlanCatalogue {
 
 export type Bucket = 'free' | 'pro' | 'business' | 'enterprise' | 'elite';
 
-/** Undefined for a value that is absent, empty or no finite number. */
+/** Reads a number. Returns undefined for a value that is absent, empty or no finite number. */
 export function count(value: unknown): number | undefined {
   if (value === null || value === undefined || value === '') return undefined;
   const number = Number(value);
@@ -131,7 +131,7 @@ export function planBucket(id: string | undefined): Bucket {
   return RANKS.has(plan) ? (plan as Bucket) : 'free';
 }
 
-/** A plan is an upgrade from one with a lower rank. */
+/** The rank of a plan. A change to a plan with a higher rank is an upgrade. */
 export function planRank(id = ''): number {
   if (isEliteTest(id)) return 0.5;
   if (!id.startsWith('elite_')) return RANKS.get(id) ?? 0;

@@ -8,7 +8,7 @@ const AVATAR_TRIAL_MINUTES = 3;
 const AVATAR_FROM_USD = 19;
 const SOCIAL_SLOT_USD = 6;
 
-/** In the order in which they are shown. */
+/** The groups in the order in which they are shown. */
 const GROUP_TITLE = {
   apps: 'upgrade.clarity.group.apps',
   agents: 'upgrade.clarity.group.agents',
@@ -74,7 +74,7 @@ interface GrantRow {
   format(amount: number): string;
 }
 
-/** In TB from 1,000 GB on. */
+/** The space for hosting in GB, or in TB from 1,000 GB on. */
 export const formatHostingGb = (gigabytes: number) =>
   gigabytes < 1000 ? inUnit(formatNumber(gigabytes), 'GB') : inUnit(formatNumber(gigabytes / 1000), 'TB');
 
@@ -123,9 +123,9 @@ export const groupRows = () =>
 export interface ProductRow {
   label: PlanWord;
   isIncluded: boolean;
-  /** Shown instead of "included" or its opposite. */
+  /** A text that is shown instead of "included" or "not included". */
   status?: PlanWord;
-  /** Only for a row with an amount. `value` is undefined if the platform doesn't tell it. */
+  /** The amount, for a row that has one. `value` is undefined if the platform doesn't tell the amount. */
   amount?: { value: number | undefined; isBytes: boolean };
 }
 

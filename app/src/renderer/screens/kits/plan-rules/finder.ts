@@ -26,7 +26,7 @@ interface Must {
   id: string;
   label: PlanWord;
   feature?: string;
-  /** Tasks must run at least this often. */
+  /** The longest interval, in minutes, at which tasks may run to meet the need. */
   taskMinutes?: number;
 }
 
@@ -62,7 +62,7 @@ interface FinderNeeds {
   agents: number;
   emailRecipients: number;
   features: string[];
-  /** Infinity when any interval will do. */
+  /** The longest interval at which tasks may run. Infinity when any interval will do. */
   taskMinutes: number;
 }
 

@@ -18,7 +18,7 @@ export * from './payment-pages.ts';
 export * from './pricing.ts';
 export { planWords } from './words.ts';
 
-/** For an outside check that compares these rules with the website's. Nothing in the app uses it. */
+/** Offers the rules to an outside check that compares them with the website's. Nothing in the app uses this object. */
 Object.assign(globalThis, {
   accountPlanLogic: {
     pricing,

@@ -19,7 +19,7 @@ export async function openOutside(url: string): Promise<void> {
   if (!isTaken) throw new Error(t('acc_upg_no_url'));
 }
 
-/** Where the owner changes the payment method, reads invoices and ends a subscription. */
+/** Opens the payment portal, where the owner changes the payment method, reads invoices and ends a subscription. */
 export async function openPortal(ctx: ScreenContext): Promise<void> {
   const answer = await ctx.api('ASK', '/api/auth/billing/portal', {});
   await openOutside(asText(asRecord(answer).url));

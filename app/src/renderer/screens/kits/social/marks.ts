@@ -7,7 +7,7 @@ const SVG = 'http://www.w3.org/2000/svg';
 
 interface TileOptions {
   size?: number;
-  /** Empty where the network's name stands beside the tile. */
+  /** The tile's name for screen readers. Empty where the network's name stands beside the tile. */
   title?: string;
 }
 
@@ -44,7 +44,7 @@ export function networkTile(
 
 export interface SocialAccount {
   display_name: string;
-  /** With or without "@". */
+  /** The name on the network, with or without "@". */
   username: string;
   platform: string;
   avatar_url: string;

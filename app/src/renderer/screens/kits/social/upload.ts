@@ -25,7 +25,7 @@ const failureOf = (status: number, answer: unknown, code = 'error', cause?: unkn
 
 /**
  * Uploads a file as the next version of an item, one piece at a time. Returns the platform's answer to the last piece.
- * Goes on after the screen was left.
+ * The upload goes on after the screen was left.
  */
 export async function uploadVersion(
   ctx: ScreenContext,

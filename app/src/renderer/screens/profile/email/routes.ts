@@ -7,7 +7,7 @@ export interface Gmail {
   connected: boolean;
   email: string;
   name: string;
-  /** The owner has withdrawn the consent at Google. */
+  /** Whether the owner has withdrawn the consent at Google. */
   needs_reconnect: boolean;
 }
 
@@ -21,7 +21,7 @@ interface SenderOnboarding {
   delivery_mode: DeliveryMode | '';
   profile: Record<string, unknown>;
   consents: Record<string, boolean>;
-  /** The setup was completed. */
+  /** Whether the setup was completed. */
   accepted: boolean;
   status: string;
 }

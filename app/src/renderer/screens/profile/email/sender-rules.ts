@@ -62,7 +62,7 @@ export const cleanDomain = (typed: string) =>
 export const senderDomain = ({ sender_email }: SenderProfile) =>
   (sender_email.split('@')[1] ?? '').toLowerCase();
 
-/** The sender may also write from a subdomain. */
+/** Whether the sender writes from the owner's domain, or from a subdomain. */
 export function domainMatches(profile: SenderProfile): boolean {
   const own = senderDomain(profile);
   return !!profile.domain && (own === profile.domain || own.endsWith(`.${profile.domain}`));

@@ -8,7 +8,7 @@ export type SecurityActions = ReturnType<typeof securityActions>;
 interface Around {
   paint(): void;
   reload(): Promise<void>;
-  /** Runs when a code was refused. */
+  /** Called when a code was refused. */
   onRefused(): void;
 }
 
@@ -37,7 +37,7 @@ export function securityActions(ctx: ScreenContext, { paint, reload, onRefused }
     say,
     reload,
     isBusy: () => isBusy,
-    /** `refused` is the sentence for a wrong code. */
+    /** Runs a change. `refused` is the sentence for a wrong code. */
     async run(work: () => Promise<unknown>, refused?: ProfileWord) {
       if (isBusy) return;
       isBusy = true;

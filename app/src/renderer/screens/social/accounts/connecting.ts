@@ -43,7 +43,7 @@ export function connecting(ctx: ScreenContext, hub: Hub, changed: () => void) {
     /** The sign-in for which the browser didn't open. */
     blocked: undefined as (SignIn & { address: string }) | undefined,
   };
-  /** Watched until its account shows up, even if the owner does something else meanwhile. */
+  /** The sign-in that is watched until its account shows up, even if the owner does something else meanwhile. */
   let signIn: SignIn | undefined;
   /** When the owner went to pay. Undefined before the first time, 0 once they are back. */
   let checkoutAt: number | undefined;

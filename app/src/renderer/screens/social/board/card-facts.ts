@@ -25,6 +25,6 @@ export function cardStatus(item: Item): Standing | undefined {
   return undefined;
 }
 
-/** The best rated first, and among equals the one changed last. */
+/** Sorts items: the best rated first, and among equals the one changed last. */
 export const byRating = (items: readonly Item[]) =>
   items.toSorted((one, other) => other.rating - one.rating || (one.updated < other.updated ? 1 : -1));

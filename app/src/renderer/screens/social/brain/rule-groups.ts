@@ -18,7 +18,7 @@ interface Names {
   styleName(id: string): string;
 }
 
-/** From the widest scope to the narrowest, then by heading. Within a group the rules keep their order. */
+/** The groups from the widest scope to the narrowest, then by heading. Within a group the rules keep their order. */
 export function groupRules(rules: readonly Rule[], { businessOf, styleName }: Names): RuleGroup[] {
   const groups = new Map<string, RuleGroup & { rank: number }>();
   for (const rule of rules) {

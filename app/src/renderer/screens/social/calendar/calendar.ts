@@ -42,7 +42,7 @@ export function calendarView(ctx: ScreenContext, hub: Hub): HubView {
   const node = h('.gantt');
   let calendar: ReturnType<typeof openCalendar> | undefined;
 
-  /** Days depend on the time zone, so the calendar waits until that is read or can't be read. */
+  /** Days depend on the time zone, so the calendar waits until the zone is read or can't be read. */
   function update() {
     if (calendar) return calendar.update();
     if (!hub.isZoneKnown()) return void (node.hasChildNodes() || node.append(loadingNote()));
@@ -63,7 +63,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
   let carried: Carried | undefined;
   let takenFrom: Window | undefined;
   let state = 0;
-  /** Why the last move or setting was refused. A later load clears it. */
+  /** Why the last move or setting was refused. A later load clears the text. */
   let refusal = { text: '', at: 0 };
   /** The id of the post that gets the focus once it is drawn, unless the owner has gone on by then. */
   let wantedFocus = '';
@@ -197,7 +197,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
       return void hub.openSheet('schedule', { item: what.item.id, platform, at, hint });
     }
     wantedFocus = what.slot.id;
-    if (at === undefined) return paint(); // the post is there already
+    if (at === undefined) return paint(); // the post is in this place already
     void moves.move(what.slot, at, target);
   }
 

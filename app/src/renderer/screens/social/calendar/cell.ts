@@ -17,9 +17,12 @@ export interface CellWays {
   isMoving(id: string): boolean;
   drag: ChipDrag;
   openDay(day: ShownDay): void;
-  /** Plans a new post, at the suggested time if that was pressed. */
+  /** Plans a new post, at the suggested time if a suggestion was pressed. */
   plan(target: Target, suggestion?: Suggestion): void;
-  /** The time at which a dragged post would be published here, in a few words. Undefined if it can't be. */
+  /**
+   * The time at which a dragged post would be published in this cell, in a few words. Undefined if the post can't go
+   * here.
+   */
   offers(target: Target): string | undefined;
   drop(target: Target): void;
 }

@@ -25,11 +25,14 @@ export interface Drawn {
   network: string;
   /** The key of the present day. */
   today: string;
-  /** A new number redraws every cell. */
+  /** A changed number redraws every cell. */
   state: number;
 }
 
-/** Remembered, because converting times to a zone is slow, and each load brings the same times again. */
+/**
+ * The day and hour of each time. They are remembered, because converting times to a zone is slow, and each load brings
+ * the same times again.
+ */
 const clocks = new Map<string, { day: string; h: number }>();
 
 function clockAt(at: number, zone: string) {
@@ -86,7 +89,7 @@ export function calendarGrid(hub: Hub, ways: CellWays) {
       next.holder.classList.add('shown');
       shown = next;
     },
-    /** Draws other dates or another view ahead. False if there was no time for all of it. */
+    /** Draws other dates or another view ahead. Returns false if there was no time for all of it. */
     prepare(drawn: Drawn, hasTime: () => boolean): boolean {
       const next = gridOf(drawn);
       return next.makeCells(drawn, hasTime) && (next === shown || next.layOut(drawn, hasTime));
@@ -144,7 +147,7 @@ function viewGrid(hub: Hub, view: CalendarViewName, ways: CellWays, nameOf: (day
     });
   }
 
-  /** Puts the children in this order without touching those in the right place. */
+  /** Puts the children in the wanted order, without touching children that are already in the right place. */
   function arrange(holder: HTMLElement, wanted: HTMLElement[]) {
     const staying = new Set(wanted);
     for (const child of [...holder.children]) if (!staying.has(child as HTMLElement)) child.remove();
@@ -235,7 +238,7 @@ function viewGrid(hub: Hub, view: CalendarViewName, ways: CellWays, nameOf: (day
     node,
     holder,
     draw,
-    /** Draws the cells ahead. False if there was no time for all. */
+    /** Draws the cells ahead. Returns false if there was no time for all cells. */
     makeCells(drawn: Drawn, hasTime: () => boolean): boolean {
       dropMany();
       for (const platform of view === 'month' ? [''] : drawn.rows)
@@ -246,7 +249,10 @@ function viewGrid(hub: Hub, view: CalendarViewName, ways: CellWays, nameOf: (day
           }
       return true;
     },
-    /** The browser lays out hidden parts only when asked for their size, and keeps the result until they are shown. */
+    /**
+     * Lays out a hidden grid ahead. The browser lays out hidden parts only when asked for their size, and keeps the
+     * result until they are shown.
+     */
     layOut(drawn: Drawn, hasTime: () => boolean): boolean {
       draw(drawn);
       for (const part of node.querySelectorAll<HTMLElement>('.gantt-row > *, .gantt-chip > *')) {

@@ -29,14 +29,14 @@ const arrows: Record<string, [x: number, y: number]> = {
   ArrowDown: [0, 1],
 };
 
-/** `shown` is the visible grid; the `box` holds the hidden ones, too. */
+/** `shown` is the visible grid; the `box` also holds the hidden grids. */
 export function calendarKeys(hub: Hub, box: HTMLElement, shown: () => HTMLElement, ways: Ways) {
   const told = announcer();
   let lifted: { carried: Carried; target: Target; goBack(): void } | undefined;
 
   const controls = (cell: Element | undefined) => [...(cell?.querySelectorAll('button') ?? [])];
 
-  /** Makes this the only control that Tab reaches. */
+  /** Makes `control` the only one that the Tab key reaches. */
   function rove(control: HTMLElement | undefined) {
     for (const other of shown().querySelectorAll<HTMLElement>('[tabindex="0"]')) other.tabIndex = -1;
     if (control) control.tabIndex = 0;

@@ -20,7 +20,7 @@ export function movedPosts(ctx: ScreenContext, hub: Hub, posts: PostsLoad, { cha
 
   return {
     isMoving: (id: string) => moving.has(id),
-    /** All posts. Those that are being moved show in their new places. */
+    /** All posts. Posts that are being moved show in their new places. */
     shown() {
       const loaded = posts.state.slots.map((slot) => moving.get(slot.id) ?? slot);
       const others = [...moving.values()].filter(({ id }) => !loaded.some((slot) => slot.id === id));

@@ -11,7 +11,7 @@ import { ahead, hasHour, timeOn } from './times.ts';
 import type { ShownDay } from './window.ts';
 
 export interface Target {
-  /** Empty in the month view, whose cells belong to no network. */
+  /** The network of the cell. Empty in the month view, whose cells belong to no network. */
   platform: string;
   day: ShownDay;
   /** The hour of the cell; only in the day view. */
@@ -33,7 +33,7 @@ export function hintOf({ isOwn, posts, window }: Suggestion) {
   return isOwn ? t('gantt.recommendedOwn', { n: posts, w }) : t('gantt.recommendedGeneral');
 }
 
-/** The time of a new post in a cell: the suggested one, if there is one. */
+/** The time of a new post in a cell: the suggested time, if there is one. */
 export function newTime(
   { platform, day, hour }: Target,
   suggestions: readonly Suggestion[],
@@ -51,7 +51,9 @@ export function newTime(
   return { at: timeOn(day, hour ?? 10, 0, zone), hint: '' };
 }
 
-/** The time that a post gets when dropped on `target`. Undefined in its own cell, and for an hour the day lacks. */
+/**
+ * The time that a post gets when dropped on `target`. Undefined in its own cell, and for an hour that the day lacks.
+ */
 export function timeHere(
   { slot }: Carried,
   target: Target,

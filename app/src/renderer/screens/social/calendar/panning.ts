@@ -35,7 +35,7 @@ export function makePannable(
   let pan: { x: number; y: number; rest: number; size: number } | undefined;
   let wheel: { rest: number; stopEnd(): void } | undefined;
   let steppedAt = 0;
-  /** The edge at which the pointer holds a post, and when it was last there. */
+  /** The edge at which the pointer holds a post, and when the pointer was last there. */
   let edge = { side: 0, at: 0 };
   const direction = () => ({ rtl: isRtl(box), vertical: view() === 'month' });
 

@@ -5,7 +5,7 @@ import type { Day } from '../rules/calendar-days.ts';
 
 const QUARTER = 15 * MINUTE_MS;
 
-/** Rounded up to a quarter of an hour. */
+/** The time, rounded up to a quarter of an hour. */
 export const quarterAfter = (ms: number) => Math.ceil(ms / QUARTER) * QUARTER;
 
 /** Moves a time that has passed, or is about to pass, to at least a quarter of an hour from now. */

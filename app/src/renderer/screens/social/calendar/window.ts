@@ -12,7 +12,7 @@ export interface Window {
   view: CalendarViewName;
   /** A time within the days that are shown. */
   anchor: number;
-  /** Weeks begin with the anchor's day, as after the owner has dragged the calendar. */
+  /** Whether weeks begin with the anchor's day, because the owner has dragged the calendar. */
   isFree: boolean;
 }
 

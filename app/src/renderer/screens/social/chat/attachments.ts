@@ -78,7 +78,7 @@ export function attachments(
     },
     ready: () => all.flatMap(({ file }) => file || []),
     isUploading: () => all.some(({ file }) => !file),
-    /** Removes the files that were sent. Those added meanwhile stay for the next message. */
+    /** Removes the files that were sent. Files that were added meanwhile stay for the next message. */
     sent: (files: string[]) => show(all.filter(({ file }) => !files.includes(file))),
   };
 }

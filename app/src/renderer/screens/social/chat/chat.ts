@@ -22,7 +22,7 @@ import { countRecorded, latestUpdate, mergeMessages, pollDelay, systemText } fro
 
 interface ChatOptions {
   business: string;
-  /** Shows only the messages about this item. */
+  /** If set, only the messages about this item are shown. */
   item?: string;
   openItem(id: string): unknown;
   /** Called when the agent has recorded something, or a proposal was answered. */
@@ -35,7 +35,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
   let messages: ChatMessage[] = [];
   /** All messages up to this time have been received. */
   let after = '';
-  /** How many answers have recorded something. Undefined until the history is loaded, which isn't a change. */
+  /** How many answers have recorded something. Undefined until the history is loaded, since loading it is no change. */
   let recorded: number | undefined;
   let stopPoll = () => {};
   /** Whether `trouble` says that a poll has failed. The next successful poll clears that message. */

@@ -8,7 +8,10 @@ export const isProposal = ({ type }: ChatAction) =>
 
 const titleOf = (title: string) => title || t('chat.aVideo');
 
-/** Empty for a type that has no sentence: it is left out, since its code would tell the owner nothing. */
+/**
+ * The sentence for what the agent did. Empty for a type without a sentence: the action is then left out, since its code
+ * would tell the owner nothing.
+ */
 export function receiptText(action: ChatAction): string {
   const { type, isOk, error, seconds, effect, stage, name } = action;
   if (!isOk) return `${t('chat.receipts.failed')}: ${named('chat.errors', error, t('chat.errors.other'))}`;
@@ -47,7 +50,7 @@ export const isWaiting = ({ role, state }: ChatMessage) =>
 /** The time until the next poll, in milliseconds. */
 export const pollDelay = (messages: readonly ChatMessage[]) => (messages.some(isWaiting) ? 2000 : 15_000);
 
-/** Received messages replace their older versions. */
+/** Adds received messages to those that are held. A received message replaces its older version. */
 export function mergeMessages(held: readonly ChatMessage[], received: readonly ChatMessage[]): ChatMessage[] {
   const all = new Map(held.map((message) => [message.id, message]));
   for (const message of received) all.set(message.id, message);

@@ -17,7 +17,7 @@ const MOST_REPLIES = 3;
 const REPLY_MAX = 2000;
 
 interface Options {
-  /** For a row of the inbox's table: the post under which the comment stands. */
+  /** The post under which the comment stands. Only set for a row of the inbox's table. */
   post?: { title: string; picture: string; open(): void };
   onChanged(): unknown;
 }
@@ -148,7 +148,7 @@ export function commentRow(
     void send();
   }
 
-  /** A failure leaves everything as it was, with the typed text. */
+  /** Sends a change. A failure leaves everything as it was, with the typed text. */
   async function act(work: () => Promise<unknown>, next: 'replied' | 'hidden') {
     if (isBusy) return false;
     isBusy = true;
@@ -213,7 +213,9 @@ export function commentRow(
   return { nodes };
 }
 
-/** Keeps the nodes of unchanged comments, so that a half-written answer outlasts a reload. */
+/**
+ * Updates a list of comments. The nodes of unchanged comments stay, so that a half-written answer outlasts a reload.
+ */
 export function commentList(
   holder: HTMLElement,
   zone: () => string,

@@ -8,7 +8,7 @@ import { autoTab } from './auto/auto.ts';
 import { commentsTab } from './comments.ts';
 import { messagesTab } from './messages.ts';
 
-/** In the order of their tabs. */
+/** The tabs in the order in which they are shown. */
 const tabs = { comments: commentsTab, messages: messagesTab, auto: autoTab };
 type TabName = keyof typeof tabs;
 

@@ -92,7 +92,10 @@ function extremes(of: 'windows' | 'lengths', best: [HubWord, Best], worst: [HubW
   return best[1] && h('dl.hub-extremes', line(best, 'good'), line(worst, 'bad'));
 }
 
-/** With a `group`, each post gets a button for a new idea, for the group's business and network. */
+/**
+ * A list of the best posts. With a `group`, each post gets a button for a new idea, for the group's business and
+ * network.
+ */
 function ranking(hub: Hub, word: HubWord, posts: InsightGroup['top'], group?: InsightGroup) {
   const inspire = ({ title }: (typeof posts)[number], { business, platform }: InsightGroup) =>
     iconButton(

@@ -69,7 +69,7 @@ const heading = (column: string) => named('library.cols', column);
 /** An entry with everything else that its row shows. */
 type Row = LibraryEntry & { zone: string; of: Business };
 
-/** In a narrow hub each row is a card, so each cell also has its heading. */
+/** The row of one post. In a narrow hub each row is a card, so each cell also contains its heading. */
 function tableRow(hub: Hub, entry: Row) {
   const { label, color } = entry.of;
   const { ctx } = hub;

@@ -92,7 +92,7 @@ export const limitsOf = (all: Catalog | undefined, network: string) => all?.find
 export const takes = (kinds: string[] | 'every' | undefined, kind: string) =>
   kinds === 'every' || !!kinds?.includes(kind);
 
-/** Empty when the network takes this kind in this format, else why it doesn't. */
+/** Why the network doesn't take this kind of content in this format. Empty if it does. */
 export function formatRefusal(
   all: Catalog | undefined,
   network: string,
@@ -109,7 +109,9 @@ export function formatRefusal(
 export const firstFormat = (all: Catalog | undefined, network: string, kind: string) =>
   FORMATS.find((format) => !formatRefusal(all, network, format, kind));
 
-/** A network that the catalog leaves out isn't offered, once there is a catalog. */
+/**
+ * Whether a network takes this kind of content. Once there is a catalog, a network that it leaves out isn't offered.
+ */
 export const networkAllows = (all: Catalog | undefined, network: string, kind: string) =>
   !all || (!!limitsOf(all, network) && !!firstFormat(all, network, kind));
 

@@ -14,10 +14,10 @@ import {
 import type { MediaFacts } from './media-facts.ts';
 
 export interface Problem {
-  /** "block": it can't be published as it is; "warn": it won't look right. */
+  /** "block": the file can't be published as it is; "warn": the post won't look right. */
   severity: 'block' | 'warn';
   text: string;
-  /** Empty for a problem of the file itself. */
+  /** The network with the problem. Empty for a problem of the file itself. */
   network: string;
 }
 
@@ -35,7 +35,7 @@ function frameName(width: number, height: number) {
   return known?.[0] ?? `${width}×${height}`;
 }
 
-/** In decimal units: 1 MB is 1,000,000 bytes. */
+/** The size in decimal units: 1 MB is 1,000,000 bytes. */
 export function formatBytes(bytes: number): string {
   const size = Number(bytes) || 0;
   if (size >= 1e9) return inUnit(formatNumber(Math.round(size / 1e8) / 10), 'GB');

@@ -15,7 +15,7 @@ export interface MediaFacts {
   height?: number;
 }
 
-/** Never rejects: facts that can't be read in time are left out. */
+/** Reads the facts about a file. Never rejects: facts that can't be read in time are left out. */
 export async function readMediaFacts(file: File): Promise<MediaFacts> {
   const facts = { name: file.name, size: file.size, ending: endingOf(file.name), media: mediaKind(file) };
   if (facts.media === 'other' || /^hei[cf]$/.test(facts.ending)) return facts;

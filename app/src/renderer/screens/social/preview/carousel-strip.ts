@@ -20,7 +20,7 @@ const ACCEPT = 'image/jpeg,image/png,image/webp,video/mp4,video/quicktime';
 
 export function carouselStrip(review: Review, addFiles: (files: File[]) => unknown) {
   const { ctx, hub } = review;
-  /** The owner's new order, until the item was read again with it. */
+  /** The owner's new order, until the item was read again in this order. */
   let wanted: string[] | undefined;
   let readBefore: ItemDetail | undefined;
   let isSaving = false;
@@ -70,7 +70,7 @@ export function carouselStrip(review: Review, addFiles: (files: File[]) => unkno
     });
   }
 
-  /** One save at a time. The latest order is saved last. */
+  /** Saves the order of the slides, one save at a time. The latest order is saved last. */
   async function save(next: string[]) {
     const seen = order();
     const isUnderWay = isSaving;

@@ -30,14 +30,14 @@ export interface PreviewData {
 }
 
 export interface PreviewOf {
-  /** The content of a post that is being written. Nothing is loaded then. */
+  /** The content of a post that is being written. If this is set, nothing is loaded. */
   draft?: PreviewData;
   item?: string;
-  /** Fixes the network. Without it the owner chooses among `choices`. */
+  /** The network of the preview. Without a network, the owner chooses among `choices`. */
   network?: string;
   choices?: readonly string[];
   account?: string;
-  /** The owner has yet to choose one of several accounts. */
+  /** Whether the owner still has to choose one of several accounts. */
   lacksChoice?: boolean;
   format?: string;
   /** Any change of this text loads the preview again. */

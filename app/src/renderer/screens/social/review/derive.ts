@@ -5,7 +5,7 @@ import { t } from '../words.ts';
 
 export type CommentFilter = 'open' | 'all';
 
-/** The comments on a version and on earlier ones, by their second. Those on a whole version come first. */
+/** The comments on a version and on earlier versions, by their second. Comments on a whole version come first. */
 export function relevantComments(
   comments: readonly ReviewComment[],
   version: Version | undefined,
@@ -37,7 +37,7 @@ export function derive({ item, versions, comments, copy }: ItemDetail, chosen: C
   return {
     ready,
     version,
-    /** The latest version that the platform couldn't read, unless a good one came after it. */
+    /** The latest version that the platform couldn't read, unless a readable version came after it. */
     failed: versions.findLast(({ state, created }) => state === 'failed' && created > lastReady),
     isPending: versions.some(({ state }) => state === 'uploading' || state === 'processing'),
     comments: shown,

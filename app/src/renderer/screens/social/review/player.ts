@@ -114,7 +114,7 @@ export function reviewPlayer(review: Review) {
 
   const time = () => player?.time() ?? 0;
   const total = () => player?.length() || review.derived().version?.seconds || 0;
-  /** False for a picture and for a video that can't be played: their comments have no second. */
+  /** Whether comments can have a second. They have none on a picture, or on a video that can't be played. */
   const hasSeconds = () => !!player && !player.isBroken();
 
   function pickId(id: string) {
@@ -133,7 +133,7 @@ export function reviewPlayer(review: Review) {
     drawTime();
   }
   function typed() {
-    if (frozenAt === undefined) freeze(); // another comment, typed without leaving the box
+    if (frozenAt === undefined) freeze(); // the owner has begun another comment without leaving the box
     keep();
     drawComposer();
   }
@@ -215,7 +215,7 @@ export function reviewPlayer(review: Review) {
   }
 
   let shownAt = '';
-  /** Runs for every frame of a playing video, so it changes the page only when the shown time is another one. */
+  /** Runs for every frame of a playing video, so it changes the page only when the shown time has changed. */
   function drawTime() {
     const [now, end] = [time(), total()];
     const second = isWhole || !hasSeconds() ? t('review.wholeVersion') : formatTime(frozenAt ?? now);

@@ -57,7 +57,8 @@ export function playVideo(video: HTMLVideoElement, { moved, changed }: Heard) {
     time: () => next ?? video.currentTime,
     length: () => (Number.isFinite(video.duration) ? video.duration : 0),
     /**
-     * One seek at a time: a video that gets a new position before it has reached the last may stop showing pictures.
+     * One seek at a time: a video that gets a new position before it has reached the last one may stop showing
+     * pictures.
      */
     seek(seconds: number) {
       video.pause();

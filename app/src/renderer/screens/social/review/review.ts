@@ -29,7 +29,7 @@ import { roundsTab } from './tabs/rounds.ts';
 import type { OpenTab, ReviewTab } from './tabs/tab.ts';
 import { textCard } from './text-card.ts';
 
-/** In the order in which the tabs are shown. */
+/** The tabs in the order in which they are shown. */
 const tabs: Record<TabName, OpenTab> = {
   comments: commentsTab,
   posts: postsTab,
@@ -73,7 +73,7 @@ export function reviewView(
     update() {
       layout?.update();
       if (turn === hub.state.turn) return;
-      turn = hub.state.turn; // one of its posts may have changed
+      turn = hub.state.turn; // one of the item's posts may have changed
       void review.load();
     },
     openTab(tab) {

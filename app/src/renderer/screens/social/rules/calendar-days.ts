@@ -4,13 +4,13 @@ import { dayKey, partsInZone, zonedToDate, type WallClock } from '../../../../sh
 
 export interface Day extends WallClock {
   key: string;
-  /** When the day begins in the zone. */
+  /** When the day begins in the time zone. */
   start: Date;
 }
 
 export type WeekStart = 0 | 1;
 
-/** With `weekStart`, the list begins with the first day of the anchor's week. */
+/** A list of `count` days. With `weekStart`, the list begins with the first day of the anchor's week. */
 export function dayList(anchor: Date | number, zone: string, count: number, weekStart?: WeekStart): Day[] {
   const { y, m, d, weekday } = partsInZone(anchor, zone);
   const back = weekStart === undefined ? 0 : (weekday - weekStart + 7) % 7;

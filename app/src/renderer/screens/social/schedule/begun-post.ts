@@ -5,7 +5,7 @@ import { draftTitle, type Draft } from './draft.ts';
 
 const begun = new Map<string, { draft: Draft; work: UnsavedWork }>();
 
-/** `place` stands for one business of one owner. Without a `draft`, the kept one is dropped. */
+/** Keeps the begun post. `place` stands for one business of one owner. Without a `draft`, the kept post is dropped. */
 export function keepPost(place: string, draft?: Draft) {
   const known = begun.get(place);
   if (!draft) begun.delete(place);

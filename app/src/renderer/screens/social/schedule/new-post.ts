@@ -31,7 +31,10 @@ interface Ways {
   say(progress: string): void;
 }
 
-/** Returns whether the post is approved. If its files take too long to prepare, the owner approves it later. */
+/**
+ * Creates the post on the platform. Returns whether the post is approved. If its files take too long to prepare, the
+ * owner approves it later.
+ */
 export async function makePost(
   made: Made,
   { text, files }: Draft,

@@ -89,10 +89,10 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
   /** Where the post goes, fixed when "Schedule" is pressed: nothing that is read later sends it elsewhere. */
   let pressed: Place | undefined;
   let made = nothingMade();
-  /** The title of an item that was made here and isn't planned yet. */
+  /** The title of an item that was made from this sheet and isn't planned yet. */
   let onBoard = '';
   let isApprovedLater = false;
-  /** Plans that may have arrived although their answers were lost. */
+  /** Requests to plan the post that may have arrived, although their answers were lost. */
   let unsure: Plan[] = [];
 
   const item = () =>
@@ -111,7 +111,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
   }
   /** A check is only valid for this content, network and format. */
   const checkKey = () => [state.item, where().network, where().format, versions()].join('|');
-  /** Undefined until the post was checked in its present state. */
+  /** The problems that the check has found. Undefined until the post was checked in its present state. */
   const problems = () => (checked?.key === checkKey() ? checked.problems : undefined);
 
   const chooseFormat = (format: string) => change({ wish: { ...state.wish, format } });
@@ -327,7 +327,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     problems,
     fixes,
     mayBeSent,
-    /** The check has found problems, but none that prevents the post. */
+    /** Whether the check has found problems, but none that prevents the post. */
     isOnlyWarned: () => !!problems()?.length && !isBlocked(),
     lacksApproval() {
       const stage = item()?.stage;

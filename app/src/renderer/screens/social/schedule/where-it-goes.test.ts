@@ -16,7 +16,7 @@ const hub = {
   usualAccount: (network: string) => (network === 'instagram' ? 'olive' : ''),
   isAccountChosen: () => true,
 };
-/** Planned when the network still accepted texts. */
+/** A post that was planned when the network still accepted texts. */
 const slot = { platform: 'tiktok', account: 'second', format: 'story' } as Slot;
 const nothing: Wish = { network: '', account: '', format: '' };
 const asIs = onNetwork('tiktok', nothing, slot);

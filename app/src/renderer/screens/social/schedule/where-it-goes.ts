@@ -59,7 +59,7 @@ export function whereItGoes(wish: Wish, { kind, platforms, slot, catalog }: Fact
     account,
     isAccountChosen: hub.isAccountChosen(network, account),
     format,
-    /** For each format, why it can't be chosen; empty if it can. */
+    /** Why each format can't be chosen; empty for a format that can. */
     refusals: FORMATS.map((one) => (kind ? formatRefusal(catalog, network, one, kind) : '')),
   };
 }

@@ -25,7 +25,7 @@ const unreadUpdates: Updates = {
   canVerify: false,
 };
 
-/** The browser's list lacks UTC, and has some zones only under older names. */
+/** The time zones to choose from. The browser's list lacks UTC, and has some zones only under older names. */
 function zonesWith(current: string): string[] {
   const listed = Intl.supportedValuesOf('timeZone');
   return [...new Set([...(listed.includes(current) ? [] : [current]), 'UTC', ...listed])].filter(Boolean);

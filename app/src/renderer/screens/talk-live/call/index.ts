@@ -1,4 +1,4 @@
-// A voice call with the realtime model. There is one at a time, and a lost connection is tried again once.
+// A voice call with the realtime model. There is one call at a time, and a lost connection is tried again once.
 import { forSpeech, openMicrophone, type Microphone } from '../../../shared/microphone.ts';
 import { readFailure, type ScreenContext } from '../../host/index.ts';
 import type { Calls, VoiceSession } from '../routes.ts';
@@ -37,7 +37,7 @@ export function openCall(ctx: ScreenContext, calls: Calls, events: Events) {
   sound.setAttribute('playsinline', '');
   const transcript = openTranscript(events.transcriptChanged);
 
-  /** True from the moment of connecting. */
+  /** Whether there is a call, from the moment of connecting. */
   let isOn = false;
   let status: Status = 'idle';
   let error = '';
@@ -176,7 +176,7 @@ export function openCall(ctx: ScreenContext, calls: Calls, events: Events) {
     start: () => start(),
     /** Shows why no call is possible. */
     refuse: (reason: string) => rest('error', reason),
-    /** Also cancels a call that is still connecting or about to be tried again. */
+    /** Ends the call. Also cancels a call that is still connecting or about to be tried again. */
     end: () => rest('idle', error),
     toggleMute() {
       isMuted = !isMuted;

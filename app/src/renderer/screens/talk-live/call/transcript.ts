@@ -3,7 +3,7 @@
 export interface TranscriptLine {
   role: 'user' | 'bot';
   text: string;
-  /** False while words are still being added to the model's line. */
+  /** Whether the line is complete. False while words are still being added to the model's line. */
   isDone: boolean;
 }
 

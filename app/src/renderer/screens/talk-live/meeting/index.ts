@@ -17,7 +17,7 @@ const FLAG = 'QVE2_VOICE_MEETING_ENABLED=1';
 interface Around {
   agents(): Agent[];
   config: MeetingConfig | undefined;
-  /** The owner returns to the other modes. */
+  /** Returns the owner to the other modes. */
   back(): void;
 }
 

@@ -15,7 +15,7 @@ interface Recogniser {
 interface Events {
   listening(isOn: boolean): void;
   heard(words: string): void;
-  /** Speech recognition is missing or doesn't work. */
+  /** Called when speech recognition is missing or doesn't work. */
   failed(): void;
 }
 

@@ -27,9 +27,9 @@ interface Choices {
 interface Spoken {
   /** The id of the request. Empty while it isn't known, and if no request was mentioned. */
   id: string;
-  /** The model was told to name the request and to ask for a decision. */
+  /** Whether the model was told to name the request and to ask for a decision. */
   isQuestion: boolean;
-  /** The owner has spoken since. */
+  /** Whether the owner has spoken since. */
   isHeard: boolean;
 }
 
@@ -147,8 +147,8 @@ export function openAgentRelay(ctx: ScreenContext, calls: Calls, choices: Choice
   }
 
   /**
-   * Whether the answer clearly means this request: either the model has named it and asked, or it is the only one and a
-   * yes costs nothing.
+   * Whether the owner's answer clearly means this request: either the model has named it and asked, or it is the only
+   * one and a yes costs nothing.
    */
   function isMeant(request: Approval, choice: 'yes' | 'no', { isQuestion }: Spoken) {
     const isPlain = waiting.length === 1 && (choice === 'no' || isFree(approvalTool(request)));

@@ -71,7 +71,7 @@ export function openBuilds(ctx: ScreenContext, calls: Calls, callId: () => strin
     return { job, outcome: await follow(own, job) };
   }
 
-  /** Never resolves if the screen is left. */
+  /** Follows a build to its end. Never resolves if the screen is left. */
   const follow = (own: BuildProgress, job: string) =>
     new Promise<Outcome>((resolve) => {
       const stop = calls.buildEvents(job, (event) => {

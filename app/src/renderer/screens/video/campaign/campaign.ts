@@ -62,8 +62,8 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
   const painters = listeners();
   const beginOpening = ctx.newest();
   /**
-   * Campaigns whose videos are being ordered, by id. If one is opened again, even after the screen was left, the orders
-   * go on and none is sent twice.
+   * Campaigns whose videos are being ordered, by id. If such a campaign is opened again, even after the screen was
+   * left, its orders go on and none is sent twice.
    */
   const ordering = ctx.begun('filming', new Map<string, Work>());
   const drafts = copiesIn<Begun>(
@@ -225,8 +225,8 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
   let choices: Promise<unknown> = Promise.resolve();
 
   /**
-   * Whether the price and the videos to make are still as shown: a colleague may have rejected one, or had it made. If
-   * they can't be read, those on display count.
+   * Whether the price and the videos to make are still as shown: a colleague may have rejected a video, or had it made.
+   * If the latest state can't be read, the one on display counts.
    */
   async function isFilmShown(work: Work) {
     const costOf = ({ perVideo, concepts, jobs }: Pick<Work, 'perVideo' | 'concepts' | 'jobs'>) => ({
@@ -281,7 +281,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
     changed: paint,
     done() {},
     failed(failure, campaign) {
-      // otherwise the open campaign shows the failure
+      // an open campaign shows the failure itself
       if (state.work.id !== campaign || !isInSight()) ctx.host.toastFailure(failure, filmFailed(failure));
     },
   });

@@ -31,7 +31,7 @@ const noted = [
 export function modelChoices(studio: Studio): LivePart[] {
   const { state, isAdmin, ctx } = studio;
   const model = () => modelOf(state.meta, state.choices);
-  /** For choices that change the price. */
+  /** Makes a choice that changes the price. */
   function choose(change: Partial<Choices>) {
     Object.assign(state.choices, change);
     studio.askQuote();

@@ -34,7 +34,10 @@ const sameSlide = ({ index, text, subtext }: Slide, all: Slide[]): Slide => {
 export function editing(maker: Maker) {
   const { routes } = maker;
   const { host } = maker.ctx;
-  /** Kept while the owner is elsewhere: otherwise they might order the same pictures again and pay twice. */
+  /**
+   * The state of the editing. It is kept while the owner is elsewhere, who might otherwise order the same pictures
+   * again and pay twice.
+   */
   const state = host.begun('slideshow editing', {
     of: undefined as Slideshow | undefined,
     /** What is being done: "save", "all", "render", or the index of a slide. */
@@ -154,7 +157,7 @@ export function editing(maker: Maker) {
     /** Callers must only read the state. */
     state,
     save,
-    /** Saves the open text of another slide first. */
+    /** Opens the text of a slide for editing. The open text of another slide is saved first. */
     async openText(slide: Slide) {
       if (state.open) await save();
       if (state.open) return;
@@ -219,7 +222,7 @@ export function editing(maker: Maker) {
       }),
     /**
      * Inserts a slide beside `anchor`. `asked` is the slideshow that was shown, with its brief, when the owner was
-     * asked what the new slide should say. Returns whether that was done.
+     * asked what the new slide should say. Returns whether the slide was inserted.
      */
     async insert(
       asked: Pick<Maker['state'], 'show' | 'brief'>,

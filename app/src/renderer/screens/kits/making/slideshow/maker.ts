@@ -34,13 +34,13 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
   let isHistoryRead = false;
   const copy = openCopy(ctx.host.copyOf(BRIEF), wordsOf(newBrief()));
   ctx.onClose(copy.leave);
-  /** Kept for the owner's next visit, including the pictures. */
+  /** What is kept for the owner's next visit, including the pictures. */
   const begun = ctx.host.begun(BRIEF, {
     brief: { ...newBrief(), ...copy.value() },
     /** The brief's words when a slideshow was last made or loaded. */
     base: wordsOf(newBrief()),
     madeOf: [] as Photo[],
-    /** The brief, as `writtenIn` returns it, that is also saved with a slideshow. Replacing it loses nothing. */
+    /** The brief that is also saved with a slideshow, as text from `writtenIn`. Replacing this brief loses nothing. */
     kept: writtenIn(newBrief()),
     /** The shown slideshow. If it is only a script, its images can't be made once it is opened from the history. */
     show: undefined as Slideshow | undefined,
@@ -188,7 +188,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
       brief.ctaImageName = brief.ctaImage && t('cr_gr_ss_hist_had_image');
     }
     if (!isRun && !isWanted()) return false;
-    // asked at the last moment: the owner may have gone on writing
+    // ask only now, because the owner may have gone on writing
     const written = writtenIn(state.brief);
     const isElsewhere = [begun.kept, writtenIn(brief), writtenIn(newBrief())].includes(written);
     if (!isElsewhere && !(await mayReplace(t('cr_gr_ss_title')))) return false;

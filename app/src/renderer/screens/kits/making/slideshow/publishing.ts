@@ -17,7 +17,7 @@ const POST_MS = 15_000;
 interface Account {
   id: string;
   name: string;
-  /** The account must be connected again before anything can be posted on it. */
+  /** Whether the account must be connected again before anything can be posted on it. */
   isLost: boolean;
 }
 
@@ -54,7 +54,7 @@ const writtenOn = ({ caption, isScheduled, time }: Outlet) => ({ caption, isSche
 interface Written {
   tikTok: ReturnType<typeof writtenOn>;
   instagram: ReturnType<typeof writtenOn>;
-  /** Only set if the owner has chosen accounts. */
+  /** The ids of the chosen accounts. Only set if the owner has chosen any. */
   accounts?: string[];
 }
 

@@ -77,7 +77,7 @@ export const newBrief = (): Brief => ({
 });
 
 export interface Slide {
-  /** Counts from 1. */
+  /** The slide's number, counted from 1. */
   index: number;
   role: string;
   text: string;
@@ -102,7 +102,7 @@ export function readSlide(entry: unknown, at = 0): Slide {
     sourceImage: asText(source_image),
   };
 }
-/** Undefined if the answer has no list. */
+/** Reads the slides in an answer. Returns undefined if the answer has no list. */
 export const readSlides = (answer: unknown): Slide[] | undefined => {
   const { slides } = asRecord(answer);
   return Array.isArray(slides) ? slides.map(readSlide) : undefined;
@@ -120,7 +120,7 @@ export interface Slideshow {
   slides: Slide[];
   credits: number;
   cost?: { total: number; images: number; count: number; each: number; script: number };
-  /** The slideshow has only texts; no picture was made yet. */
+  /** Whether the slideshow has only texts, so that no picture was made yet. */
   isScript: boolean;
   warnings: string[];
   unresolved: string[];
@@ -135,7 +135,7 @@ export interface Slideshow {
   outputFormat: string;
   visualStyle: string;
   contentStyle: string;
-  /** Missing in some answers. */
+  /** Whether the slides have graphics. Missing in some answers. */
   withGraphics?: boolean;
   enhanced: boolean;
   textAlign: string;

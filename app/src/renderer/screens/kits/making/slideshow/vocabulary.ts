@@ -91,7 +91,7 @@ export const NARRATIVE_DEVICES = [
 export const FORMATS = ['tiktok', 'ig_portrait', 'ig_square'] as const;
 const ROLES = 'hook way step problem agitate build bridge story twist solution cta slide'.split(' ');
 
-/** Width by height. An unknown format is upright. */
+/** The width and height of a format, as in CSS. An unknown format is upright. */
 export const aspectOf = (format: string) =>
   ({ ig_portrait: '4 / 5', ig_square: '1 / 1' })[format] ?? '9 / 16';
 /** How many of the owner's photos a slideshow can hold. */

@@ -7,9 +7,9 @@ import english from './words/en.json';
 export const words = wordTable(english, (language) => import(`./words/${language}.json`), makingWords);
 export const { t } = words;
 
-/** For word keys that are built from an id in `vocabulary.ts`. */
+/** The type of word keys that are built from an id in `vocabulary.ts`. */
 export type WordKeyOf = keyof typeof english;
 
-/** For failures of paid calls: one without an answer may have been carried out. */
+/** The sentence for a failed call that costs credits. A call without an answer may have been carried out. */
 export const failureWords = (failure: unknown): string =>
   isUnanswered(failure) ? t('cr_gr_ss_unknown_outcome') : detailText(failure) || errorText(failure);

@@ -1,4 +1,4 @@
-// The comments on the shown version. Pressing one seeks its second in the video.
+// The comments on the shown version. Pressing a comment moves the video to the comment's second.
 import { busyButton } from '../../../../controls/busy-button.ts';
 import { choiceButtons } from '../../../../controls/choice-buttons.ts';
 import type { LiveRow } from '../../../../shared/rows-by-id.ts';

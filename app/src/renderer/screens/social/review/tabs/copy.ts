@@ -19,7 +19,7 @@ const CAPTION_LENGTH = 2200;
 
 const nameOf = (platform: string) => (platform === 'default' ? t('copy.default') : networkLabel(platform));
 
-/** "#sale, summer  #new" are three words. */
+/** The hashtags in a text: "#sale, summer #new" are three. */
 const hashtagsOf = (text: string) =>
   text
     .split(/[\s,]+/)

@@ -21,7 +21,7 @@ export const newDraft = (language: string) => ({
   verifiedPhone: '',
   otherPhone: '',
   destinations: [] as string[],
-  /** An account was proposed once. No account is proposed again, since the owner may want none. */
+  /** Whether an account was proposed already. No account is proposed again, since the owner may want none. */
   isProposed: false,
   publish: readPublishOptions(),
   timezone: localTimeZone(),
@@ -30,7 +30,10 @@ export const newDraft = (language: string) => ({
   notes: new Map<string, string>(),
 });
 
-/** The draft for editing a saved automation. `source` is the slideshow from which one of the older kind was made. */
+/**
+ * The draft for editing a saved automation. `source` is the slideshow from which an automation of the older kind was
+ * made.
+ */
 export function draftOf(
   item: Automation,
   source: Pick<HistoryItem, 'goal' | 'saved'> | undefined,
@@ -61,7 +64,7 @@ export type Fields = Record<string, unknown>;
 
 /**
  * The draft as fields of its working copy. The id is left out, since it names the copy. Each setting is a field of its
- * own, so that two people can change different ones.
+ * own, so that two people can change different settings.
  */
 export function fieldsOf({ id: _, notes, configuration, publish, ...draft }: Draft): Fields {
   const { fixed, choices, reference_blocks, ...made } = configuration;

@@ -48,7 +48,7 @@ export function openPlanner(ctx: MakingContext) {
   const { history } = slideshowRoutes(ctx);
   const painters = listeners();
   const beginList = ctx.newest();
-  /** Kept for the owner's next visit. `stored` is the draft as it was last loaded or saved. */
+  /** What is kept for the owner's next visit. `stored` is the draft as it was last loaded or saved. */
   const begun = ctx.host.begun('automation', {
     draft: undefined as unknown as Draft,
     stored: newDraft(language),
@@ -226,7 +226,7 @@ export function openPlanner(ctx: MakingContext) {
 
   const allIn = (draft: Draft) => JSON.stringify({ ...draft, notes: [...draft.notes] });
 
-  /** Asks before unsaved work in the form is replaced. False if the owner keeps it. */
+  /** Asks before unsaved work in the form is replaced. Returns false if the owner keeps the unsaved work. */
   const mayFill = async (replacedIn = writtenIn) => {
     const { draft } = state;
     const isStored = replacedIn(draft) === replacedIn(begun.stored) && !hasLooseNote(draft);
@@ -237,7 +237,10 @@ export function openPlanner(ctx: MakingContext) {
     begun.stored = structuredClone(stored);
   }
 
-  /** All settings are sent, so those that others have changed are read first and kept. Returns what was saved. */
+  /**
+   * Saves the edited automation. All settings are sent, so what others have changed is read first and kept. Returns
+   * what was saved.
+   */
   async function saveEdited(id: string): Promise<Draft | undefined> {
     const own = copy;
     // notes are saved with buttons of their own
@@ -290,7 +293,7 @@ export function openPlanner(ctx: MakingContext) {
       return { message: t(id ? 'cr_gr_au_updated' : 'cr_gr_au_saved') };
     });
 
-  /** Returns whether the automation is in the form now. */
+  /** Opens an automation in the form. Returns whether the automation is in the form now. */
   async function startEdit(item: Automation): Promise<boolean> {
     if (!(await mayFill())) return false;
     edit(item);

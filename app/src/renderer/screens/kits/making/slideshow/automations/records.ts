@@ -102,7 +102,7 @@ export interface Automation {
   id: string;
   name: string;
   isActive: boolean;
-  /** Missing in automations of the older kind, which were made from past slideshows. */
+  /** What the automation makes. Missing in automations of the older kind, which were made from past slideshows. */
   configuration?: Configuration;
   sourceId: string;
   minutes: number;
@@ -168,7 +168,7 @@ export interface Run {
   slides: number;
   visualStyle: string;
   targets: Target[];
-  /** Set if the run fell into the quiet hours. */
+  /** What the quiet hours did to the run. Only set if the run fell into them. */
   quiet?: { isPublished: boolean; timezone: string };
 }
 
