@@ -21,7 +21,7 @@ export interface AppOptions {
 
 const NAME = 'zevovozo-desktop';
 
-/** The code of an update can't be loaded. The loader then starts the installed version. */
+/** Thrown if the code of an update can't be loaded. The loader then starts the installed version. */
 class BrokenUpdate extends Error {}
 
 /** Resolves when the windows are open; with null if the app is running already. */

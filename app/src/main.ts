@@ -215,7 +215,7 @@ function addSessionServices() {
   addSessionService({ start: startApprovalsWatcher, stop: stopApprovalsWatcher });
   addSessionService({ start() {}, stop: closeViewers });
   addSessionService({ start() {}, stop: closeSignInCards });
-  // last, since stopping it takes long: it waits until results are reported
+  // last, since this service takes long to stop: it waits until results are reported
   addSessionService(
     localActionService({
       pickedPaths,
@@ -227,7 +227,7 @@ function addSessionServices() {
   );
 }
 
-/** A second launch, sleep and waking, quitting. */
+/** Reacts to a second launch, to sleep and waking, and to quitting. */
 function followDesktop() {
   const { app } = shell;
   app.on('second-launch', showMain);

@@ -54,7 +54,7 @@ export function answerFrom<Channel extends RequestChannel>(
 
 const documents = new WeakMap<ShellPage, AbortController>();
 
-/** Fires when the page is closed or reloaded. */
+/** A signal that fires when the page is closed or reloaded. */
 function goneWith(page: ShellPage): AbortSignal {
   const known = documents.get(page);
   if (known) return known.signal;

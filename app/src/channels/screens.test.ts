@@ -11,7 +11,7 @@ const ECHO = '/api/contracts/echo';
 const MIB = 1024 * 1024;
 const bytes = (text: string) => new TextEncoder().encode(text);
 
-/** Parses the form that the server received with Node's own parser, and returns its parts. */
+/** Parses a form, as the server received it, with Node's own parser, and returns its parts. */
 async function formOf(echo: unknown) {
   const { text, headers } = echo as Echo;
   const form = await new Response(text, { headers }).formData();

@@ -29,7 +29,7 @@ export function registerSessionChannels() {
     const lang = chosen || 'en';
     const before = currentLang();
     saveConfig({ ui_language: lang });
-    if (currentLang() !== before) resetPlacedPages(); // their addresses contain the language
+    if (currentLang() !== before) resetPlacedPages(); // the addresses of placed pages contain the language
     paintTrayMenu();
     paintTrayTooltip();
     void tellMissingFonts();

@@ -20,7 +20,7 @@ const TIMES = {
   /** A check that takes longer counts as failed. */
   forOneCheck: 30_000,
   untilDeadline: 6 * 60_000,
-  /** How long the result is kept for a view that is opened again. */
+  /** How long a sign-in's result is kept for a view that is opened again. */
   heldAfterwards: 10 * 60_000,
 };
 
@@ -44,7 +44,7 @@ export function makeOutsideSignIns(send: (view: OAuthAttempt) => void, times = T
   /** Aborted by `clearAll`, so that sign-ins that are just being prepared end too. Renewed by `open`. */
   let session = new AbortController();
 
-  /** Resolves when the browser was opened. The result is reported by `send` later. */
+  /** Resolves when the browser was opened. `send` reports the result later. */
   async function startOAuth(request: Partial<OAuthStart> = {}): Promise<OAuthAttempt> {
     const provider = providerName(textOrJson(request.provider));
     if (!provider) throw new Error('provider is required');
@@ -70,7 +70,7 @@ export function makeOutsideSignIns(send: (view: OAuthAttempt) => void, times = T
   function hold(view: OAuthAttempt, before: Accounts): Attempt {
     const over = new AbortController();
     const limits = { signal: over.signal, timeoutMs: times.forOneCheck };
-    // always reads in the business of the start; in another one all accounts would look new
+    // always reads in the business in which the sign-in began; in another business all accounts would look new
     const readProof = AsyncResource.bind(async () =>
       proofIn(await instancesFor(view.provider, limits), before, view.provider),
     );

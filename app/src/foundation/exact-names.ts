@@ -82,7 +82,7 @@ export async function readlink(path: string): Promise<string> {
   return nameOf(await files.readlink(onDisk(path), 'buffer'));
 }
 
-/** Follows every link. Fails if nothing is there. */
+/** The path after following every link. Fails if nothing is at the path. */
 export async function realpath(path: string): Promise<string> {
   return nameOf(await files.realpath(onDisk(path), 'buffer'));
 }
@@ -117,11 +117,14 @@ export const lchown = (path: string, uid: number, gid: number) => files.lchown(o
 export const utimes = (path: string, atime: number | Date, mtime: number | Date) =>
   files.utimes(onDisk(path), exactTime(atime), exactTime(mtime));
 
-/** The time of a link itself. */
+/** Sets the times of a link itself, not of its target. */
 export const lutimes = (path: string, time: number) =>
   files.lutimes(onDisk(path), exactTime(time), exactTime(time));
 
-/** Node rounds seconds down, which can lose a millisecond, and replaces a time before 1970 by the present. */
+/**
+ * Adjusts a time for Node, which rounds seconds down, so that a millisecond can get lost, and replaces a time before
+ * 1970 by the present.
+ */
 function exactTime(time: number | Date): number | Date {
   if (typeof time !== 'number') return time;
   return time < 0 ? new Date(time * 1000) : time + 5e-7;

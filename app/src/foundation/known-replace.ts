@@ -14,7 +14,7 @@ const NO_HARD_LINKS = ['ENOTSUP', 'EOPNOTSUPP', 'EPERM', 'ENOSYS', 'EXDEV'];
 /** The random ending of a temporary name. */
 const RANDOM_ENDING = /[0-9a-f]{16}$/;
 
-/** The file is no longer the expected version, and nothing was written. */
+/** Thrown if the file is no longer the expected version. Nothing was written then. */
 export class ChangedSince extends Error {
   constructor(path: string) {
     super(`${path} has changed since it was read, so nothing was written. Read it again.`);
@@ -153,7 +153,7 @@ async function versionOf(path: string): Promise<string | undefined> {
   return found && [found.dev, found.ino, found.size, found.mtimeNs].join(' ');
 }
 
-/** False if somebody has saved a newer file there meanwhile. */
+/** Whether the file could be placed. False if somebody has saved a newer file there meanwhile. */
 function unlessTaken(placing: Promise<void>): Promise<boolean> {
   return placing.then(
     () => true,

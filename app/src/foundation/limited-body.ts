@@ -32,7 +32,8 @@ export async function readBodyLimited(
     }
     return await joined(pieces, received);
   } catch (failure) {
-    reader?.cancel().catch(() => {}); // not awaited: a dead connection may never confirm it
+    // not awaited: a dead connection may never confirm that it was cancelled
+    reader?.cancel().catch(() => {});
     throw failure;
   } finally {
     reader?.releaseLock();

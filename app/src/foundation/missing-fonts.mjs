@@ -16,7 +16,7 @@ export const packages = new Map([
 
 /**
  * The packages to install for languages that no font on this computer can write; by default for all the app's
- * languages. Only Linux needs any.
+ * languages. Only Linux needs such packages.
  */
 export async function missingFonts(languages = [...packages.keys()], system = process.platform) {
   const wanted = languages.filter((language) => packages.has(language));
@@ -28,7 +28,10 @@ export async function missingFonts(languages = [...packages.keys()], system = pr
   return [...new Set(missing)];
 }
 
-/** Empty if fontconfig's `fc-list` is missing: such a system has hardly any fonts. */
+/**
+ * The languages that this computer's fonts can write. Empty if fontconfig's `fc-list` is missing: such a system has
+ * hardly any fonts.
+ */
 async function coveredLanguages() {
   const { stdout } = await promisify(execFile)('fc-list', ['--format', '%{lang}|']).catch(() => ({
     stdout: '',

@@ -17,7 +17,7 @@ const COUNTS_BYTES = /^(ext[234]|xfs|btrfs|f2fs|jfs|vfat|msdos|exfat|ntfs3|overl
 /** File systems on which a copy can share its blocks with the original, so that nothing is written for it. */
 const SHARES_BLOCKS = /^(btrfs|xfs|bcachefs|zfs|ocfs2)$/;
 
-/** How long the table is reused, since reading it is slow. */
+/** How long the table of mounts is reused, since reading it is slow. */
 const TABLE_TRUSTED_MS = 1000;
 
 interface Mount {
@@ -140,7 +140,7 @@ function mountTable(pid: string): string {
   try {
     return readFileSync(`/proc/${pid}/mountinfo`, 'utf8');
   } catch {
-    return ''; // no such table on this system
+    return ''; // this system has no table of mounts
   }
 }
 

@@ -1,4 +1,4 @@
-// Small readers for JSON from outside, where any field may be missing or of another kind. None of them fails.
+// Small readers for JSON from outside, where any field may be missing or of another kind. No reader ever fails.
 
 export type Fields = Record<string, unknown>;
 

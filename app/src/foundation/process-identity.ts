@@ -26,7 +26,10 @@ export function identify(leader: number, mark: string): GroupIdentity {
   return { leader, mark, startedAt: Date.now(), exactStart: onLinux ? exactStartOf(leader) : undefined };
 }
 
-/** False in any doubt, since the number may belong to the owner's own program by now. */
+/**
+ * Whether a group of processes still runs. False in any doubt, since its number may belong to the owner's own program
+ * by now.
+ */
 export async function isStillThere({ leader, startedAt, exactStart, mark }: GroupIdentity): Promise<boolean> {
   if (!Number.isInteger(leader) || leader <= 1) return false;
   if (!onLinux) return Math.abs((await startTimeOf(leader)) - startedAt) <= LEEWAY_MS;

@@ -26,8 +26,8 @@ export interface ProcessTree {
   /** Resolves once the program has ended and all its output was read. Never fails. */
   ended: Promise<TreeEnd>;
   /**
-   * Stops the program and all processes that it has started. `ended` resolves soon after `graceMs`, even if one
-   * refuses.
+   * Stops the program and all processes that it has started. `ended` resolves soon after `graceMs`, even if a process
+   * refuses to stop.
    */
   killTree(): void;
 }
@@ -171,7 +171,7 @@ function killTree(pid: number, graceMs: number, lastResort = () => {}) {
   setTimeout(() => force(pid), graceMs).unref();
 }
 
-/** Groups that were asked to end. If the app quits before they have, they are killed at once. */
+/** Groups that were asked to end. Those that still run when the app quits are killed at once. */
 const inGrace = new Set<number>();
 const forceAll = () => inGrace.forEach(force);
 

@@ -48,7 +48,7 @@ test.runIf(process.platform === 'linux').each([
 test.runIf(process.platform === 'linux')('a file manager that shows the folder isn’t an editor', async () => {
   const site = makeFolder({ 'a.html': '' });
   const home = makeFolder();
-  // one process watches, another one of the same program saves
+  // one process watches, another process of the same program saves
   const saving = `while kill -0 $$; do [ -e save ] && echo a > b; sleep .02; done`;
   startAside(
     `setsid sh -c '(${saving}) & exec "${process.execPath}" -e "fs.watch(process.argv[1])" "${site}"'`,
@@ -131,7 +131,8 @@ test.runIf(process.platform === 'linux')(
   async () => {
     const folder = makeFolder({ orders: '', free: '' });
     const [orders, free] = ['orders', 'free'].map((name) => join(folder, name)) as [string, string];
-    const open = openSync(orders, 'r+'); // this process isn't listed either
+    // `holdersOf` doesn't list this process, so the file seems to be open in an unknown program
+    const open = openSync(orders, 'r+');
     onTestFinished(() => closeSync(open));
     expect(await holdersOf([orders])).toEqual(new Map());
     expect([await isOpenAnywhere(orders), await isOpenAnywhere(free)]).toEqual([true, false]);

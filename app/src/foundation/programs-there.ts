@@ -42,7 +42,8 @@ export async function holdersOf(files: Iterable<string>): Promise<Map<string, Ho
   const holders = await holdersAmong(wanted, openFilesOf);
   const isOwn = (file: string) => lstatSync(file, { throwIfNoEntry: false })?.uid === process.getuid?.();
   const others = [...wanted].filter((file) => !holders.has(file) && quietly(() => isOwn(file), false));
-  // limits the search, since reading the memory lists of all programs takes a second
+  // first finds the files that any program may be writing, since reading the memory lists of all programs takes a
+  // second
   const mapped = await openForWriting(others);
   return new Map([...holders, ...(await holdersAmong(mapped, mappedFilesOf))]);
 }
@@ -115,7 +116,7 @@ export async function ownersWriters(
 /** Call before a single file is removed. For several, call `ownersWriters` once and `refuseWhileOpen` for each. */
 export const refuseIfOpen = async (file: string) => refuseWhileOpen(file, await ownersWriters([file]));
 
-/** Throws if the file is among `writers`: what its program saves next would go to the recycle bin too. */
+/** Throws if the file is among `writers`: what the writing program saves next would go to the recycle bin too. */
 export function refuseWhileOpen(file: string, writers: Map<string, string[]>) {
   const programs = writers.get(file);
   if (programs) throw openIn(programs.join(', '), file);
@@ -153,7 +154,7 @@ export async function writersBelow(beginning: string): Promise<string[]> {
 }
 
 const flagsOf = (facts: string) => parseInt(/flags:\s*(\d+)/.exec(facts)?.[1] ?? '0', 8);
-/** The program's working folder, under each of its paths here. */
+/** The paths of the program's working folder: several if its disk is mounted more than once. */
 const placesOf = (pid: string) => pathsAt(pid)('cwd');
 const nameOf = (pid: string) => readQuietly(`/proc/${pid}/comm`).trim();
 
@@ -284,7 +285,7 @@ async function* runningPrograms(): AsyncGenerator<string> {
   }
 }
 
-/** Empty for programs of other accounts and for one that has ended. */
+/** The files that a program has open. None for programs of other accounts, or if the program has ended. */
 function openFilesOf(pid: string): OpenFile[] {
   const pathsOf = pathsAt(pid);
   return quietly(() => readdirSync(`/proc/${pid}/fd`), []).flatMap((name) => {

@@ -88,8 +88,8 @@ export function ignoresCase(real: string): boolean {
 }
 
 /**
- * `path` relative to `folder`; empty unless it lies below. Both must be real paths, in which names are spelled as on
- * the disk.
+ * `path` relative to `folder`; empty unless `path` lies below `folder`. Both must be real paths, in which names are
+ * spelled as on the disk.
  */
 export function pathBelow(folder: string, path: string): string {
   const way = relative(folder, path);

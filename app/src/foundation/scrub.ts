@@ -10,7 +10,7 @@ export interface Private {
 /** Shorter values aren't replaced, since they could be part of any word. */
 const SHORTEST = 4;
 
-/** Applied in this order. No pattern may backtrack, so that a long text takes linear time. */
+/** The patterns are applied in this order. None may backtrack, so that a long text takes linear time. */
 const patterns: [found: RegExp, replacement: string][] = [
   [/qve2_session=[^;\s"']*/gi, 'qve2_session=<redacted>'],
   [

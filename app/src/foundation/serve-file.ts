@@ -14,7 +14,8 @@ export async function serveFile(request: Request, path: string): Promise<Respons
     'content-type': contentTypeOf(path).replace('text/html', '$&; charset=utf-8'),
     'accept-ranges': 'bytes',
     'cache-control': 'no-store',
-    'access-control-allow-origin': '*', // so that a page can draw it on a canvas; only requests with the server's cookie get here
+    // so that a page can draw the file on a canvas; only requests with the server's cookie get here
+    'access-control-allow-origin': '*',
   };
 
   const range = rangeOf(request.headers.get('range') ?? '', size);

@@ -3,8 +3,8 @@ import { join, normalize } from 'node:path';
 import { contentTypeOf } from './content-type.ts';
 
 /**
- * Files whose names contain a digest of their content, so that the browser may cache them. It then also caches the
- * compiled code of scripts.
+ * Files whose names contain a digest of their content, so that the browser may cache them. The browser then also caches
+ * the compiled code of scripts.
  */
 const neverChanges = /-[A-Z2-7]{8}\.(js|woff2)$/;
 

@@ -14,9 +14,9 @@ export interface TextFile {
   bom: boolean;
   /** The text without the byte-order mark, with its own line ends. */
   body: string;
-  /** CRLF line ends outnumber the lone LF ones. */
+  /** Whether CRLF line ends outnumber the lone LF ones. */
   crlf: boolean;
-  /** The file has both kinds of line ends. */
+  /** Whether the file has both kinds of line ends. */
   mixed: boolean;
   size: number;
 }
@@ -37,15 +37,15 @@ export async function loadText(path: string | Buffer): Promise<TextFile> {
 }
 
 /**
- * The file's text for a comparison with a version in the encoding `other`. If the two encodings differ it is read as
- * UTF-8, so that lines with non-ASCII letters show as changed, as they are for other programs.
+ * The file's text for a comparison with a version in the encoding `other`. If the two encodings differ, the file is
+ * read as UTF-8, so that lines with non-ASCII letters show as changed, as they are for other programs.
  */
 export const textBeside = ({ raw, body, encoding }: TextFile, other: TextEncoding) =>
   encoding === 'utf-8' || encoding === other ? body : raw.toString('utf8');
 
 export const isBinary = (bytes: Buffer) => bytes.includes(0) && !wideEncodingOf(bytes);
 
-/** UTF-8 or else the detected encoding. In UTF-8 a byte-order mark stays in the text. */
+/** Decodes bytes as UTF-8, or else in the detected encoding. In UTF-8 a byte-order mark stays in the text. */
 export function decodeText(bytes: Buffer): { text: string; utf8: boolean; encoding: TextEncoding } {
   const utf8 = isUtf8(bytes);
   const encoding = utf8 ? 'utf-8' : encodingOf(bytes);

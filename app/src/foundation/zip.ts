@@ -10,7 +10,10 @@ export const MAX_UNPACKED = 200 * MIB;
 
 export interface Archive {
   names: string[];
-  /** Empty for a missing entry. Null when it is larger than `most` or than what is left of `MAX_UNPACKED`. */
+  /**
+   * The entry's content: empty if the entry is missing; null if it is larger than `most` or than what is left of
+   * `MAX_UNPACKED`.
+   */
   read(name: string, most?: number): Buffer | null;
 }
 

@@ -21,7 +21,7 @@ import { samePlatform } from './platform-address.ts';
 import { requireSession } from './session-cookie.ts';
 import { answerOfFile, dropFile, readTeamFile } from './team-files.ts';
 
-/** The canvas's path, both here and on the platform's website. */
+/** The canvas's path, the same on this origin and on the platform's website. */
 export const canvasPath = '/agents-live';
 
 /**
@@ -31,7 +31,10 @@ export const canvasPath = '/agents-live';
 const TIME_LIMIT = 'x-time-limit';
 /** A header with the call's method, see `Method`. */
 const CALL_METHOD = 'x-call-method';
-/** A header with an id under which the page will fetch the answer later. Then the change goes on if the page is closed. */
+/**
+ * A header with an id under which the page will fetch the answer later. With this header the change goes on if the page
+ * is closed.
+ */
 const ANSWER_AT = 'x-answer-at';
 /** A header with the change's id, by which a page that is loaded later can ask for the result. */
 const CHANGE_ID = 'x-change-id';
@@ -138,7 +141,9 @@ async function canvasPage(file: string): Promise<Response> {
   return readFile(file).then((page) => new Response(page, { headers }), notFound);
 }
 
-/** The business for which the page was loaded, as its address says. The owner may have opened another one since. */
+/**
+ * The business for which the page was loaded, as its address says. The owner may have opened another business since.
+ */
 export const businessOfPage = (page: string | null) =>
   (page && new URL(page).searchParams.get('business')) || MAIN_BUSINESS;
 

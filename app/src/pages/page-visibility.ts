@@ -8,7 +8,10 @@ const markHidden = `Object.defineProperties(document, {
 })`;
 const unmark = 'delete document.hidden, delete document.visibilityState';
 
-/** Sets `document.hidden` by `isSeen`, and fires its event. Call the returned function whenever that may have changed. */
+/**
+ * Tells a page by `document.hidden` whether it can be seen. Call the returned function whenever the answer of `isSeen`
+ * may have changed.
+ */
 export function visibilityTeller(page: ShellPage, isSeen: () => boolean): () => void {
   let told = true;
   function tell(seen: boolean) {

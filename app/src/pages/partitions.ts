@@ -1,5 +1,5 @@
 // The browser partitions (separate cookies and storage) of pages that aren't the app's own. A page can use everything
-// in its partition, so this decides what a foreign site can reach.
+// in its partition, so the partition decides what a foreign site can reach.
 import { controlPartition } from '../shared/own-origin.ts';
 import { shell } from '../shell/index.ts';
 import { samePlatform } from './platform-address.ts';

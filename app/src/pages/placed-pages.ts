@@ -1,5 +1,5 @@
-// The team canvas: a page that is placed over the main window's area for business screens. When the owner leaves it, it
-// is only hidden, so that it needn't load again.
+// The team canvas: a page that is placed over the main window's area for business screens. When the owner leaves the
+// canvas, it is only hidden, so that it needn't load again.
 import { businessChanged, tellWindow } from '../foundation/event-hub.ts';
 import { rateLimit } from '../foundation/rate-limit.ts';
 import { businessOfWork } from '../platform/business-scope.ts';
@@ -23,7 +23,7 @@ interface Canvas {
   /** The canvas's address, with the business and the owner's language. */
   url: string;
   readonly stops: Stop[];
-  /** Tells the page whether it is visible; it pauses while it isn't. */
+  /** Tells the page whether it is visible, since it pauses while it is hidden. */
   readonly tellVisibility: () => void;
   /** Resolves when the page has loaded. Missing before the first show and after a failure. */
   loaded?: Promise<void>;
@@ -31,7 +31,7 @@ interface Canvas {
 
 let canvas: Canvas | undefined;
 let latest: PageRect = { x: 0, y: 0, width: 0, height: 0 };
-/** Changes with each show, hide and reset, so that an older show can notice it. */
+/** Changes with each show, hide and reset, so that an older show notices that it is outdated. */
 let turn = 0;
 
 /**

@@ -1,6 +1,6 @@
 // Checks whether an address belongs to the platform.
 
-/** The full address of a platform path. Throws for one that could lead elsewhere. */
+/** The full address of a platform path. Throws for a path that could lead elsewhere. */
 export function platformUrl(route: string | undefined, base: string): string {
   const path = String(route ?? '/');
   if (!/^\/(?!\/)/.test(path) || /[\0-\x20\\]/.test(path)) throw new Error('Invalid platform path');

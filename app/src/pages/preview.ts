@@ -1,5 +1,5 @@
-// The page beside the conversation. It is hidden until it has something to show. To the owner it is one page, but there
-// are two views: one with the owner's session for the platform, and one without for all other sites.
+// The page beside the conversation, hidden until there is something to show. The owner sees one page, but the preview
+// has two views: one with the owner's session for the platform, and one without it for all other sites.
 import { tellWindow } from '../foundation/event-hub.ts';
 import { apiBase } from '../platform/address.ts';
 import type { PageRect } from '../shared/page-rect.ts';
@@ -20,7 +20,7 @@ export const withoutCookieNotice = '#qve2-cookie-consent { display: none !import
 const mostCrossings = 20;
 const unplacedSize = { width: 600, height: 800 };
 
-/** One opened address. Code that waited for an earlier visit compares it and stops. */
+/** One opened address. Code that has waited compares its visit with the current one, and stops if another has begun. */
 interface Visit {
   readonly side: Side;
   readonly address: string;
@@ -148,7 +148,8 @@ function makePreview(host: ShellWindow) {
     const own: Visit = { side, address, crossings, stage: 'preparing', background: '' };
     visit = own;
     left?.hide();
-    if (left && isWebAddress(left.address)) void left.load('about:blank'); // stops its sounds and videos
+    // stops the old page's sounds and videos
+    if (left && isWebAddress(left.address)) void left.load('about:blank');
     reach('preparing');
     // without the cookie the page still loads, but without the owner's session
     if (side === 'platform') await plantSession(view).catch(() => {});
@@ -193,7 +194,10 @@ function makePreview(host: ShellWindow) {
     views.set(side, view);
     surroundings.followTextSize(view);
 
-    /** The visit that this view is loading or showing. Without one, its events are about an old page and are ignored. */
+    /**
+     * The visit that this view is loading or showing. Without a visit, the view's events are about an old page and are
+     * ignored.
+     */
     const serving = () => (visit?.side === side && visit.stage !== 'preparing' ? visit : undefined);
     const follow = (address: string, method: string) => {
       const own = serving();

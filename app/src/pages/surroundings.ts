@@ -16,7 +16,7 @@ export function connectPages(given: Surroundings) {
   surroundings = given;
 }
 
-/** Ignores everything but web addresses. */
+/** Opens a web address in the owner's browser. Ignores all other addresses. */
 export function openInBrowser(address: string) {
   if (!isWebAddress(address)) return;
   shell.desktop

@@ -23,7 +23,7 @@ const readingMs = 2000;
 const betweenReadingsMs = 400;
 const entranceMs = 900;
 const pictureMs = 5000;
-/** A page with a measure up to this counts as empty. */
+/** A page whose `measure` is at most this counts as empty. */
 const tooLittle = 40;
 const mostCrossings = 5;
 

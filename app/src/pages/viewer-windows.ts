@@ -62,7 +62,8 @@ function keepToPlatform({ page }: ShellWindow) {
     wantsWindow(address) {
       if (!samePlatform(address, apiBase())) return openInBrowser(address);
       const { pathname, search, hash } = new URL(address);
-      openAuthed(pathname + search + hash).catch(() => {}); // no caller to report it to
+      // there is no caller that could report the failure
+      openAuthed(pathname + search + hash).catch(() => {});
     },
   });
   // files are downloaded in the owner's browser

@@ -1,6 +1,6 @@
 /**
  * The app's commands: everything that the owner can open or start, one row each. A row has the id of the button that
- * opens it, even if the page has no such button. It is listed only once a feature has offered it with
+ * opens it, even if the page has no such button. A command is listed only once a feature has offered it with
  * `destinations.offer`.
  */
 import type { WindowKey } from '../shared/shortcut-keys.ts';
@@ -10,10 +10,11 @@ interface Command {
   label: WordKey;
   icon?: string;
   /**
-   * Its place in the list that the palette shows before anything is typed, and more words by which a search finds it.
+   * The command's place in the list that the palette shows before anything is typed, and more words by which a search
+   * finds it.
    */
   palette?: [place: number, aliases: string];
-  /** Its shortcut. Add a new one to `windowKeys` in `shared/shortcut-keys.ts` first. */
+  /** The command's shortcut. Add a new shortcut to `windowKeys` in `shared/shortcut-keys.ts` first. */
   keys?: WindowKey;
   /** A second shortcut for the same command. */
   also?: WindowKey;

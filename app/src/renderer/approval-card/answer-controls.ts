@@ -17,7 +17,7 @@ export interface AnswerControls {
 
 /** Milliseconds. The page's timer may run slightly ahead of the main process's clock. */
 const armingSlack = 20;
-/** The buttons are enabled after this at the latest, in case the computer's clock is set back meanwhile. */
+/** The buttons are enabled after this time at the latest, in case the computer's clock is set back meanwhile. */
 const LONGEST_WAIT_MS = 1000;
 
 export function answerControls(card: ApprovalCard, offers = offersOf(card)): AnswerControls {

@@ -1,4 +1,5 @@
-// Puts an approval request of the platform into words. Its record comes in several shapes; tool and id are never shown.
+// Puts an approval request of the platform into words. The request's record comes in several shapes; tool and id are
+// never shown.
 import type { PendingApproval } from '../../shared/records/waiting.ts';
 import { withUnseenSpelled } from '../../shared/unseen-marks.ts';
 import { t } from '../words/lookup.ts';

@@ -138,7 +138,7 @@ function rowsStart(shown: string, rows: number): number {
   return at;
 }
 
-/** A good place to cut near `at`: the start of a line in the row before it, else the start of a word. */
+/** A good place to cut near `at`: the start of a line in the row before `at`, else the start of a word. */
 function lastBreak(shown: string, at: number): number {
   const from = Math.max(0, at - charactersInARow);
   const row = shown.slice(from, at);

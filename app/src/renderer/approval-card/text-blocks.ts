@@ -46,7 +46,7 @@ function missingOf(view: ApprovalView & Partial<ApprovalCard>, name: LongText): 
   return middle && { ...middle, load: (from) => qv2.approvalText(id, name, from) };
 }
 
-/** A frame around scrolling content, with a caption that says what it is and how long. */
+/** A frame around scrolling content, with a caption that says what the content is and how long. */
 export function scrollingBlock(content: HTMLElement, caption: HTMLElement[]): HTMLElement {
   const block = el('div', 'ask-block');
   if (caption.length) block.appendChild(el('div', 'ask-caption')).append(...caption);

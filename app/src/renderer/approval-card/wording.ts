@@ -71,7 +71,7 @@ function purposeOf(text: string): string {
     .slice(0, longestPurpose);
 }
 
-/** The text for a key that came as data; empty if there is none. */
+/** The text for a key that comes from outside data; empty if there is no such text. */
 export function wordIfAny(key: string): string {
   return isWordKey(key) ? t(key) : '';
 }

@@ -1,4 +1,4 @@
-// Makes the window as high as its card. If that is too high, the middle of the card scrolls.
+// Makes the window as high as its card. If the card is too high for the screen, its middle scrolls.
 import { $ } from '../shared/element.ts';
 import { qv2 } from '../shared/qv2.ts';
 import { windowBorder } from '../shared/window-border.ts';

@@ -1,5 +1,5 @@
 // Runs in each of the app's own pages before their first script. Publishes `qv2`, their only way to the main process.
-// In frames and on other origins it only removes the raw send function.
+// In frames and on other origins this script only removes the raw send function.
 import { events, requests } from '../../shared/channels.ts';
 import { chooserChannel } from '../../shared/chooser.ts';
 import { mapFewAtOnce } from '../../shared/few-at-once.ts';

@@ -9,7 +9,7 @@ import { ask } from './door.ts';
 import { makeEntryList, type EntryList } from './entry-list.ts';
 import { askForNewFolder, mayReplace, sentenceFor } from './questions.ts';
 
-/** Rows shown per folder, so that the page stays fast. A typed path reaches the others. */
+/** Rows shown per folder, so that the page stays fast. The other entries can be opened by typing their path. */
 const mostRows = 5000;
 
 let kind: ChooserStart['kind'];

@@ -5,5 +5,5 @@ type Ask = <Name extends keyof ChooserDoor>(
   ...values: Parameters<ChooserDoor[Name]>
 ) => ReturnType<ChooserDoor[Name]>;
 
-/** Calls the main process. This page has no other way to it. */
+/** Calls the main process. This page has no other way to reach the main process. */
 export const ask: Ask = Reflect.get(globalThis, chooserChannel);

@@ -1,4 +1,4 @@
-// The strip on the screen while an agent controls the computer. Its texts come in its address.
+// The strip on the screen while an agent controls the computer. The texts come in the page's address.
 import '../look/base.css';
 import '../controls/controls.css';
 import './control-banner.css';

@@ -16,11 +16,11 @@ export interface LineQuestion {
   ok?: Words;
   /** An empty line isn't accepted: the dialog stays open. */
   required?: boolean;
-  /** The record under which a half-written line is kept. Leave it out for a secret. */
+  /** The record under which a half-written line is kept. Leave `keeps` out for a secret. */
   keeps?: CopyPlace;
   /**
    * Reads the stored text again. Needed if others may change the text too, so that their change isn't overwritten
-   * unseen. If it can't be read, `askLine` fails with the reason and keeps the line.
+   * unseen. If the text can't be read, `askLine` fails with the reason and keeps the line.
    */
   latest?(): Promise<string | undefined>;
   /** Sends the line after the dialog has closed. If it returns false, the record's next dialog starts with the line. */

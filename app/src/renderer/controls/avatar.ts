@@ -26,7 +26,7 @@ async function showPicture(avatar: HTMLElement, path: string) {
   avatar.replaceChildren(picture);
 }
 
-/** The colour is derived from the id, so that an agent has the same one everywhere. */
+/** The colour is derived from the id, so that an agent has the same colour everywhere. */
 export function avatarClassFor(id = ''): string {
   const sum = Array.from(id).reduce((total, character) => (total + character.charCodeAt(0)) % 997, 0);
   return `a${sum % AVATAR_COLOR_COUNT}`;

@@ -3,7 +3,7 @@ import { hold } from './redraw-when-free.ts';
 
 let letGo: (() => void) | undefined;
 
-/** Makes `row` draggable. It has the class "dragging" meanwhile. */
+/** Makes `row` draggable. During the drag the row has the class "dragging". */
 export function dragAs(row: HTMLElement, type: string, id: string) {
   row.draggable = true;
   row.addEventListener('dragstart', (event) => {

@@ -26,7 +26,7 @@ export interface MenuEntry {
 export type MenuItem = MenuEntry | { heading: string } | { hint: string } | 'divider' | false;
 
 export interface MenuOptions extends MenuPlacing {
-  /** Where the owner clicked. Without it the menu opens at its anchor. */
+  /** Where the owner clicked. Without `at` the menu opens at its anchor. */
   at?: { x: number; y: number };
   label?: string;
   onClose?: () => void;
@@ -36,7 +36,7 @@ const ENTRIES = '.menu-entry:enabled';
 
 let open: { anchor: HTMLElement; close: () => void } | undefined;
 
-/** Opens a menu and closes any other. A second press on the button that opened it only closes it. */
+/** Opens a menu and closes any other. A second press on a menu's own button only closes the menu. */
 export function openMenu(anchor: HTMLElement, items: MenuItem[], options: MenuOptions = {}) {
   const opener = !options.at && anchor.ariaHasPopup ? anchor : undefined;
   const wasOpen = opener && open?.anchor === opener;
@@ -53,7 +53,8 @@ export function openMenu(anchor: HTMLElement, items: MenuItem[], options: MenuOp
     const hadFocus = menu.contains(document.activeElement);
     menu.hidePopover();
     menu.remove();
-    // before the class is removed: some rows show their "⋯" button only while its menu is open or it has the focus
+    // before the class is removed: some rows show their "⋯" button only while its menu is open or the button has the
+    // focus
     if (hadFocus) giveFocusBack(anchor, focusedBefore);
     anchor.classList.remove('menu-open');
     if (opener) opener.ariaExpanded = 'false';

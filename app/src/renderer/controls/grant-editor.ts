@@ -26,7 +26,10 @@ export interface GrantEditor {
   show(granted: readonly string[]): void;
 }
 
-/** Each save starts from the last that succeeded. Otherwise it could restore a right that was just removed. */
+/**
+ * Each save starts from the last one that succeeded. A save of older grants could restore a right that was just
+ * removed.
+ */
 export function grantEditor({ agents, granted, now, save, held }: Grants): GrantEditor {
   let inForce = granted;
   let lastSave: Promise<unknown> = Promise.resolve();

@@ -8,12 +8,12 @@
 /** Controls never get the focus as a substitute place: the next key could press them by accident. */
 const CONTROL = 'a, button, input, select, textarea, summary, [role=button]';
 
-/** The focused control and all its ancestors, innermost first, as they were when it got the focus. */
+/** The focused control and all its ancestors, innermost first, as they were when the control got the focus. */
 let path: HTMLElement[] = [];
 /** The path of the control that had the focus before a dialog opened. */
 let beneath: HTMLElement[] = [];
 let isByKeys = false;
-/** The nodes now at or around the place of a removed element of the path. */
+/** When an element of the path is removed: the nodes that now stand at its place or around it. */
 let successors: Node[] = [];
 let drawnAnew: Node[] = [];
 /** The element that has the focus only until the real control can be used again. */

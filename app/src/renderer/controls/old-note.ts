@@ -16,6 +16,6 @@ export function oldNote(why: Words, retry: () => unknown) {
   return note;
 }
 
-/** The same strip with the caller's text and button. */
+/** A strip that looks like `oldNote`, with the caller's text and button. */
 export const troubleNote = (sentences: Child, retry: HTMLElement) =>
   h('.old-note', iconEl('warning', 16), h('p', { role: 'alert' }, sentences), retry);

@@ -14,7 +14,7 @@ export interface OnOff {
 
 interface Setting {
   name: WordKey;
-  /** Returns the state in force afterwards. Any other than the wanted one counts as a failure. */
+  /** Returns the state in force afterwards. Any other state than the wanted one counts as a failure. */
   write(isOn: boolean): Promise<boolean>;
   /** The warning shown at the first click when switching off; the second click switches off. */
   warnBeforeOff?: WordKey;

@@ -1,5 +1,6 @@
-// Saves a single change: the control is busy meanwhile, and its row shows whether it worked. The row is the nearest
-// `.set-row` or `data-write-row`; the result appears in its `.set-text` and `.set-control`, if it has them.
+// Saves a single change: the control is busy meanwhile, and its row shows whether the change was saved. The row is the
+// nearest `.set-row` or `data-write-row`; the result appears in its `.set-text` and `.set-control`, if the row has
+// them.
 import { MARK, messageOf } from '../../shared/error-mark.ts';
 import { iconEl } from '../look/icons.ts';
 import { el, textOf, type Words } from '../shared/element.ts';
@@ -42,7 +43,7 @@ export async function oneWrite(
       done = true;
       sayWhy(control, null);
     } catch (failure) {
-      unsure = isUnsure(failure); // whether it was saved is unknown, so no mark is shown
+      unsure = isUnsure(failure); // whether the change was saved is unknown, so no mark is shown
       const usual = () => (refusal && isRefusal(failure) ? t(refusal) : friendlyError(failure, fallback));
       sayWhy(control, explain ? () => explain(failure) : usual, failure);
     }
@@ -65,7 +66,7 @@ export function sayWhy(control: HTMLElement, sentence: Words | null, failure?: u
   const why = sayFailed(el('p', 'write-why'), failure, sentence);
   why.role = 'alert';
   why.dir = 'auto';
-  // in a settings row it gets its own line, so that the control doesn't move under the pointer
+  // in a settings row the sentence gets a line of its own, so that the control doesn't move under the pointer
   const text = row.matches('.set-row') ? null : row.querySelector('.set-text');
   (text ?? row).append(why);
 }

@@ -36,7 +36,7 @@ export interface DialogContent {
   mayClose?(): boolean | Promise<boolean>;
   /** Keeps unfinished input for the next opening, until `close` is called or the owner discards it. */
   keeps?: Kept;
-  /** Closes the dialog when it fires. */
+  /** Closes the dialog when the signal fires. */
   signal?: AbortSignal;
 }
 

@@ -45,8 +45,8 @@ export function startOf(text: string | undefined, most: number): string {
 }
 
 /**
- * A button that is busy until `work` is done; its row explains a failure. `ariaDisabled` blocks it without losing
- * focus.
+ * A button that is busy until `work` is done; its row explains a failure. `ariaDisabled` blocks the button without
+ * taking its focus.
  */
 export function actionButton(className: string, text: Words, work: () => unknown): HTMLButtonElement {
   const made = h('button', { type: 'button', class: className }, text);

@@ -14,7 +14,7 @@ type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
 interface Form {
   className: string;
-  /** With a heading the form stands in a box; without one its button stands beside its fields. */
+  /** With a heading the form stands in a box; without a heading its button stands beside its fields. */
   heading?: Words;
   fields: Child;
   submit: Words;

@@ -1,5 +1,5 @@
 export interface SecondClick {
-  /** Call it on each click. The first returns false and asks; the second returns true. */
+  /** Call it on each click: the first click shows the question and returns false, the second returns true. */
   confirms(click: MouseEvent): boolean;
   /** Asks for a second click. For a control that learns only after the first one that a confirmation is needed. */
   arm(): void;

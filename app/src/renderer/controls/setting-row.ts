@@ -5,7 +5,7 @@ export interface SettingRow {
   /** Holds the label and the description; add status lines after them. */
   text: HTMLElement;
   description: HTMLElement;
-  /** Holds the control. Disabling it disables everything in it. */
+  /** A fieldset with the control. Disabling the fieldset disables everything in it. */
   slot: HTMLFieldSetElement;
 }
 

@@ -1,4 +1,5 @@
-// Unsaved work of editors, stored as plain data. The next window continues with it; only a sign-out asks about it.
+// Unsaved work of editors, stored as plain data. The next window continues with this work; only a sign-out asks about
+// it.
 import {
   choicesWith,
   forgetChoices,
@@ -86,8 +87,8 @@ export function endWork(id: string) {
 }
 
 /**
- * False when the storage is full or unavailable. Closing the window would then lose the work, so the owner is asked
- * first.
+ * Whether the text could be stored. False if the storage is full or unavailable. Closing the window would then lose the
+ * work, so the owner is asked first.
  */
 function isWritten(key: string, text: string) {
   try {

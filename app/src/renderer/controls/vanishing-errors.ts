@@ -13,7 +13,10 @@ const sentences = () =>
     .map((one) => one.textContent.trim())
     .filter(Boolean);
 
-/** Reads again. Errors that disappear with that are shown as a toast, unless the owner has clicked somewhere since. */
+/**
+ * Reads the records again. Errors that disappear with that are shown as a toast, unless the owner has clicked somewhere
+ * since.
+ */
 export function toastVanishingErrors(read: () => void) {
   const before = sentences();
   setTimeout(() => {

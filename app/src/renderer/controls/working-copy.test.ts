@@ -126,7 +126,7 @@ test('each item of a list has what was begun on it, until that was sent or given
   ]);
 
   await replies.send('a', async () => {
-    expect(open('reply').get('a')).toBeUndefined(); // not offered while it is being sent
+    expect(open('reply').get('a')).toBeUndefined(); // the reply isn't offered while it is being sent
     return false;
   });
   expect([open('reply').get('a')?.text, replies.get('a')?.text]).toEqual(['Half a pound', 'Half a pound']);

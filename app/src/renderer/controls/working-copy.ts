@@ -39,7 +39,7 @@ type Fields = Record<string, unknown>;
 export interface Draft {
   base: Fields;
   value: Fields;
-  /** An earlier window closed while sending this, before the answer. */
+  /** Whether an earlier window was closed while it was sending this draft, before the answer. */
   wasSent?: boolean;
 }
 

@@ -13,7 +13,7 @@ const picker = () => $<HTMLSelectElement>('launcher-agent');
 let reading: Promise<void> | undefined;
 /** A new object whenever another business is opened, to recognise outdated answers. */
 let business = {};
-/** The calls of the business whose agents are listed. */
+/** The functions that make requests for the business whose agents are listed. */
 let calls: BusinessCalls | undefined;
 
 /** The id of the selected agent; empty while none is listed. */
@@ -29,7 +29,10 @@ export function loadAgents(): Promise<void> {
   return (reading ??= readAgents(business).finally(() => (reading = undefined)));
 }
 
-/** Call it when another business is opened. Messages then wait for its agents, and never go to the old ones. */
+/**
+ * Call it when another business is opened. Messages then wait for the agents of that business, and never go to those of
+ * the last one.
+ */
 export function forgetAgents() {
   business = {};
   reading = undefined;

@@ -34,7 +34,7 @@ export function nameControl<Node extends HTMLElement>(node: Node, name: () => st
   return localize(localize(node, name, 'tip'), name, 'ariaLabel');
 }
 
-/** Whether this property is bound. A text that other code has replaced doesn't count. */
+/** Whether `localize` keeps this property up to date. A text that other code has replaced doesn't count. */
 export function isLocalized(node: HTMLElement, property: LocalizedProperty): boolean {
   const binding = localizedNodes.get(node)?.get(property);
   return binding !== undefined && (property !== 'textContent' || isUntouched(node, property, binding));

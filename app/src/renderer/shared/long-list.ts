@@ -61,8 +61,8 @@ export function nearEnd(grow: (steps: number) => void, near = BELOW) {
   const observer = nearnessObserver(onChange, near);
   return {
     /**
-     * Observes a new end, and reports it even if it is already in view. Without `end` the list is complete; with null it
-     * is being drawn.
+     * Observes a new end, and reports it even if it is already in view. Without `end` the list is complete; with null
+     * the list is still being drawn.
      */
     watch(end?: Element | null | false) {
       observer.disconnect();

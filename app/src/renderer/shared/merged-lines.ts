@@ -20,7 +20,7 @@ function changeIn(before: string[], after: string[]): Change {
   return { from, to: before.length - same, lines: after.slice(from, after.length - same) };
 }
 
-/** The text with both changes; undefined if they overlap or touch. */
+/** The text with both changes; undefined if the changes overlap or touch. */
 export function mergedLines(base: string, mine: string, theirs: string): string | undefined {
   if (mine === theirs || theirs === base) return mine;
   if (mine === base) return theirs;
@@ -28,7 +28,7 @@ export function mergedLines(base: string, mine: string, theirs: string): string 
   const own = changeIn(lines, mine.split('\n'));
   const other = changeIn(lines, theirs.split('\n'));
   const [first, last] = own.from <= other.from ? [own, other] : [other, own];
-  // requires an unchanged line between them, so that neither change depends on the other's text
+  // requires an unchanged line between the two changes, so that neither change depends on the other's text
   if (first.to >= last.from) return undefined;
   return [
     ...lines.slice(0, first.from),

@@ -6,7 +6,10 @@ export interface Microphone {
   level(): number;
   /** The current loudness of each frequency, from low to high: 128 numbers from 0 to 255. */
   pitches(): Uint8Array;
-  /** Passes on the sound as a single channel, in blocks of about a tenth of a second. Resolves once it has started. */
+  /**
+   * Passes on the sound as a single channel, in blocks of about a tenth of a second. Resolves once the first sound can
+   * arrive.
+   */
   capture(heard: (block: Float32Array, samplesPerSecond: number) => void): Promise<void>;
   /** Called when the microphone was unplugged or access was withdrawn. */
   whenGone(hear: () => void): void;

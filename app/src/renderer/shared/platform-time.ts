@@ -5,7 +5,9 @@ export type PlatformTime = Date | number | string | null | undefined;
 const withClock = /^\d{4}-\d\d-\d\dT\d/;
 const withZone = /(z|[+-]\d\d:?\d\d)$/i;
 
-/** Reads a time of the platform, which is in UTC even without a zone. Returns an invalid date if it isn't a time. */
+/**
+ * Reads a time of the platform, which is in UTC even without a zone. Returns an invalid date if the value isn't a time.
+ */
 export function serverDate(value: PlatformTime): Date {
   if (value instanceof Date) return value;
   if (typeof value === 'number') return new Date(value);
@@ -27,7 +29,7 @@ export function instantOf(value: PlatformTime): Date | undefined {
 export const serverMs = (value: PlatformTime) => serverDate(value).getTime() || 0;
 
 /**
- * How many days of the calendar lie between a time and now: 0 today, 1 yesterday, below 0 in the future. They can't be
+ * How many days of the calendar lie between a time and now: 0 today, 1 yesterday, below 0 in the future. Days can't be
  * counted in hours, since a day on which the clocks change has 23 or 25.
  */
 export function daysAgo(date: Date, now = new Date()): number {
@@ -35,7 +37,7 @@ export function daysAgo(date: Date, now = new Date()): number {
   return dayOf(now) - dayOf(date);
 }
 
-/** Such as 0:07, 2:05 or 75:03. */
+/** A duration in minutes and seconds, such as "0:07" or "75:03". */
 export function minutesAndSeconds(ms: number): string {
   const seconds = Math.max(0, Math.round(ms / 1000));
   return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;

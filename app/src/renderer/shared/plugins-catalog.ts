@@ -4,7 +4,7 @@ import type { CatalogConnector, ConnectionInstance } from '../../shared/records/
 export type Builtin = 'build_system' | 'create_image';
 
 export interface CatalogEntry extends CatalogConnector {
-  /** The same for all connectors that were merged into this entry. */
+  /** The id that all connectors merged into this entry share. */
   id: string;
   builtin?: Builtin;
   labelKey?: Builtin;

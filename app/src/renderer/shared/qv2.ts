@@ -22,7 +22,7 @@ export const qv2 = new Proxy({} as Qv2, {
 
 const calls = new Map<string, BusinessCalls>();
 
-/** The calls of one business. They keep going to it, even when another one is opened. */
+/** The calls of one business. The calls keep going to this business, even when another one is opened. */
 export function qv2In(business: string): BusinessCalls {
   const known = calls.get(business) ?? qv2OfVisit(business);
   calls.set(business, known);

@@ -48,7 +48,7 @@ function looksLike(old: Element, row: HTMLElement) {
 
 /**
  * Call it before a list is redrawn, and the returned function afterwards. If the focus was lost, it goes to the element
- * with the same data attribute `key`, or else to the one in its place.
+ * with the same data attribute `key`, or else to the element that is now in its place.
  */
 export function noteFocus(list: HTMLElement, stops: string, key: string): () => void {
   const { activeElement } = document;

@@ -6,7 +6,7 @@ const signedIn = listeners();
 
 export const tellSignedIn = () => signedIn.tell();
 
-/** Calls `end` after the next sign-in, if `failure` only needed one. `end` should remove the error message. */
+/** Calls `end` after the next sign-in, if `failure` only needed a sign-in. `end` should remove the error message. */
 export function untilSignedIn(failure: unknown, end: () => void) {
   const { status = MARK.exec(messageOf(failure))?.[1] } = Object(failure) as { status?: unknown };
   if (Number(status) !== 401) return;

@@ -1,8 +1,8 @@
-// Keeps a scrolling box at its end while its content grows. This must go on all the time, not only when a row is added:
-// text grows, pictures load, and the lines around the box change their height later.
+// Keeps a scrolling box at its end while its content grows. The box is watched all the time, not only when a row is
+// added: text grows, pictures load, and the lines around the box change their height later.
 
 export interface StayAtEnd {
-  /** Whether the view follows the end. It stops when the owner scrolls up to read. */
+  /** Whether the view follows the end. Following stops when the owner scrolls up to read. */
   following(): boolean;
   /** Scrolls to the end, if the view follows it. Use `force` only for something that the owner did or must see. */
   pinToEnd(force?: boolean): void;
@@ -35,8 +35,8 @@ export function stayAtEnd(
   }
 
   /**
-   * Decides whether the owner has scrolled. Only the direction tells that apart from growing text, since the end may
-   * have moved before the scroll event.
+   * Decides whether the owner has scrolled. Only the direction tells the owner's scrolling from growing text, since the
+   * end may have moved before the scroll event.
    */
   function noticeScroll() {
     const position = scroller.scrollTop;

@@ -3,7 +3,7 @@
 
 export type Block = { source: string } & (
   | { kind: 'blank' | 'rule' }
-  /** Usually a single line; several if bold text continues on the next. */
+  /** Usually a single line; several lines if bold text continues on the next one. */
   | { kind: 'lines'; lines: Line[] }
   | { kind: 'table'; head: string[]; rows: string[][] }
   | { kind: 'code'; language: string; code: string }
@@ -93,7 +93,10 @@ function cellsOf(row: string): string[] {
   return [...cells, inside.slice(from).trim()];
 }
 
-/** The end of the block that begins at this line. It is longer if bold text continues in the same paragraph. */
+/**
+ * The index of the line after the block that begins at line `at`. A block has several lines if bold text continues in
+ * the same paragraph.
+ */
 function endOfBold(lines: string[], at: number): number {
   const unpaired = (line = '') => line.includes('**') && line.split('**').length % 2 === 0;
   if (!unpaired(lines[at])) return at + 1;

@@ -7,7 +7,7 @@ import { countWords, lineDirection, textDirection } from '../text-direction.ts';
 import { blocksOf, formsOf, type Block, type Form } from './grammar.ts';
 
 export interface MdOptions {
-  /** If given, source markers are buttons that call it. `label` is "S1" for [S1]. */
+  /** If given, source markers are buttons that call `onRef`. `label` is "S1" for [S1]. */
   onRef?(label: string, marker: HTMLButtonElement): unknown;
 }
 
