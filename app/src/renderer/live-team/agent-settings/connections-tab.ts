@@ -11,7 +11,7 @@ import { AGS, recordRead } from './settings-state.ts';
 export function connectionsTab({ id }: Agent): HTMLElement {
   const tab = h('.ag-connections');
   const whatsApp = waButton(() => id);
-  // the WhatsApp dialog replaces this one, so this has to close first
+  // close the settings first, because the WhatsApp dialog opens in their place
   whatsApp.addEventListener('click', AGS.close, { capture: true });
   function draw() {
     const mail = str(AGS.full?.email_address);

@@ -84,7 +84,7 @@ function sayStored(key: Field, value: string): string {
   return parent ? sayName(parent) : t('ag_noMgr');
 }
 
-/** Keeps the owner's text with the value that the field had before, to notice changes by others. */
+/** Keeps the owner's unsaved text and the value stored before the edit, to notice changes by others. */
 function noteChanged(key: Field, text: string, agent: Agent) {
   const stored = storedIn(key, agent);
   if (!AGS.draft.has(key)) AGS.draft.set(`${key} before`, stored);

@@ -1,4 +1,4 @@
-// Opens an agent's settings. Their code is loaded on first use.
+// Opens an agent's settings, whose code is loaded on first use.
 import { h } from '../../shared/h.ts';
 import { late } from '../../shared/late.ts';
 import { leaveLayers } from '../chrome/layers.ts';
@@ -11,7 +11,7 @@ import type { SettingsTab } from './settings-state.ts';
 
 const sheet = late(() => import('./sheet.ts'));
 
-/** Opens an agent's settings. The agent manager has none. */
+/** Opens an agent's settings. The agent manager has no settings. */
 export function openSettings(agentId: string, tab: SettingsTab = 'info') {
   leaveLayers('linking', 'menu');
   const agent = S.byId.get(agentId);

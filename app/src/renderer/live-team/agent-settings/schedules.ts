@@ -10,7 +10,7 @@ export const SCHED_KINDS = ['daily', 'weekly', 'hourly', 'once'] as const;
 export type SchedKind = (typeof SCHED_KINDS)[number];
 const LISTED = [...SCHED_KINDS, 'interval', 'cron'] as const;
 
-/** Sources of tasks that the platform creates for itself. They aren't listed. */
+/** Sources of the platform's internal tasks, which aren't listed. */
 const INTERNAL = ['agent_heartbeat', 'agent_team_mission_runner', 'team_mission_completion_handoff'];
 
 /** The platform's day numbers (Monday is 0) in the order shown, from Sunday. */
@@ -24,7 +24,7 @@ export interface StandingTask {
   schedule: Fields;
 }
 
-/** Reads the platform's lists of active and paused tasks. Active ones come first, by their next run. */
+/** Reads the platform's lists of active and paused tasks. Active tasks come first, sorted by their next run. */
 export function readTasks(...answers: unknown[]): StandingTask[] {
   return answers
     .flatMap((answer) => listIn(answer, 'tasks'))
@@ -104,7 +104,7 @@ export interface Wish {
   days: number[];
 }
 
-/** The request for a new task; undefined if its time has passed. */
+/** The request that creates a task; undefined for a one-time task that would run within a minute or in the past. */
 export function newTaskBody({ what, kind, time, date, days }: Wish, now = Date.now()) {
   const zoned = { time, timezone: ownZone() };
   const run_at = `${date}T${time}:00`;

@@ -1,4 +1,4 @@
-// State of the open agent settings, and the one function through which they change an agent.
+// State of the agent settings that are open, and `change`, which sends all changes made in them.
 import { listeners } from '../../shared/listeners.ts';
 import { unsentTexts } from '../live-model/unsent-texts.ts';
 import { fieldsOf, type Fields } from '../live-model/records.ts';
@@ -27,14 +27,13 @@ export const AGS = {
 export const recordRead = listeners();
 
 /**
- * The name under which an agent's unsaved texts are stored. They survive closing the settings and reloading the page.
+ * The name under which an agent's unsaved texts are stored. The texts survive closing the settings and reloading the
+ * page.
  */
 export const formOf = (id: string) => `settings.${id}`;
 export const draftOf = (id: string) => unsentTexts(formOf(id));
 
-/**
- * Schedule choices for the next standing task. They are dropped when another agent's settings open or the page closes.
- */
+/** Schedule choices for the next standing task, kept until another agent's settings open or the page closes. */
 let choices = { id: '', values: new Map<string, string>() };
 
 export function choicesOf(id: string) {
@@ -50,14 +49,15 @@ export function noteTyped(key: string, text: string, stored: string) {
 
 export const agentPath = (id = AGS.id) => `/api/agents/${enc(id)}`;
 
-/** The agent in an answer. The platform sends it either directly or in the field `agent`. */
+/** The agent in an answer. The platform sends an agent either directly or in the field `agent`. */
 export const agentIn = (answer: unknown): Fields => {
   const fields = fieldsOf(answer);
   return 'agent' in fields ? fieldsOf(fields.agent) : fields;
 };
 
 /**
- * Id of the agent's parent; empty for the owner. Taken from the team list, which leaves out parents that aren't shown.
+ * Id of the agent's parent; empty if the owner is the parent. Taken from the team list, which leaves out parents that
+ * aren't shown.
  */
 export const parentNow = (id = AGS.id) => S.parentOf.get(id) ?? '';
 

@@ -49,7 +49,7 @@ export function tasksTab({ id, name }: Agent): HTMLElement {
       tasks = readTasks(...(await Promise.all([read('active'), read('paused')])));
     } catch (failure) {
       if (AGS.id === id && failureWords(failure, 'x')) AGS.say(t('ag_loadFail'));
-      if (!tasks) return fill(list); // unread, so don't claim that there are none
+      if (!tasks) return fill(list); // the tasks couldn't be read, so don't say that there are none
     }
     draw();
   }
@@ -117,9 +117,10 @@ export function tasksTab({ id, name }: Agent): HTMLElement {
       const isEarly = Date.now() - pressedAt < STARTED_AFTER;
       if (isEarly) clearTimeout(started);
       const detail = failureWords(failure, `HTTP ${status}`);
-      // without a detail the page is leaving for sign-in
+      // an empty `detail` means that the page is leaving for sign-in
       if (detail && status >= 400 && status < 500) toast(t('sc_runFail', { detail }));
-      else if (detail && isEarly) toast(t('sc_unsure')); // a connection lost later says nothing about the run
+      // no message if the connection is lost later: the run may still go on
+      else if (detail && isEarly) toast(t('sc_unsure'));
     }
     running.delete(task.id);
     if (AGS.id === id && tab.isConnected) await load();

@@ -1,6 +1,6 @@
 import { S } from '../live-model/store.ts';
 
-/** All agents that report to this one, directly or through others. None of them can become its parent. */
+/** All agents that report to this agent, directly or through others; none of them can become its parent. */
 export function agentsBelow(agentId: string): Set<string> {
   const below = new Set<string>();
   const open = [...(S.kids.get(agentId) ?? [])];

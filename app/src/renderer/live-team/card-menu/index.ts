@@ -8,7 +8,7 @@ import { lkBuild, lkJustUsed, lkStop } from './linking.ts';
 import { cmBuild, cmOpen } from './menu.ts';
 
 export function buildCardMenu() {
-  lkBuild(); // first, because its listeners must get keys and presses before the menu's
+  lkBuild(); // linking comes first, because its listeners must get keys and presses before those of the menu
   cmBuild();
   const { main } = wall();
   main.addEventListener('contextmenu', (event) => {

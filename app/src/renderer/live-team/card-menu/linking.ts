@@ -32,7 +32,7 @@ interface Target {
   centre: Point;
 }
 
-/** For so many milliseconds after a link has ended, its own click or context menu may still arrive. */
+/** How many milliseconds after the press that ends linking its click or context menu may still arrive. */
 const LATE_CLICK_MS = 400;
 
 const LK = {
@@ -40,7 +40,7 @@ const LK = {
   id: '',
   below: new Set<string>(),
   over: undefined as Target | undefined,
-  /** The pointer is down on the cards. */
+  /** True while the pointer is pressed on the cards. */
   pressed: false,
   end: { x: 0, y: 0 } as Point,
   endedAt: 0,
@@ -56,7 +56,7 @@ const cardOf = (id: string) => {
   return card?.isConnected ? card : undefined;
 };
 
-/** True while linking, and for a moment after a press has ended it. */
+/** True while the owner links an agent to a new parent, and for a moment after the press that ends linking. */
 export const lkJustUsed = () => LK.on || Date.now() - LK.endedAt < LATE_CLICK_MS;
 
 export function lkBuild() {
@@ -182,7 +182,7 @@ function lkUp(event: PointerEvent) {
   else if (!under || !cardOf(LK.id)?.contains(under)) stopByHand(); // released on the agent's own card: linking goes on
 }
 
-/** Keeps the click that ends a link from opening the agent under it. Clicks made by the page itself pass. */
+/** Keeps the click that ends linking from opening the agent under the pointer. Clicks made by scripts pass. */
 function swallowClick(event: MouseEvent) {
   if (!event.isTrusted || !lkJustUsed() || !wall().main.contains(event.target as Node)) return;
   event.preventDefault();
@@ -210,7 +210,7 @@ function lkDrop({ id: bossId, allowed }: Target) {
   if (boss) toast(t('lk_same', { boss: sayName(boss), name: sayName(agent) }));
 }
 
-/** Saves an agent's new parent; an empty id is the owner. True if the platform has stored it. */
+/** Saves an agent's new parent; an empty `parentId` means the owner. True if the platform has stored the change. */
 export async function lkSave(agentId: string, parentId: string): Promise<boolean> {
   const agent = S.byId.get(agentId);
   if (!agent) return false;
@@ -234,7 +234,8 @@ export async function lkSave(agentId: string, parentId: string): Promise<boolean
   if (shownView() === 'team' && S.byId.has(agentId) && !isBusyElsewhere) {
     currentView()?.reveal(agentId);
     flashWall(agentId);
-    if (document.activeElement === document.body) currentView()?.focusCard(agentId); // moving the card lost the focus
+    // the card lost the focus when it moved
+    if (document.activeElement === document.body) currentView()?.focusCard(agentId);
   }
   return true;
 }

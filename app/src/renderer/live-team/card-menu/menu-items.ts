@@ -16,7 +16,7 @@ interface MenuEntry {
 
 export type MenuItem = MenuEntry | 'divider';
 
-/** `x` and `y` are where the menu was opened. A link starts there. */
+/** The menu's entries. `x` and `y` are where the menu was opened; the line to a new parent starts at the same point. */
 export function menuItems(agentId: string, { x, y }: { x: number; y: number }): MenuItem[] {
   const entry = (icon: string, label: string, run: () => unknown): MenuEntry => ({ icon, label, run });
   const agent = S.byId.get(agentId);

@@ -37,12 +37,12 @@ export function cmBuild() {
     { capture: true },
   );
   for (const name of ['resize', 'blur']) addEventListener(name, leave);
-  // only scrolling by hand closes the menu, not a card that still glides into view
+  // listens to the wheel, because `scroll` events also come from a card that still glides into view
   wall().main.addEventListener('wheel', leave, { passive: true });
   joinLayers('menu', { isOpen: () => CM.open, close: () => cmClose(true), leave });
 }
 
-/** Opens the menu of an agent's card; with an empty `agentId` that of the empty space between the cards. */
+/** Opens the context menu of an agent's card, or of the empty space between cards if `agentId` is empty. */
 export function cmOpen(agentId: string, x: number, y: number) {
   const agent = S.byId.get(agentId);
   if (agentId && !agent) return;

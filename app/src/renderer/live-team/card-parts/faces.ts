@@ -31,10 +31,10 @@ export function safeAvatar(agent: Agent | undefined, origin = location.origin): 
   return address.pathname + address.search;
 }
 
-/** The facts about an agent that rows show. `whenDifferent` redraws a row when they change. */
+/** What rows show of an agent. `whenDifferent` redraws a row when one of these values changes. */
 export const looksOf = (agent: Agent | undefined) => agent && [sayName(agent), agent.name, safeAvatar(agent)];
 
-/** A picture that covers the initials once it has loaded, and is removed if it fails. */
+/** A picture that covers the initials once it has loaded, and is removed if loading fails. */
 export function picture(address: string, alt = ''): HTMLImageElement {
   const image = h('img', { alt, draggable: 'false', decoding: 'async', loading: 'lazy' });
   image.onload = () => image.classList.add('in');

@@ -67,7 +67,7 @@ export const agentFailed = (id: string) => bucketOf(statusOf(agentKey(id))) === 
 /** The agent works, waits for the owner or has failed, so its conversation is worth opening. */
 export const hasNews = (id: string) => agentBusy(id) || agentWaits(id) || agentFailed(id);
 
-/** The card's label for screen readers. It also says what Enter does. */
+/** The card's label for screen readers, which also says what Enter does. */
 export function nodeAriaFor({ id, name }: Agent, status: string): string {
   return !convLocal() && hasNews(id)
     ? `${name}. ${status}. ${t('ar_open')}`

@@ -16,7 +16,8 @@ export function buildHeader({ replay, phone }: { replay(): void; phone: HTMLElem
   document.title = t('docTitle');
   $<HTMLLinkElement>('fav').href = LOGO;
   const label = h('span.lt', t('live'));
-  const live = h('span.net', { role: 'status', hidden: true }, h('span.dot'), label); // until the team has loaded
+  // hidden until the team has loaded
+  const live = h('span.net', { role: 'status', hidden: true }, h('span.dot'), label);
   connectionChanged.add((isLive) => {
     if (live.hidden) live.hidden = false;
     const words = t(isLive ? 'live' : 'reconnecting');

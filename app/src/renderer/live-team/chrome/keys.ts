@@ -6,7 +6,7 @@ import { zoomBy } from './zoom.ts';
 
 interface Acts {
   togglePalette(): void;
-  /** A letter typed outside any field begins a command. */
+  /** Called for a letter typed outside any field, to begin a command with it. */
   typed(letter: string): void;
 }
 

@@ -1,6 +1,6 @@
 // Boxes that are open over the page, and the order in which Escape closes them, one at a time.
 
-/** These get Escape before anything else on the page, even before a focused field. */
+/** Layers that get Escape before anything else on the page, even before a focused field. */
 const FIRST = ['linking', 'menu', 'task-picker', 'waiting', 'agent-settings', 'group'] as const;
 
 /** Escape closes the first open layer in this list. */
@@ -32,7 +32,7 @@ export const joinLayers = (name: LayerName, layer: Layer) => void layers.set(nam
 export const isLayerOpen = (name: LayerName) => layers.get(name)?.isOpen() ?? false;
 export const keysAreHeld = () => [...layers.values()].some((layer) => layer.holdsKeys && layer.isOpen());
 
-/** Closes the topmost of these layers. False if none is open. */
+/** Closes the topmost open layer of `among`. False if none is open. */
 export function closeTopLayer(among: readonly LayerName[] = ORDER): boolean {
   const top = among.map((name) => layers.get(name)).find((layer) => layer?.isOpen());
   top?.close();

@@ -9,7 +9,7 @@ export interface Sheet {
   el: HTMLDialogElement;
   isOpen(): boolean;
   open(): void;
-  /** Closes the box and returns the focus to where it was. */
+  /** Closes the box and returns the focus to the element that had it before. */
   close(): void;
   /** The box's heading with its close button. */
   head(...title: Child[]): HTMLElement;
@@ -19,7 +19,7 @@ interface Options {
   /** While this is true, the owner can't close the box. */
   isBusy?(): boolean;
   closed?(): void;
-  /** Gets the focus on closing if the element that had it is gone. */
+  /** The element to focus after closing if the one that had the focus before is gone. */
   fallback?(): HTMLElement | undefined;
 }
 

@@ -1,4 +1,4 @@
-// Opens the conversation panel. Its code is only loaded on the platform's site.
+// Opens the conversation panel, whose code is only loaded on the platform's site.
 import { late } from '../../shared/late.ts';
 import { isLayerOpen } from '../chrome/layers.ts';
 import { UNR } from '../live-model/unread.ts';

@@ -85,7 +85,7 @@ function elapsed(ms: number): string {
 
 let shown = '';
 
-/** Redraws the line. Also called every second, to update its clock. */
+/** Redraws the line. Also called every second, to update the clock. */
 export function paintLive() {
   const state = liveState();
   const run = shownRun();

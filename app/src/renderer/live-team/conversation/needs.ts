@@ -38,7 +38,7 @@ interface AccessRequest {
   /** The account is connected already and only has to be shared with the agent. */
   isThere: boolean;
   accounts: string[];
-  /** Has to be settled on the platform's site, for example which of several accounts to share. */
+  /** The owner has to settle the request on the platform's site, for example by choosing one of several accounts. */
   elsewhere: boolean;
   connectUrl: string;
 }

@@ -19,7 +19,7 @@ export const RS = {
   failed: false,
   stopping: false,
   stepsOpen: false,
-  /** Grows with every change of the thread, so that a read can tell whether it is outdated. */
+  /** Grows with every change of the thread, so that a read of the messages can tell whether its answer is outdated. */
   seq: 0,
 };
 

@@ -151,7 +151,7 @@ function bindNews() {
     return true;
   });
   commandAccepted.add((accepted) => {
-    if (!panelWaiting().some(({ text }) => text === accepted.text)) return; // sent from another box
+    if (!panelWaiting().some(({ text }) => text === accepted.text)) return; // the message was sent from another box
     RS.seq++;
     RS.active = undefined; // the next read brings the new run
     if (accepted.convId && accepted.convId !== RS.convId) {
@@ -215,7 +215,7 @@ export function convOpen(
   if (!isSheet() && (focus || !isElsewhere)) setTimeout(() => isOpen() && box.focus(), 10);
 }
 
-/** Opens the agent's last conversation, unless the owner has moved on meanwhile. */
+/** Opens the agent's last conversation, unless the owner has opened another one meanwhile. */
 async function lookUp() {
   const isHere = whileHere();
   const convId = await convLookup(RS.agentId);

@@ -12,9 +12,9 @@ export interface ThreadRow {
   meta: Fields;
   /** A note on the agent's progress, hidden once its answer is there. */
   progress?: boolean;
-  /** The row is redrawn when this changes. */
+  /** A summary of what the row shows; the row is redrawn when the summary changes. */
   sig: string;
-  /** The message is being sent, or "queued" until its files have been read. */
+  /** Set until the platform has the message: `queued` while its files are being read, `sent` while it is being sent. */
   waits?: 'sent' | 'queued';
 }
 

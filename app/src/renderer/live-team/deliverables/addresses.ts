@@ -59,13 +59,13 @@ function sentName(disposition: string): string {
           .replace(/^"|"$/g, ''),
       );
   } catch {
-    // malformed: the plain file name is used
+    // the encoded name is malformed, so the plain file name is used
   }
   const [, quoted, bare] = /filename\s*=\s*(?:"([^"]*)"|([^;]+))/i.exec(disposition) ?? [];
   return str(quoted ?? bare);
 }
 
-/** The name under which a private file is saved: the one the owner knows, else the platform's. */
+/** The name under which a private file is saved: the name that the owner knows, else the platform's name. */
 export function fileNameFrom(disposition: string, name: string, path: string): string {
   const sent = tidy(sentName(disposition).replace(/^agent_code_[\da-f]{32}_/i, ''));
   const chosen = tidy(name) || (/^[\da-f]{24,}(\.\w+)?$/i.test(sent) ? '' : sent) || 'file';

@@ -13,7 +13,7 @@ import { viewOpen } from './viewer.ts';
 const apart = { target: '_blank', rel: 'noopener noreferrer' };
 const isPlain = (click: MouseEvent) => !click.ctrlKey && !click.metaKey && !click.shiftKey;
 
-/** A plain click shows the picture here. With a key held the link opens as usual. */
+/** Shows the picture on this page after a plain click. With Ctrl, Cmd or Shift held, the link opens as usual. */
 export function openOnPlainClick(link: HTMLAnchorElement, picture: HTMLImageElement, path: string) {
   link.addEventListener('click', (click) => {
     if (!isPlain(click) || !picture.naturalWidth) return;

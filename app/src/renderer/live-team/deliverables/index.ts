@@ -1,4 +1,4 @@
-// Offers the deliverables as a view of the page. The code that draws them is loaded on first use.
+// Offers the deliverables as a view of the page, and loads the code that draws this view on first use.
 import { $ } from '../../shared/element.ts';
 import { h } from '../../shared/h.ts';
 import { late } from '../../shared/late.ts';

@@ -1,5 +1,5 @@
-// Previews for the tiles. They load when their tile is nearly in view, and through `inLane`: if the browser loaded them
-// by itself, they would take the connections that the polls need.
+// Previews for the tiles. A preview loads when its tile is nearly in view, and through `inLane`: loads started by the
+// browser would take the connections that the polls need.
 import { endMedia } from '../../shared/end-media.ts';
 import { h } from '../../shared/h.ts';
 import { whenNear } from '../../shared/when-near.ts';
@@ -19,7 +19,7 @@ function whenTileNear(tile: Element, load: () => unknown) {
   tiles.watch(tile, load);
 }
 
-/** Forgets all tiles. Call it before they are drawn again. */
+/** Forgets all tiles. Call before drawing the tiles again. */
 export const forgetTiles = () => tiles?.forgetAll();
 
 export function outThumb({ kind, url }: Deliverable): HTMLElement {
@@ -35,7 +35,7 @@ export function outThumb({ kind, url }: Deliverable): HTMLElement {
   if (kind === 'image' && !isPage(url) && (own || open)) {
     whenTileNear(thumb, async () => {
       const image = own
-        ? await ownUrl(own).then(picture, () => '') // if it fails, the icon stays
+        ? await ownUrl(own).then(picture, () => '') // if reading fails, the tile keeps its icon
         : await inLane('read', () => loaded(picture(open)));
       thumb.append(image);
     });

@@ -15,7 +15,7 @@ export interface Viewed {
   title: string;
   /** The file name for saving. */
   save?: string;
-  /** The file's own path, if `url` is an object URL. The app can't save anything else. */
+  /** The file's own path, if `url` is an object URL: the app can't save object URLs. */
   path?: string;
   /** Release the object URL when the viewer closes. */
   revoke?: boolean;
@@ -40,7 +40,7 @@ export function viewOpen(item: Viewed) {
     kind === 'image'
       ? h('img', { src: url, alt: title })
       : h(kind, { src: url, controls: true, autoplay: true, playsInline: true });
-  // a button, because a link could open an agent's drawing in a tab, as a page of this origin
+  // a button, because a link could open a picture made by an agent in a tab, as a page of this origin
   const download = h(
     'button.ghost.tiny-btn',
     { type: 'button', onclick: () => saveFile(desktop ? path : url, decoded(save)) },

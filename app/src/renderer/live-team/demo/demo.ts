@@ -1,5 +1,5 @@
-// The demo: scripted commands to the owner's real agents. They run through the same missions as real ones, but nothing
-// is sent.
+// The demo: scripted commands to the owner's real agents. The page shows these commands like real ones, but sends
+// nothing.
 import { safeAvatar } from '../card-parts/faces.ts';
 import { leaveLayers } from '../chrome/layers.ts';
 import { layoutNow, paintAll } from '../live-model/board.ts';
@@ -172,7 +172,9 @@ export function runDemoMission(mission: Mission) {
   new Sched(demoSteps(plan, mission, { generic, ack: t('tk_received') })).start();
 }
 
-/** Plays the opening scene, in which a command is typed and sent by itself. `frame` brings its agents into view. */
+/**
+ * Plays the opening scene, in which a command is typed and sent by itself. `frame` brings the scene's agents into view.
+ */
 export function demoStart(frame: (agentId: string) => void) {
   const plan = demoPlanFor();
   if (!plan) return;

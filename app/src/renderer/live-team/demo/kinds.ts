@@ -7,7 +7,7 @@ export interface DemoWork {
   tool: DemoTool;
   goal: CanvasWord;
   tick: CanvasWord;
-  /** "{name}" in this text is the agent. */
+  /** "{name}" stands for the agent's name. */
   find: CanvasWord;
 }
 

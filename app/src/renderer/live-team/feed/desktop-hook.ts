@@ -1,5 +1,5 @@
-// Connects the page to the desktop app: its dock shows the feed and opens agents from there, and the board is refitted
-// when the app changes its size.
+// Connects the page to the desktop app: the app's dock shows the feed and opens agents from the feed, and the cards are
+// fitted again when the app resizes the page.
 import type { TeamFeed, TeamFeedItem, TeamFeedPerson, QvDesktop } from '../../../shared/records/team.ts';
 import { hasUnsentTexts } from '../live-model/unsent-texts.ts';
 import { S } from '../live-model/store.ts';
@@ -48,7 +48,7 @@ export function desktopCanvas(desktop: QvDesktop, { open, fit, lastUserMove }: A
   }
 
   setInterval(() => document.hidden || tellFeed(), FEED_MS);
-  // once more when the page is hidden, so that the app knows of drafts written just before
+  // also when the page is hidden, so that the app knows of drafts written just before
   document.addEventListener('visibilitychange', tellFeed);
   setInterval(followSize, SIZE_MS);
   desktop.onFeedOpen((key) => {

@@ -3,7 +3,7 @@ import { listeners } from '../../shared/listeners.ts';
 import { paintAll } from '../live-model/board.ts';
 import { isOff, S } from '../live-model/store.ts';
 
-/** In the order in which they were selected. */
+/** Ids of the selected agents, in the order of selection. */
 let chosen: string[] = [];
 
 export const choiceChanged = listeners();

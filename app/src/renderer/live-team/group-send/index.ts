@@ -20,7 +20,7 @@ import { keepDraft } from '../writing/drafts.ts';
 import { choiceChanged, chosenIds, grpSet, isChosen } from './choice.ts';
 
 const MOST_FACES = 7;
-/** While one of these is open, Escape closes it first. */
+/** While one of these layers is open, Escape closes that layer and keeps the selection. */
 const BEFORE = ['viewer', 'palette', 'new-agent', 'whatsapp', 'command-box'] as const;
 
 const faces = h('span.stack');

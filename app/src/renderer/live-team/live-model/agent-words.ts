@@ -6,7 +6,7 @@ import type { Agent } from './records.ts';
 import { isManager } from './store.ts';
 
 /**
- * An agent's role. The platform's own roles are translated, others are shown as typed. Empty if it would only repeat
+ * An agent's role. The platform's own roles are translated, others are shown as typed. Empty if the role only repeats
  * the name.
  */
 export function roleOf({ role, name }: Agent): string {

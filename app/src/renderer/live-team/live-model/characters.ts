@@ -33,7 +33,10 @@ export const AI_HUE: Record<Area, number> = {
   strategy: 252,
 };
 
-/** Tried in this order. "=" marks a whole word, "^" the start of a word; other terms match anywhere. */
+/**
+ * Words that tell an agent's area of work; the first match counts. "=" marks a whole word, "^" the start of a word;
+ * other terms match anywhere.
+ */
 const AI_WORDS: [Area, string][] = [
   ['executive', 'מנכ|=ceo|chief executive|managing director|general manager'],
   ['legal', 'משפט|עורך דין|עורכת דין|חוזה|חוזים|פרטיות|רגולצ|=legal|^law|contract|privacy|compliance'],
@@ -82,7 +85,7 @@ const charactersOf = (agent: Agent): readonly string[] => {
 
 const AI_PICKED = new Map<string, string>();
 
-/** Gives each agent its own character while there are unused ones, preferably one that fits its work. */
+/** Gives each agent its own character while unused characters are left, preferably one that fits the agent's work. */
 export function aiAssign(agents: readonly Agent[]): ReadonlyMap<string, string> {
   AI_PICKED.clear();
   const orderOf = ({ meta }: Agent) => Number(meta.team_order) || 0;

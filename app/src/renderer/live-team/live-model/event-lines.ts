@@ -74,7 +74,7 @@ const NOISE = new Set([
 
 const hasHebrew = (text: string) => /[\u0590-\u05ff]/.test(text);
 
-/** The line for an event; empty if it needs none or its title isn't in the page's language. */
+/** The line for an event; empty if the event needs no line or its title isn't in the page's language. */
 export function eventLabel({ event_type, title, metadata }: RunEvent): string {
   const word = lines[event_type];
   if (word) return t(word);

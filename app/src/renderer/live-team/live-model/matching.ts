@@ -6,7 +6,7 @@ import { bucketOf } from './status-names.ts';
 import { statusOf } from './statuses.ts';
 import { agentKey, S } from './store.ts';
 
-/** Searches are compared in the same form as names. */
+/** Brings a search text into the form in which names are compared. */
 export const normQ = normName;
 
 export const isFiltering = () => normQ(S.query) !== '' || S.filter !== 'all';
@@ -25,7 +25,7 @@ export function matcher({ departments }: { departments: boolean }) {
   };
 }
 
-/** Agents involved in work that is shown. They keep their places and stay visible. */
+/** Agents involved in work that is shown, which keep their places and stay visible. */
 export function involvedSet(now = Date.now()): Set<string> {
   const involved = new Set<string>();
   for (const { agentId, finished, dels } of S.missions.values()) {

@@ -10,7 +10,7 @@ export type MissionResult = Exclude<RunState, 'running' | 'pending'> | 'stale';
 export interface Answer {
   id: string;
   content: string;
-  /** When it came, by the platform's clock and by this page's. */
+  /** When the answer came: `at` by the platform's clock, `localAt` by this page's clock. */
   at: number;
   localAt: number;
 }
@@ -69,7 +69,7 @@ export interface MissionDelegation {
   execId: string;
   status: DelegationState;
   t: number;
-  /** It is shown on the board. */
+  /** The work is shown on the board. */
   materialized: boolean;
   /** Id of the agent that does the work; empty for a sub-agent. */
   targetId: string;
@@ -94,7 +94,7 @@ export interface PassiveDelegation {
   targetId: string;
   key: string;
   eph: boolean;
-  /** When it disappears from the board; 0 while it is active. */
+  /** When the work disappears from the board; 0 while it is active. */
   fadeAt: number;
   doneAt: number;
 }

@@ -1,5 +1,5 @@
-// Three polls keep the model up to date, because the platform offers no stream. Each schedules its next read after the
-// last one, sooner while commands run. A hidden page doesn't poll.
+// Three polls keep the model up to date, because the platform offers no stream. Each poll schedules its next read when
+// the last one ends, sooner while commands run. A hidden page doesn't poll.
 import { listeners } from '../../shared/listeners.ts';
 import { DEMO, FIXTURE } from '../page/environment.ts';
 import { HttpError, UNCHANGED } from '../page/platform-access.ts';
@@ -53,7 +53,7 @@ export const schedAgents = (ms?: number) => schedule('agents', ms);
 /** Reads the list of agents more often for a while, because new agents will arrive one by one. */
 export const watchAgents = () => void (POLL.watchUntil = Date.now() + TEN_MINUTES);
 
-/** Reads the delegations soon, because a run mentions one that the list doesn't have yet. */
+/** Reads the delegations soon, because a run mentions a delegation that the list doesn't contain yet. */
 export function requestDelsPoll() {
   if (!DEMO && !FIXTURE && !POLL.busy.has('dels')) schedDels(160);
 }

@@ -9,7 +9,7 @@ export interface Agent {
   description: string;
   /** For example "active", "paused" or "archived". */
   status: string;
-  /** The id of the agent it reports to; empty for none. */
+  /** Id of the agent's manager; empty if there is none. */
   manager: string;
   meta: Record<string, unknown>;
 }
@@ -72,7 +72,7 @@ export type Fields = Record<string, unknown>;
 export const fieldsOf = (value: unknown): Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : {};
 
-/** The list in an answer. The platform sends it either directly or in the field `member`. */
+/** The list in an answer. The platform sends a list either directly or in the field `member`. */
 export function listIn(data: unknown, member: string): Fields[] {
   const list = Array.isArray(data) ? data : fieldsOf(data)[member];
   return Array.isArray(list) ? list.map(fieldsOf) : [];

@@ -1,4 +1,4 @@
-// What an agent's runs have cost. Known only once a run is over.
+// What an agent's runs have cost. The cost of a run is known only once the run is over.
 import { convLocal } from '../page/environment.ts';
 import { api } from '../page/platform-access.ts';
 import { enc, str } from '../page/text.ts';
@@ -8,7 +8,7 @@ const SHARED_FOR = 8000;
 const ENDED = ['completed', 'failed', 'blocked', 'cancelled', 'error'];
 
 const known = new Map<string, number>();
-/** The last read for each agent, shared by all who ask within a few seconds. */
+/** The last read for each agent; calls within a few seconds share one read. */
 const reads = new Map<string, { at: number; done: Promise<void> }>();
 
 /** The credits that a run has cost; undefined until the platform has counted them. */

@@ -1,4 +1,4 @@
-// What each node is doing. What this page knows overrides the platform's status.
+// What each node is doing. A status that this page knows from its own commands overrides the platform's status.
 import { edgesChanged, paintKey } from './board.ts';
 import type { Agent } from './records.ts';
 import type { Status } from './status-names.ts';
@@ -20,7 +20,9 @@ export function opsStatus(agent: Agent | undefined): Status {
 
 const isOver = ({ until }: Overlay, now = Date.now()) => Boolean(until && until <= now);
 
-/** What overrides the platform's status: set by a command from this page, else seen in work started elsewhere. */
+/**
+ * The overlay that replaces a node's status: set by a command from this page, else by work that was started elsewhere.
+ */
 export function liveOf(key: NodeKey): Overlay | undefined {
   const own = S.live.get(key);
   return own && !isOver(own) ? own : S.passiveLive.get(key);
@@ -34,7 +36,7 @@ export function statusOf(key: NodeKey): Status {
   return sub ? (sub.status === 'running' ? 'working' : sub.status) : 'idle';
 }
 
-/** Overrides a node's status. Without `until` this lasts until it is replaced. */
+/** Overrides a node's status until the time `until`; without `until`, until the next override. */
 export function setLive(key: NodeKey, patch: Overlay) {
   const own = S.live.get(key);
   const before = own && !isOver(own) ? own : {};

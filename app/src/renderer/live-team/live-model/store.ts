@@ -16,7 +16,7 @@ export interface Overlay {
   /** If missing, the platform's status applies. */
   status?: Status;
   ticker?: string;
-  /** When it expires, in milliseconds; 0 or missing for never. */
+  /** When the overlay expires, in milliseconds; 0 or missing for never. */
   until?: number;
 }
 

@@ -42,7 +42,8 @@ export async function sendingText<Answer>(
     forget(own);
     return answer;
   } catch (failure) {
-    if (failure instanceof HttpError && failure.status) forget(own); // refused, so a retry is a new change
+    // the platform refused the text, so a retry is a new change
+    if (failure instanceof HttpError && failure.status) forget(own);
     throw failure;
   }
 }

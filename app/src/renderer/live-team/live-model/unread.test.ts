@@ -41,7 +41,8 @@ test('an answer is unread however quickly it came; the owner’s own message is 
   expect([...UNR.list.keys()]).toEqual(['slow', 'quick']);
 
   unrRead('slow', Date.parse(second(10)));
-  conversations.a = conversation('slow', 0, 30); // only its cost was recorded: there is no new message
+  // the conversation changed because its cost was recorded, not because of a new message
+  conversations.a = conversation('slow', 0, 30);
   UNR.checked.clear();
   await unrCheck();
   expect([...UNR.list.keys()]).toEqual(['quick']);

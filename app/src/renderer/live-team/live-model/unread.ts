@@ -1,4 +1,4 @@
-// Answers that the owner hasn't read: to commands from this page, and those that came while it was closed.
+// Answers that the owner hasn't read: to commands from this page, and answers that came while the page was closed.
 import { isOwnChat } from '../../../shared/own-chat.ts';
 import { serverMs } from '../../shared/platform-time.ts';
 import { storeChoice, storedChoice, storedValue } from '../../shared/stored-choices.ts';
@@ -113,7 +113,7 @@ interface Changed extends Unread {
   isQuick: boolean;
 }
 
-/** The conversation, if something has happened in it that the owner hasn't seen; else nothing. */
+/** The conversation, if something has happened in it that the owner hasn't seen; else an empty list. */
 function changedSince(agentId: string, row: Fields): Changed[] {
   const convId = str(row.id);
   const at = serverMs(row.updated_at as string);

@@ -1,5 +1,5 @@
-// Unsent texts of a form, by field. They are stored on disk, so that the next page finds them; signing out deletes
-// them.
+// Unsent texts of a form, by field. The texts are stored on disk, so that the next page finds them, and deleted at
+// sign-out.
 import { choicesWith, storeChoice, storedList } from '../../shared/stored-choices.ts';
 import { paragraphs } from '../page/text.ts';
 
@@ -10,13 +10,13 @@ export const hasUnsentTexts = () => choicesWith(PREFIX).length > 0;
 
 interface UnsentTexts extends Map<string, string> {
   /**
-   * Keeps a text that is being sent, in case the page ends: only the next page finds it. The returned function forgets
-   * it.
+   * Stores a text while it is being sent, so that the next page finds the text if this page ends. The returned function
+   * removes the stored text.
    */
   keepWhileSending(place: string, text: string): () => void;
 }
 
-/** The unsent texts of a form. Without `form` they are the messages to agents. */
+/** The unsent texts of a form; without `form`, the unsent messages to agents. */
 export function unsentTexts(form = ''): UnsentTexts {
   const key = form ? `${PREFIX}.${form}` : PREFIX;
   const texts = new Map(storedList<[string, string]>(key));

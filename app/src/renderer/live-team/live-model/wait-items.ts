@@ -8,22 +8,22 @@ export interface WaitItem {
   kind: 'ask' | 'credits' | 'stop';
   key: string;
   taskId: string;
-  /** Empty if no conversation belongs to it. */
+  /** Empty if no conversation belongs to the work. */
   convId: string;
   at: number;
   words: string;
 }
 
 /**
- * A key that is the same for all items about one thing: a task, its run, and what this page noticed before the platform
- * listed them.
+ * A key shared by all items about the same work: the task, its run, and the entry that this page made before the
+ * platform listed the work.
  */
 export const matterOf = ({ kind, key, convId }: WaitItem) => (convId ? `${kind} ${convId}` : key);
 
-/** Work that stopped longer ago isn't shown. */
+/** How long stopped work is shown, in milliseconds. */
 const WAIT_STOP_MS = 3 * 24 * 3600_000;
 
-/** Of stopped tasks only the owner's own requests count. Reviews and handed-on work are left to the platform. */
+/** Marks tasks that the owner requested. Other stopped tasks, such as reviews and handed-on work, aren't shown. */
 const ownRequest = /^\s*chat run\s*:/i;
 const marker = /^\s*(chat run|continue)\s*:\s*/i;
 const stops = ['error', 'blocked', 'stale_execution'];

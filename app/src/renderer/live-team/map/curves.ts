@@ -1,4 +1,4 @@
-// The curves of the map's edges: their SVG paths, and points along them for dots that move there.
+// The curves of the map's edges: their SVG paths, and the points along which dots move.
 import { clamp } from '../page/text.ts';
 import { GM } from './layout.ts';
 
@@ -49,7 +49,7 @@ export function sCurve(p0: Pt, p3: Pt, f: number): Curve {
   return cubic(p0, { x: p0.x + f * reach, y: p0.y }, { x: p3.x - f * reach, y: p3.y }, p3, 36);
 }
 
-/** For a target that isn't further along in writing direction: the curve leaves and enters on the same side. */
+/** A curve to a card that isn't further along in writing direction: it leaves and enters the cards on the same side. */
 export function loopArc(p0: Pt, p3: Pt, f: number): Curve {
   const bulge = 84 + Math.min(0.22 * Math.abs(p3.y - p0.y), 230);
   return cubic(p0, { x: p0.x + f * bulge, y: p0.y }, { x: p3.x + f * bulge, y: p3.y }, p3, 40);
@@ -67,7 +67,7 @@ export function gutterArc(a: Box, b: Box, f: number): Curve {
   return cubic(p0, { x: p0.x + f * bulge, y: p0.y }, { x: p3.x + f * bulge, y: p3.y }, p3, 40);
 }
 
-/** For the list: the line leads down from the parent's lower edge, then sideways into the child. */
+/** The line in the list for narrow windows: down from the parent's lower edge, then sideways into the child. */
 export function elbow(parent: Box, child: Box, isOwner: boolean, f: number): Curve {
   const inset = isOwner ? 26 : 22;
   const x = f > 0 ? parent.x + inset : parent.x + parent.w - inset;

@@ -42,7 +42,7 @@ export interface Edge extends EdgePlan {
   hot?: SVGPathElement;
   flow?: SVGPathElement;
   grad?: SVGLinearGradientElement;
-  /** Missing while one of its cards isn't on the map. */
+  /** The edge's curve; missing while one of the edge's two cards isn't on the map. */
   P?: Poly;
   d: string;
   state: EdgeState;
@@ -216,7 +216,7 @@ export function applyEdgeState(edge: Edge, defs: SVGElement) {
   edge.grad?.setAttribute('class', `eg-${state}`);
   const stroke = isGraded ? `url(#${edge.grad!.id})` : '';
   edge.glow!.style.stroke = edge.hot!.style.stroke = stroke;
-  edge.g.parentNode!.append(edge.g); // draws it above the others
+  edge.g.parentNode!.append(edge.g); // draws this edge above the others
 }
 
 /** The curve along which handed-on work is shown. */

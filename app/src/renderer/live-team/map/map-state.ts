@@ -24,7 +24,7 @@ export interface MapNode {
   compact: boolean;
   leaving: boolean;
   ctx: boolean;
-  /** Ids of the agents behind a fold. */
+  /** Ids of the idle agents that the fold button shows or hides. */
   ids: string[];
   count: number;
   depth: number;
@@ -65,7 +65,7 @@ export const dirty = { geoAll: false, stateDirty: false };
 let raf = 0;
 let frame: (now: number) => boolean = () => false;
 
-/** Sets the function that draws a frame. It returns whether something still moves. */
+/** Sets the function that draws a frame and returns whether something still moves. */
 export const drawFramesWith = (run: typeof frame) => void (frame = run);
 
 /** Requests a frame, and further ones while something moves. A hidden page or map draws nothing. */

@@ -204,7 +204,7 @@ function paintFoldx(node: MapNode) {
   node.refs.card!.ariaExpanded = 'true';
 }
 
-/** The line about current work. While the agent works, it rolls over to its next text. */
+/** Writes a card's line about current work. While the agent works, each new text rolls in. */
 function setTick(node: MapNode, text: string, live: boolean) {
   const { tick } = node.refs;
   if (!tick) return;

@@ -1,5 +1,5 @@
-// Dots that move along lit edges, and single comets for commands on their way and results that come back. They have a
-// canvas of their own, so that nothing else is repainted for them.
+// Dots that move along lit edges, and single comets for commands on their way and results that come back. Dots and
+// comets have a canvas of their own, so that moving them repaints nothing else.
 import { $ } from '../../shared/element.ts';
 import { RM } from '../page/environment.ts';
 import { clamp } from '../page/text.ts';
@@ -7,7 +7,7 @@ import { polyAt, type Poly, type Pt } from './curves.ts';
 import { EDGES, type Edge } from './edges.ts';
 import { ease, kick, V } from './map-state.ts';
 
-/** White-green for commands; green, lime, amber and red. */
+/** W: white-green, for commands; G: green; L: lime; A: amber; R: red. */
 export type PulseColour = 'W' | 'G' | 'L' | 'A' | 'R';
 
 /** The CSS token of each colour. */
@@ -32,7 +32,9 @@ let PULSES: Pulse[] = [];
 let canvas: HTMLCanvasElement;
 let pen: CanvasRenderingContext2D;
 let isEmpty = true;
-/** The glow of each colour, drawn once per theme. Stored as images, because a canvas would be copied for every dot. */
+/**
+ * The glow of each colour, drawn once per theme and stored as an image, because a canvas would be copied for every dot.
+ */
 let glows: { theme: string; of: Map<PulseColour, ImageBitmap> } = { theme: '', of: new Map() };
 
 const SPRITE = 32;

@@ -16,7 +16,7 @@ export type Inline =
   | { kind: 'link'; text: string; address: string };
 
 const bareEnd = '[^\\s<>()"\'`]{0,2000}[^\\s<>()"\'`.,;:!?]';
-/** If several match at the same place, the first one wins. */
+/** All inline formats. If several match at the same place, the first one in this list wins. */
 const INLINE_RE = new RegExp(
   [
     '`(?<code>[^`\\n]+)`',

@@ -34,7 +34,7 @@ function delFromEvent(mission: Mission, event: RunEvent): MissionDelegation | un
   delegation.name ||= str(specialist_role);
   delegation.childRunId ||= str(child_run_id);
   const tellsGoal = ['delegation_queued', 'delegation_started'].includes(event.event_type);
-  // such a message instructs the sub-agent and doesn't tell its goal
+  // messages that begin with these words instruct the sub-agent and don't tell its goal
   if (tellsGoal && !/^you are a focused sub-agent/i.test(event.message)) delegation.goal ||= event.message;
   return delegation;
 }
@@ -97,7 +97,7 @@ function materialize(delegation: MissionDelegation, targetId = '') {
       ticker: runs ? goalTick(goal) : queuedTick(goal),
     } as const;
     if (targetId) setLive(key, look);
-    else S.live.set(key, { ...look, until: 0 }); // its card appears with the next layout
+    else S.live.set(key, { ...look, until: 0 }); // the sub-agent's card appears with the next layout
   }
   const name = shortName(S.byId.get(targetId)?.name);
   setMissionTicker(mission, targetId ? t('tk_handing', { name }) : t('tk_splitting'));
@@ -134,7 +134,7 @@ export function onDelDone(mission: Mission, event: RunEvent, state: 'done' | 'fa
   const text = snippet(event.message);
   const delivered = text ? t('tk_delivered', { text }) : t('tk_delegDone');
   if (FINAL_DEL.has(delegation.status)) {
-    // the list may report the end before the event with the result comes
+    // the platform's list may report the end of the work before the run's event brings the result
     if (state === 'done' && text && S.live.has(delegation.key))
       setLive(delegation.key, { ticker: delivered });
     return;
@@ -174,7 +174,7 @@ export function updateWaiting(mission: Mission) {
   );
 }
 
-/** Reads new events of the run in which the work is done. */
+/** Reads new events of the run in which another agent does the handed-on work. */
 export async function pollChild(mission: Mission, delegation: MissionDelegation) {
   if (delegation.childBusy || !delegation.childRunId) return;
   delegation.childBusy = true;
@@ -186,7 +186,7 @@ export async function pollChild(mission: Mission, delegation: MissionDelegation)
     for (const event of (isFirst ? events.slice(0, 2) : events).reverse())
       applyChildEvent(delegation, event, !isFirst);
   } catch {
-    // the parent's own events still tell the outcome
+    // the events of the parent's run tell the outcome too
   } finally {
     delegation.childBusy = false;
   }

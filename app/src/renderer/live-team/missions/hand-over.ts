@@ -7,9 +7,9 @@ import { convLocal, desktop } from '../page/environment.ts';
 
 /** How a message is sent. */
 export interface Way {
-  /** It continues the agent's conversation. */
+  /** The message continues the agent's conversation. */
   useConv: boolean;
-  /** It waits for earlier messages to the same agent. */
+  /** The message waits for earlier messages to the same agent. */
   inLine: boolean;
 }
 
@@ -53,7 +53,7 @@ export function takeBack(id: string) {
   desktop?.takeBack(id);
 }
 
-/** Starts listening to the outcomes of messages. `earlier` gets those that another page has sent. */
+/** Starts listening to the outcomes of messages. `earlier` gets the outcomes of messages that another page has sent. */
 export function hearEnds(earlier: (outcome: TeamOutcome) => void) {
   desktop?.onOutcome((outcome) => {
     const { id, agentId, status } = outcome;

@@ -13,7 +13,7 @@ export function setMissionTicker(mission: Mission, ticker: string) {
 export const pendingDels = ({ dels }: Mission) =>
   [...dels.values()].filter(({ status }) => !FINAL_DEL.has(status)).length;
 
-/** Brings the mission's agents into sight soon, unless it is over by then. */
+/** Brings the mission's agents into sight soon, unless the mission is over by then. */
 export function scheduleFollow(mission: Mission, ms = 650) {
   clearTimeout(mission.followT);
   mission.followT = setTimeout(() => {

@@ -8,7 +8,7 @@ import { snippet } from './mission-tools.ts';
 import { computePassive } from './passive.ts';
 import { sendCommand } from './sending.ts';
 
-/** The platform's answers by a part of the path, and the messages it was sent. */
+/** `answers`: the platform's answers, by a part of the path. `sent`: the messages that the platform was sent. */
 let answers: Record<string, (body: Record<string, unknown>) => unknown>;
 let sent: Record<string, unknown>[];
 

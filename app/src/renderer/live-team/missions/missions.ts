@@ -36,7 +36,7 @@ export interface MissionOptions {
 }
 
 export const missionStarted = listeners<{ mission: Mission; options: MissionOptions }>();
-/** An event of its run was processed; `line` is empty if the event has no text. */
+/** An event of the mission's run was processed; `line` is empty if the event has no text. */
 export const missionMoved = listeners<{ mission: Mission; line: string }>();
 export const missionFinished = listeners<Mission>();
 export const missionDropped = listeners<Mission>();

@@ -1,4 +1,5 @@
-// Handed-on work that no command from this page started: it comes from other screens, schedules and other agents' runs.
+// Handed-on work that no command from this page started. Other screens, schedules and other agents' runs start such
+// work.
 import { dataArrived, layoutNow, motion } from '../live-model/board.ts';
 import { nowRef } from '../live-model/clock.ts';
 import { FINAL_DEL, type PassiveDelegation } from '../live-model/mission-records.ts';

@@ -1,5 +1,5 @@
-// A message that wasn't accepted returns to its box. If it is sent again from there, it keeps its id, even on the next
-// page, until the box has been emptied.
+// A message that wasn't accepted returns to its box. Sending the message again from the same box uses the same id, even
+// on the next page, until the box has been emptied.
 import { storeChoice, storedList } from '../../shared/stored-choices.ts';
 
 const KEY = 'agentsLive.cameBack';
@@ -19,7 +19,7 @@ export function forgetReturned(place: string) {
   if (all.delete(place)) store();
 }
 
-/** The id for sending what is written there: that of a returned message, else a new one. */
+/** The id for sending the text at `place`: the id of a returned message, else a new one. */
 export function takeMessageId(place: string): string {
   const id = all.get(place) ?? crypto.randomUUID();
   forgetReturned(place);

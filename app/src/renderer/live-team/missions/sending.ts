@@ -26,8 +26,8 @@ import {
 import { setMissionTicker } from './mission-tools.ts';
 
 /**
- * True once the command is accepted, else the error to show. That is empty if there is nothing to say, as when the page
- * is leaving for sign-in.
+ * True once the command is accepted, else the error to show. `error` is empty if there is nothing to say, as when the
+ * page is leaving for sign-in.
  */
 export type Sent = true | { error: string };
 
@@ -36,14 +36,17 @@ export interface SendOptions extends MissionOptions {
   id?: string;
   /** Sent with the text. */
   files?: CommandExtras & { files?: FileToGo[] };
-  /** What the owner typed, if `text` says more. It is restored if the page ends before the message is sent. */
+  /**
+   * What the owner typed, if `text` contains more. The typed text is restored if the page ends before the message is
+   * sent.
+   */
   typed?: string;
 }
 
 /** A message whose files are still being read. */
 export interface LaterCommand {
   id: string;
-  /** Undefined when nothing was left to send. */
+  /** The message to send; undefined if nothing is left to send. */
   ready: Promise<(MissionOptions & CommandExtras & { text: string }) | undefined>;
   files: FileToGo[];
   written: string;
@@ -107,7 +110,7 @@ export async function follow(mission: Mission, ended: Promise<TeamOutcome>): Pro
   return sent;
 }
 
-/** By agent: the end of its queue. It never rejects. */
+/** By agent: a promise for the end of the agent's queue, which never rejects. */
 const SENDQ = new Map<string, Promise<unknown>>();
 
 /** Sends from this page. The queue may be long, so the text is stored until it is sent, in case the owner quits. */

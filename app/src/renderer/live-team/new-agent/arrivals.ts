@@ -38,7 +38,7 @@ export async function naArrived(ids: string[]): Promise<string | undefined> {
     ingest.agents(await source().agents());
     onDataChanged();
   } catch {
-    // the next poll brings them
+    // the next poll brings the new agents
   }
   schedAgents(4000);
   schedOps(0);

@@ -157,7 +157,7 @@ async function create() {
   openCmd(id, { keyboard: true });
 }
 
-/** Returns false if the parent couldn't be stored: the agent exists anyway. */
+/** Stores the new agent's parent. Returns false if that failed; the agent exists anyway. */
 async function link(id: string, manager_agent_id: string) {
   try {
     const body = { manager_agent_id };

@@ -1,4 +1,4 @@
-// Building blocks for both tabs of the dialog.
+// Building blocks for the two tabs of the dialog "Add to your team".
 import { h, type Child } from '../../shared/h.ts';
 import { isComposing } from '../../shared/keys.ts';
 

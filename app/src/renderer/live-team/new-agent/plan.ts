@@ -3,7 +3,7 @@ import { fieldsOf, listIn } from '../live-model/records.ts';
 import { clip, shortName, str } from '../page/text.ts';
 import { t, tKey } from '../words/words.ts';
 
-/** Whether such agents talk with customers; for "other" the platform decides. */
+/** Whether agents of each kind talk with customers; for "other" the platform decides. */
 export const KINDS = {
   service: true,
   sales: true,
@@ -28,7 +28,7 @@ export interface Answer {
 }
 
 export interface Plan {
-  /** The name that the platform suggests. The owner edits its short form. */
+  /** The full name that the platform suggests. The owner edits `name`, the short form. */
   full: string;
   name: string;
   role: string;

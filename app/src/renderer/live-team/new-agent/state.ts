@@ -45,7 +45,7 @@ export const sheet = makeSheet('new-agent', 'new-agent', { isBusy: () => NA.busy
 export const written = () => unsentTexts(form());
 const form = () => `new-agent.${teamId()}`;
 
-/** Tells `sendingText` which of the dialog's texts a call sends, and where that is kept if the call fails. */
+/** Tells `sendingText` which of the dialog's texts a call sends, and where the text is kept if the call fails. */
 export const place = (key: 'prompt' | 'business') => ({ form: form(), place: key, text: NA[key] });
 
 export function write(key: 'prompt' | 'business', text: string) {
@@ -59,7 +59,7 @@ export function write(key: 'prompt' | 'business', text: string) {
 export const changed = listeners<string>();
 export const paint = (focus = '') => changed.tell(focus);
 
-/** Runs one call of the dialog and shows its error. Undefined if it failed. */
+/** Runs one call of the dialog and shows its error. Undefined if the call failed. */
 export async function attempt<Answer>(call: () => Promise<Answer>): Promise<Answer | undefined> {
   Object.assign(NA, { busy: true, problem: '' });
   paint();

@@ -20,7 +20,7 @@ import { attempt, NA, paint, place, sheet, write, written } from './state.ts';
 
 const CUSTOM = 'custom';
 
-/** Kept until the page closes. */
+/** The templates for whole teams, kept until the page closes. */
 const templates = { list: undefined as TeamTemplate[] | undefined, failed: false };
 
 export function wholeTeam(): Parts {
@@ -80,7 +80,7 @@ async function buildTeam() {
     }
   });
   if (isUnknown) {
-    // the platform may still be building it, and a second press must not create a second team
+    // the platform may still be building the team, and a second press must not create a second one
     NA.teamKey = '';
     watchAgents();
     schedAgents(5000);

@@ -1,7 +1,7 @@
-// Limits the calls that run at once. The browser opens only six connections to one origin, and a call that waits for
-// one uses up its time limit. Two stay free for the polls; all other calls share four, and what the owner sends goes
-// first. Calls that may take minutes hold at most three of the four. One with `mayLetGo` is cut off when another long
-// call waits.
+// Limits the calls that run at once. The browser opens only six connections to one origin, and a call that waits for a
+// connection uses up its time limit. Two connections stay free for the polls; all other calls share four, and what the
+// owner sends goes first. Calls that may take minutes hold at most three of the four. A call with `mayLetGo` is cut off
+// when another long call waits.
 
 export type Lane = 'poll' | 'send' | 'read' | 'long';
 

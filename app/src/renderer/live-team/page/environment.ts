@@ -27,7 +27,7 @@ export const DEMO = QS.get('demo') === '1';
 /** How many agents of the data file to show; 0 for all. */
 export const TAKE = FIXTURE ? Math.max(0, Number.parseInt(QS.get('take') ?? '', 10) || 0) : 0;
 
-/** Whether to load agents' pictures. A data file has none. */
+/** Whether to load agents' pictures. A data file contains no pictures. */
 export const AVATARS = !FIXTURE || QS.get('avatars') === '1';
 
 /** True if commands are only played, and conversations consist of what was played. */

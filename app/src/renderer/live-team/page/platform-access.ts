@@ -52,7 +52,7 @@ export interface CallOptions {
 export const UNCHANGED = Symbol('as last time');
 export const LET_GO = Symbol('nobody waits for the answer');
 
-/** What to say about a change that got no answer of its own. */
+/** The text for each way in which a change can end without the platform's answer. */
 const LOST_WORDS = {
   NO_ANSWER: 'noAnswer',
   NOT_ARRIVED: 'notArrived',
@@ -80,7 +80,7 @@ function keepToken(token: string) {
   if (!desktop) storeChoice(TOKEN_KEY, token || null);
 }
 
-/** Gets a token for the signed-in session. Empty if that is refused; any other failure throws. */
+/** Gets a token for the signed-in session. Empty if the platform refuses the token; any other failure throws. */
 export function sessionToken(): Promise<string> {
   return (sessionTokenCall ??= readSessionToken().finally(() => (sessionTokenCall = undefined)));
 }
@@ -106,7 +106,7 @@ export function tokenSub(token = getToken()): string {
   }
 }
 
-/** The business whose agents are shown. In the app the address names it, and the main process reads it from there. */
+/** The business whose agents are shown. In the app the page's address names the business, also for the main process. */
 export function openBusiness(): string {
   if (businessFallback) return HOME;
   const account = tokenSub();
@@ -200,7 +200,7 @@ async function call(
     const renewed = !repeat.renewed && (await sessionToken());
     return renewed && renewed !== token ? call(path, options, { ...repeat, renewed: true }) : signIn();
   }
-  // the app's answer if it can't reach the platform
+  // the app answers with 502 and "network" if it can't reach the platform
   if (status === 502 && detail === 'network') throw new HttpError(0);
   const lost = status === 502 && noAnswerIn({ code: detail });
   if (lost) throw new HttpError(0, t(LOST_WORDS[lost]));
@@ -224,9 +224,9 @@ function signIn(): never {
 }
 
 /**
- * In the app the main process makes the changes, so that they leave at once and are completed even if this page ends.
- * It also ends those that take too long, remembers which got no answer, and may have to ask the owner first. Returns
- * the address where the answer will be.
+ * Hands a change to the app's main process, so that the change leaves at once and is completed even if this page ends.
+ * The main process also ends changes that take too long, remembers changes that got no answer, and may have to ask the
+ * owner first. Returns the address where the answer will be.
  */
 async function giveToApp(path: string, request: RequestInit & { method: string }, timeout: number) {
   const id = crypto.randomUUID();

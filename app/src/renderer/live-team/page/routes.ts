@@ -12,7 +12,7 @@ export interface CommandExtras {
   title?: string;
 }
 
-/** The source of the three lists: the platform, or a stored data file. */
+/** The source of the lists of agents, operations and delegations: the platform, or a stored data file. */
 export interface DataSource {
   agents(): Promise<unknown>;
   ops(): Promise<unknown>;
@@ -25,7 +25,7 @@ const to = (method: Method) => (path: string, body: unknown, timeout: number) =>
 const [post, ask, set] = [to('POST'), to('ASK'), to('SET')];
 const list: CallOptions = { lane: 'poll', whole: true, onlyNews: true };
 
-/** The request for sending a message. Its title is only used for a new conversation. */
+/** The request for sending a message. `title` is only used for a new conversation. */
 export function startBody(message: string, more?: CommandExtras) {
   const { langText, imageRefs = [], title } = more ?? {};
   const metadata = {

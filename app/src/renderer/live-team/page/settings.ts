@@ -3,7 +3,7 @@ import { BUILT_IN_PLATFORM, SUPPORT_MAILBOX } from '../../../shared/platform-sit
 
 const { hostname } = new URL(BUILT_IN_PLATFORM);
 
-/** Hosts of the platform's public site. The page reads their files through its own origin. */
+/** Hosts of the platform's public site. The page reads files on these hosts through its own origin. */
 export const PLATFORM_HOSTS: readonly string[] = [hostname, `www.${hostname}`];
 
 export { SUPPORT_MAILBOX };

@@ -3,7 +3,7 @@ import { folded, str } from '../../../shared/short-text.ts';
 
 export { clip, paragraphs, str } from '../../../shared/short-text.ts';
 
-/** Names and searches are compared in this form. */
+/** The form in which names and searches are compared. */
 export const normName = (value: unknown) => folded(str(value).toLowerCase());
 
 /** The part before the first dash, dot or bar: "Maya" of "Maya · Marketing". */

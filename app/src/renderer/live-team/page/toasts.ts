@@ -16,7 +16,7 @@ export function toast(text: string, action = '', callback?: () => void, ms = LAS
     notice.append(h('button.ghost', { type: 'button', onclick: act }, action));
   }
   area.append(notice);
-  // reopened, so that it lies above dialogs opened since
+  // closes and reopens the notices, so that they lie above dialogs that have opened since
   area.togglePopover(false);
   area.togglePopover(true);
   while (area.childElementCount > MOST) area.firstElementChild!.remove();

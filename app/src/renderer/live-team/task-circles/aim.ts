@@ -8,7 +8,7 @@ import { boxIn, cardOf, layer, lines, middleOf, sizeNow, type Offset } from './p
 
 export interface Aim {
   agentId: string;
-  /** The chosen place. Until there is one, the circle is at the pointer. */
+  /** The chosen place; while it is undefined, the circle is at the pointer. */
   offset?: Offset;
   pointer?: { x: number; y: number };
 }

@@ -1,5 +1,5 @@
-// Tasks shown as circles beside their agents. While a mission follows the run, it gives the circle its state; otherwise
-// `watch.ts` polls the run.
+// Tasks shown as circles beside their agents. A circle's state comes from the mission that follows the task's run;
+// without a mission, `watch.ts` polls the run.
 import { listeners } from '../../shared/listeners.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import type { Mission } from '../live-model/mission-records.ts';
@@ -29,13 +29,13 @@ export interface Circle {
    */
   chosenIn: string;
   at: number;
-  /** Used while there is no mission. */
+  /** The task's state while there is no mission. */
   state: CircleState;
   /** What the agent is doing for the task now. */
   tick: string;
   runId: string;
   convId: string;
-  /** When the task ended; 0 before. */
+  /** When the task ended; 0 before its end. */
   doneAt: number;
   /** Belongs to the demo or a stored data file. */
   local: boolean;
@@ -45,7 +45,7 @@ export interface Circle {
   askedAt: number;
   newest: string;
   stopping?: boolean;
-  /** Id of the message that runs the task again, until it is accepted. */
+  /** Id of the message that runs the task again, set until the message is accepted. */
   again?: string;
 }
 

@@ -47,7 +47,7 @@ const boxAt = ({ x, y }: Point, size: number): Box => ({
 const isNear = (one: Point, other: Point, size: number) =>
   Math.abs(one.x - other.x) < 108 * size && Math.abs(one.y - other.y) < 120 * size;
 
-/** True if a circle there covers no card and no other circle, and can be scrolled into sight. */
+/** True if a circle at `place` covers no card and no other circle, and can be scrolled into sight. */
 export function hasRoom(place: Point, { cards, taken, whole, size }: Omit<Surroundings, 'area' | 'rtl'>) {
   const box = boxAt(place, size);
   return (
@@ -57,13 +57,13 @@ export function hasRoom(place: Point, { cards, taken, whole, size }: Omit<Surrou
   );
 }
 
-/** True if the circle is in sight. If its card isn't, the circle doesn't have to be either. */
+/** True if the circle is in sight, or if its card is out of sight too. */
 export const isInSight = (place: Point, card: Box, { area, size }: Pick<Surroundings, 'area' | 'size'>) =>
   !overlap(card, area) || isWithin(boxAt(place, size), area);
 
 /**
- * The place relative to the card's centre, in pixels of the screen. Tries beside the card first, then above and below,
- * then farther away.
+ * A free place for a circle, relative to the card's centre, in pixels of the screen. Tries beside the card first, then
+ * above and below, then farther away.
  */
 export function freePlace(card: Box, around: Surroundings): Point {
   const { cards, taken, area, whole, size, rtl } = around;
@@ -114,7 +114,7 @@ export function freePlace(card: Box, around: Surroundings): Point {
   return { x, y };
 }
 
-/** Nearest first. */
+/** Places to try around the card, nearest first, in steps to the side and down. */
 const steps = Array.from({ length: (2 * FARTHEST + 1) ** 2 }, (_, index): [number, number] => [
   (index % (2 * FARTHEST + 1)) - FARTHEST,
   Math.floor(index / (2 * FARTHEST + 1)) - FARTHEST,

@@ -99,7 +99,7 @@ function bindMissions() {
     const circle = circleOf(mission);
     if (circle) remove(circle);
   });
-  // no notice for the end of a task whose circle is in sight, since that shows it
+  // no notice when a task ends whose circle is in sight: the circle shows the end
   ownTellers.push((mission) => {
     const circle = circleOf(mission);
     return mission.result?.state === 'completed' && circle !== undefined && isSeen(circle);
@@ -121,8 +121,8 @@ function bindMissions() {
 }
 
 /**
- * Call once the agents are loaded, and with `byHand` when the owner turns the display on: that removes tasks that ended
- * long ago.
+ * Call once the agents are loaded, and with `byHand` when the owner turns the display on. `byHand` removes tasks that
+ * ended long ago.
  */
 export function circlesReady(byHand = false) {
   if (!ORB.on || !S.ready) return;

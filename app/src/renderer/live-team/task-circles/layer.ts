@@ -19,7 +19,7 @@ import {
 
 const drawn = new Map<string, Drawn>();
 
-/** Measures everything before it writes, so that the page is laid out only once. */
+/** Places all circles. All measuring comes before the first write, so that the page is laid out only once. */
 export function placeCircles() {
   const shown = isShown();
   if (layer.hidden === shown) layer.hidden = !shown;

@@ -23,7 +23,7 @@ layer.append(lines);
 export const taken = new Map<string, { x: number; y: number }>();
 
 export const isShown = () => ORB.on && shownView() === 'team' && !TW.listed;
-/** Zoomed out so far that nobody can read the cards. Circles are small and without text then. */
+/** True if the cards are too small to read at this zoom. Circles are then small and without text. */
 export const isFar = () => wallScale() < 0.42;
 export const sizeNow = () => (isFar() ? Math.max(0.4, wallScale() * 2) : clamp(wallScale(), 0.85, 1.15));
 
@@ -56,7 +56,7 @@ export const found = new Map<string, Offset>();
  * the page again.
  */
 export interface Sight extends Pick<Surroundings, 'area' | 'whole'> {
-  /** By the agent's id. An empty id is the button that shows idle agents: no circle covers it either. */
+  /** Cards by agent id. The empty id stands for the button that shows idle agents, which no circle may cover either. */
   cards: Map<string, Box>;
 }
 
@@ -85,7 +85,7 @@ const lastOffset = (circle: Circle): Offset =>
   circle.chosenIn === TW.shape ? circle : (found.get(circle.id) ?? circle);
 const isSet = ({ dx, dy }: Offset) => dx !== 0 || dy !== 0;
 
-/** The position on the layer, with a distance from its top and left edges. */
+/** A circle's position on the layer, at least 50 px from the layer's top and left edges. */
 export function placeAt(card: Box, { dx, dy }: Offset, scale = wallScale()) {
   const { x, y } = middleOf(card);
   return { x: Math.max(50, x + dx * scale), y: Math.max(50, y + dy * scale) };
@@ -120,7 +120,7 @@ export function offsetOf(circle: Circle, sight = lookAround()): Offset {
   const { x, y } = middleOf(card);
   const scale = wallScale();
   const place = { x: x + last.dx * scale, y: y + last.dy * scale };
-  // a place from another shape or an earlier day may be out of reach; one found on this page can be scrolled to
+  // a place from another shape or an earlier day may be out of reach; a place found on this page can be scrolled to
   const isSeen = found.has(id) || isInSight(place, card, around);
   const isFree = hasPlace && isSeen && hasRoom(place, { ...around, cards: [...around.cards, card] });
   const offset = isFree ? last : (freeOffset(agentId, sight, id) ?? last);
@@ -130,8 +130,8 @@ export function offsetOf(circle: Circle, sight = lookAround()): Offset {
 }
 
 /**
- * The current shape becomes the owner's own arrangement (`free`), and no circle moves. Places chosen in this shape are
- * kept; those of the former own arrangement are dropped with it.
+ * Call when the current shape becomes the owner's own arrangement (`free`). No circle moves. Places chosen in this
+ * shape stay chosen; places chosen in the former own arrangement no longer count as chosen.
  */
 export function keepPlaces() {
   for (const circle of circles.values()) {

@@ -121,7 +121,7 @@ function pull(event: PointerEvent) {
   handle.addEventListener('pointercancel', end);
 }
 
-/** Where the owner dropped the task. Undefined if it can't stand there; the page finds a place then. */
+/** Where the owner dropped the task; undefined if a circle can't stand there, so that the page finds another place. */
 function droppedAt(id: string, { clientX: x, clientY: y }: PointerEvent) {
   const card = cardOf(id)?.getBoundingClientRect();
   const area = wall().main.getBoundingClientRect();

@@ -20,7 +20,10 @@ const ICONS: Record<string, string> = {
   idea: 'spark',
 };
 
-/** The first kind with a matching word. "^" marks the start of a word, "=" a whole word; others match anywhere. */
+/**
+ * Words that tell a task's kind; the first match counts. "^" marks the start of a word, "=" a whole word; others match
+ * anywhere.
+ */
 const GUESSES: [kind: string, words: string][] = [
   ['video', 'סרט וידאו רילס video reel clip'],
   ['image', 'תמונ באנר עיצוב גרפיק לוגו image banner design photo logo picture'],
@@ -48,7 +51,7 @@ const patterns = GUESSES.map(([kind, words]) => {
   return [kind, new RegExp(parts.join('|'), 'i')] as const;
 });
 
-/** A request to write something. The result is a text, whatever it is about. */
+/** Matches a request to write something: the result is a text, whatever its subject. */
 const writes = /^\s*(כתב|תכתב|לכתוב|נסח|תנסח|לנסח|write|draft)/i;
 const WRITTEN = ['mail', 'chat', 'social', 'doc', 'list', 'text'];
 

@@ -34,7 +34,7 @@ const PICK = {
   isChosen: false,
   idx: -1,
   rows: [] as ReadyAction[],
-  /** What the list shows. It doesn't change under the pointer. */
+  /** What the list shows. Once it shows actions, the list isn't redrawn, so that no row changes under the pointer. */
   shown: '',
   back: null as Element | null,
 };

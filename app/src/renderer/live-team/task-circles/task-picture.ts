@@ -6,10 +6,10 @@ import { Live } from '../page/routes.ts';
 import { str } from '../page/text.ts';
 import type { Circle } from './circles.ts';
 
-/** Circles search one after the other. */
+/** The end of the last search, because circles search one after the other. */
 let queue: Promise<unknown> = Promise.resolve();
 
-/** Address of the picture; empty if there is none. */
+/** Address of the first picture in the task's answer; empty if there is none. */
 export function taskPicture(circle: Circle): Promise<string> {
   const found = queue.then(() => find(circle)).catch(() => '');
   queue = found;

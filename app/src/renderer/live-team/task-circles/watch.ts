@@ -81,7 +81,7 @@ async function look(circle: Circle) {
   setState(circle, told.state ?? state, told.tick);
 }
 
-/** Finds the run that the owner's answer started in the same conversation. It may be over already. */
+/** Finds the run that the owner's answer started in the same conversation; this run may be over already. */
 function laterRun({ agentId, convId }: Circle, events: RunEvent[]) {
   const askedAt = serverMs(events.find(({ event_type }) => states[event_type])?.created_at);
   return S.ops
@@ -89,7 +89,7 @@ function laterRun({ agentId, convId }: Circle, events: RunEvent[]) {
     ?.runs.find((run) => convId && run.conversation_id === convId && serverMs(run.created_at) > askedAt);
 }
 
-/** The state of a run by its newest event that has one. Notes after the end of a run have none. */
+/** The state of a run, by its newest event that tells a state. Notes after the end of a run tell none. */
 function stateIn(events: RunEvent[]): { state?: CircleState; tick: string } {
   let tick = '';
   for (const event of events) {

@@ -190,7 +190,7 @@ function placeShape(model: WallModel, order: Placed[]) {
   }
 }
 
-/** The owner's own arrangement. New agents wait in rows below it. */
+/** Places the cards in the owner's own arrangement, and new agents in rows below it. */
 function placeFree(order: Placed[]) {
   const ids = order.map(({ id }) => id);
   const known = ids.filter((id) => TW.free.has(id));
@@ -232,7 +232,7 @@ export function wallFitScale(): number {
   return clamp(fits, 0.2, 1.15);
 }
 
-/** Everything that decides where cards stand. If it changes, the view is rebuilt. */
+/** A signature of everything that decides where cards stand. The view is rebuilt when the signature changes. */
 export const wallSig = ({ teams, looseShown, looseFolded, canClose }: WallModel) =>
   JSON.stringify([
     wallPlane() ? TW.shape : 'flow',

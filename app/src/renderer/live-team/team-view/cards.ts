@@ -1,4 +1,4 @@
-// An agent's card in the team view. It is created once; a repaint only writes changes.
+// An agent's card in the team view. A card is created once; repainting only writes changes.
 import { fill, h } from '../../shared/h.ts';
 import { answerChip, answerOf, type AnswerState } from '../card-parts/answer-chip.ts';
 import { watchInView } from '../card-parts/in-view.ts';
@@ -16,7 +16,7 @@ import { TW, type WallCard } from './wall-state.ts';
 
 /** CSS classes that other features add to a card. */
 export const cardMarks: ((agent: Agent) => string)[] = [];
-/** Buttons that other features add to a card. They show while it is hovered or has the focus. */
+/** Buttons that other features add to a card, shown while the card is hovered or has the focus. */
 export const cardActs: ((agentId: string) => HTMLElement)[] = [];
 /** Further sources for the answer chip, for agents without an answer to a command from this page. */
 export const answerStates: ((agentId: string) => AnswerState)[] = [];

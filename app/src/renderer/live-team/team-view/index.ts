@@ -18,7 +18,7 @@ import {
 } from './team-view.ts';
 import { settleShape, TW, wall, wallLoadArrangement } from './wall-state.ts';
 
-/** In a narrower window the page shows lists. */
+/** The window width, in pixels, below which the page shows lists. */
 export const LISTED_BELOW = 760;
 
 export function buildTeamView() {

@@ -1,5 +1,5 @@
-// The team view: every agent as a portrait card. It is rebuilt only when somebody joins, leaves or moves; otherwise it
-// only repaints changes.
+// The team view: every agent as a portrait card. The view is rebuilt only when an agent joins, leaves or moves;
+// otherwise only changes are repainted.
 import { listeners } from '../../shared/listeners.ts';
 import { storeChoice } from '../../shared/stored-choices.ts';
 import { focusBack } from '../chrome/focus-back.ts';
@@ -29,7 +29,7 @@ export const wallMoved = listeners();
 export const cardsMoved = listeners();
 /** Another shape is shown, or the shapes on offer have changed. */
 export const shapesChanged = listeners();
-/** The current shape is being left. `isKept`: it becomes the owner's own arrangement as it stands. */
+/** The current shape is being left. `isKept`: the shape becomes the owner's own arrangement as it stands. */
 export const shapeLeft = listeners<{ isKept: boolean }>();
 
 const FOCUS_REST = 2500;
@@ -167,7 +167,7 @@ export function wallZoom(direction: 1 | -1 | 0) {
   wallApplyZoom();
 }
 
-/** The point under the pointer stays in place. */
+/** Zooms the plane so that the point under the pointer stays in place. */
 export function zoomPlaneAt(factor: number, x: number, y: number) {
   const { main } = wall();
   const before = TW.s;

@@ -41,7 +41,7 @@ export const TW = {
   on: false,
   zoom: usualStep as number,
   cards: new Map<string, WallCard>(),
-  /** Signature of the last build. If it is empty, the next render rebuilds the view. */
+  /** Signature of the last build. An empty signature makes the next render rebuild the view. */
   sig: '',
   fold: false,
   linkSig: '',
@@ -52,12 +52,12 @@ export const TW = {
   ownerEl: undefined as HTMLElement | undefined,
   plane: undefined as HTMLElement | undefined,
   shape: 'depts' as Shape,
-  /** The scale of the plane; 0 until it has one. */
+  /** The scale of the plane; 0 until it is known. */
   s: 0,
   W: 0,
   H: 0,
   pos: new Map<string, Point>(),
-  /** The owner's own arrangement. In the app it also holds those of other businesses. */
+  /** Where cards stand in the owner's own arrangement. In the app this map also contains agents of other businesses. */
   free: new Map<string, Point>(),
   freeS: 0,
   freeUniform: false,
@@ -114,15 +114,15 @@ function storedPositions(): [string, Point][] {
 }
 
 /**
- * In the app the arrangements of all businesses are stored together, so only known agents count. Before the agents are
- * loaded, any does.
+ * In the app the arrangements of all businesses are stored together, so only positions of known agents count. Until the
+ * agents are loaded, any position counts.
  */
 const hasOwnArrangement = () =>
   S.ready ? [...TW.free.keys()].some((id) => S.byId.has(id)) : TW.free.size > 0;
 
 export const offeredShapes = (): Shape[] => [...SHAPES, ...(hasOwnArrangement() ? (['free'] as const) : [])];
 
-/** Call once the agents are loaded: they decide whether there is an own arrangement. */
+/** Call once the agents are loaded, because only their ids show whether this business has an own arrangement. */
 export function settleShape() {
   if (!offeredShapes().includes(TW.shape)) TW.shape = 'depts';
 }

@@ -13,7 +13,7 @@ export interface Approval {
   agentId: string;
   /** The platform's description of the request; may be empty. */
   words: string;
-  /** The conversation in which it was asked; empty if there is none. */
+  /** The conversation in which the agent asked for approval; empty if there is none. */
   convId: string;
   /** Needs more than yes or no, so it has to be decided on the platform's site. */
   elsewhere: boolean;

@@ -43,7 +43,7 @@ const WAIT = {
   at: 0,
   busy: false,
   failed: false,
-  /** Items that are being removed, and those removed already. */
+  /** `dropping`: items that are being removed. `dropped`: items that have been removed. */
   dropping: new Set<string>(),
   dropped: new Set<string>(),
   back: null as Element | null,
@@ -92,7 +92,7 @@ interface Entry extends WaitItem {
   agent: Agent;
 }
 
-/** If a command from this page led to a question, that is known here before the platform lists it. */
+/** The agent's entries. A question that a command from this page led to is added here before the platform lists it. */
 function entriesOf(agent: Agent): Entry[] {
   const items = waitItems(agent.id).filter(({ key }) => !WAIT.dropped.has(key));
   if (items.length || statusOf(agentKey(agent.id)) !== 'input')

@@ -1,4 +1,4 @@
-// Verifies the owner's phone number with a code, and offers two ways out if it belongs to another account.
+// Verifies the owner's phone number with a code, and offers two ways out if the number belongs to another account.
 import './whatsapp.css';
 import { fill, h } from '../../shared/h.ts';
 import { isComposing } from '../../shared/keys.ts';

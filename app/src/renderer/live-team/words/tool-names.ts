@@ -3,7 +3,7 @@ import { str } from '../page/text.ts';
 import { LANG } from './language.ts';
 import { hasWord, t } from './words.ts';
 
-/** Areas (the first part of a tool's id) that share the name of another one. */
+/** Areas (the first part of a tool's id) that share the name of another area. */
 const SAME_AREA: Record<string, string> = {
   entity: 'db',
   files: 'file',

@@ -1,4 +1,4 @@
-// All texts of the canvas. They have a table of their own, because the window's would bring thousands of others.
+// All texts of the canvas, in a table of their own, because the window's table would bring thousands of other texts.
 import { pluralOf, settleLanguage, wantedLanguage } from './language.ts';
 import english from './en.json';
 
@@ -8,7 +8,7 @@ type Table = Record<string, string>;
 
 let table: Table = english;
 
-/** Loads the texts in the page's language. Missing ones are shown in English. */
+/** Loads the texts in the page's language. Missing texts are shown in English. */
 export async function loadWords(code = wantedLanguage()) {
   settleLanguage(code);
   if (code === 'en') return void (table = english);
@@ -20,7 +20,7 @@ export async function loadWords(code = wantedLanguage()) {
   }
 }
 
-/** The text for a key. One with a number can have several forms: "agents" and, for 1, "agents_one". */
+/** The text for a key. A text with a number can have several forms: "agents" and, for 1, "agents_one". */
 export function t(key: CanvasWord, values: Values = {}): string {
   const { n } = values;
   const counted = n === undefined ? undefined : table[`${key}_${pluralOf(Number(n))}`];

@@ -10,7 +10,7 @@ import { toast } from '../page/toasts.ts';
 import { t } from '../words/words.ts';
 import { agsReload } from './conversation.ts';
 
-/** True if the platform has accepted the change. */
+/** Changes the agent's status. True if the platform has accepted the change. */
 async function agentSetStatus(agentId: string, status: 'active' | 'paused'): Promise<boolean> {
   const agent = S.byId.get(agentId);
   if (!agent) return false;

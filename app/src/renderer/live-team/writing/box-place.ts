@@ -10,7 +10,7 @@ export interface Rect {
 export interface Anchor {
   /** In pixels of the stage. */
   rect: Rect;
-  /** The agent's reports stand beside it, in writing direction, and must stay visible. */
+  /** The agent's reports stand beside its card, in writing direction, and must stay visible. */
   growsToEnd: boolean;
 }
 

@@ -52,7 +52,7 @@ export async function readAgents() {
   onDataChanged();
 }
 
-/** Reads the agents after a change made here. If that fails, the next poll does it. */
+/** Reads the agents after a change made on this page. If reading fails, the next poll tries again. */
 export async function agsReload() {
   try {
     await readAgents();
@@ -62,7 +62,7 @@ export async function agsReload() {
 }
 
 /**
- * The agent manager. The platform creates one if the account has none. Undefined if that failed; the owner has been
+ * The agent manager, which the platform creates if the account has none. Undefined after a failure that the owner was
  * told.
  */
 export async function findManager() {

@@ -12,14 +12,14 @@ interface CameBack {
   agentId: string;
   text: string;
   act?: ReadyAction;
-  /** The text of messages that came back earlier. It stays in front. */
+  /** The text of messages that came back earlier, which stays in front. */
   earlier: string;
 }
 
 /** A refused message is in the agent's draft again. Boxes that show the draft put it before newer text. */
 export const draftBack = listeners<CameBack>();
 
-/** By agent: the text of refused messages with which its draft begins. */
+/** By agent: the text of refused messages at the beginning of the agent's draft. */
 const cameBack = new Map<string, string>();
 
 export function saveDraft(agentId: string, text: string, act?: ReadyAction) {

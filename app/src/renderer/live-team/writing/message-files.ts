@@ -1,5 +1,5 @@
-// Files attached to an agent's next message. The platform turns each into text, which is sent with the message. All
-// boxes that are open on the agent show the same files.
+// Files attached to an agent's next message. The platform turns each file into text, which is sent with the message.
+// All boxes that are open on the agent show the same files.
 import { readFile, type FileKind, type ReadFile } from '../../../shared/message-files.ts';
 import { listeners } from '../../shared/listeners.ts';
 import { S } from '../live-model/store.ts';
@@ -27,7 +27,7 @@ const LARGEST = 25 * 1024 * 1024;
 const READING_LIMIT = 240_000;
 
 const files = new Map<string, FileRecord[]>();
-/** By agent: the end of its queue of files to read. It never rejects. */
+/** By agent: a promise for the end of the agent's queue of files to read, which never rejects. */
 const readings = new Map<string, Promise<unknown>>();
 
 /** The files of an agent's next message have changed. */
@@ -91,7 +91,7 @@ function newRecord(file: File): FileRecord {
   };
 }
 
-/** False if the owner has removed the file before its turn. */
+/** False if the owner has removed the file before it could be read. */
 const isThere = (agentId: string, record: FileRecord) => attList(agentId).includes(record);
 
 async function attRead(agentId: string, record: FileRecord, file: File, caption: string) {
@@ -119,7 +119,7 @@ export const readByPlatform = (agentId: string, body: FormData, timeout: number)
 
 const placeInApp = ({ id }: FileRecord) => `/agents-live/files/${id}`;
 
-/** The app keeps the file, so that a message that has left gets its text even if this page ends. */
+/** The app keeps the file, so that a message already being sent gets the file's text even if this page ends. */
 async function readByApp(agentId: string, record: FileRecord, body: FormData): Promise<unknown> {
   const place = placeInApp(record);
   const given = `${place}?agent=${enc(agentId)}&name=${enc(record.name)}`;

@@ -16,7 +16,7 @@ export interface ReadyAction {
 
 export interface Outgoing extends CommandExtras {
   text: string;
-  /** The owner's text with that of the action, without the files. */
+  /** The owner's text together with the action's text, without the files. */
   written: string;
   act?: ReadyAction;
   files: FileRecord[];
@@ -36,7 +36,7 @@ export function outgoing(agentId: string, typed: string, act?: ReadyAction, only
 }
 
 export interface LaterMessage {
-  /** Undefined when nothing was left to send. */
+  /** The message to send; undefined if nothing is left to send. */
   ready: Promise<Outgoing | undefined>;
   files: FileRecord[];
   written: string;
@@ -44,7 +44,10 @@ export interface LaterMessage {
   preview: string;
 }
 
-/** Takes a message out of its box while its files are still being read. It is sent once they are. */
+/**
+ * Takes a message out of its box while its files are still being read. The message is sent once all files have been
+ * read.
+ */
 export function attLater(agentId: string, typed: string, act?: ReadyAction): LaterMessage | undefined {
   const files = attWaiting(agentId).filter(({ bad }) => !bad);
   const own = str(typed);

@@ -34,7 +34,7 @@ interface FurtherRow {
   open(typed: string): void;
 }
 
-/** Shown after the agents, except in the demo. */
+/** Rows of other features, shown after the agents, except in the demo. */
 export const furtherRows: FurtherRow[] = [];
 
 const PAL = {
@@ -117,7 +117,7 @@ export function palClose() {
 
 const keepTyped = () => saveDraft(PAL.agentId, ta.value, draftActs.get(PAL.agentId));
 
-/** Chooses the agent to write to. An empty id returns to the list. */
+/** Chooses the agent to write to. An empty id returns to the list of agents. */
 export function palPick(agentId: string, seed?: string) {
   if (PAL.agentId && PAL.agentId !== agentId) keepTyped();
   PAL.agentId = agentId;

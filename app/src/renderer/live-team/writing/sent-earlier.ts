@@ -1,5 +1,5 @@
-// Messages that earlier pages have sent, perhaps before the last start. Follows those on their way, and makes unsent
-// ones drafts again.
+// Messages that earlier pages have sent, perhaps before the last start. Messages on their way are followed, and unsent
+// messages become drafts again.
 import type { TeamOutcome } from '../../../shared/records/team.ts';
 import type { Mission } from '../live-model/mission-records.ts';
 import { S } from '../live-model/store.ts';

@@ -22,7 +22,7 @@ export interface OnTheWay {
   id: string;
   agentId: string;
   text: string;
-  /** Its files are still being read. */
+  /** The message's files are still being read. */
   isQueued: boolean;
 }
 
@@ -30,11 +30,11 @@ export const onTheWay = new Set<OnTheWay>();
 /** A message to this agent has left, changed or arrived. */
 export const wayChanged = listeners<string>();
 
-/** Shows a refusal in the open conversation. False if that is with another agent. */
+/** Shows a refusal in the open conversation. False if that conversation is with another agent. */
 let showInPanel = (_agentId: string, _error: string) => false;
 export const showRefusalsWith = (panel: typeof showInPanel) => void (showInPanel = panel);
 
-/** Sends the content of a box. False if there is nothing to send; the box keeps its content then. */
+/** Sends the content of a box. If there is nothing to send, returns false and the box keeps its content. */
 export function convSubmit(agentId: string, written: Written, useConv: boolean): boolean {
   const { text, act } = written;
   if (attBusy(agentId)) {
@@ -66,7 +66,10 @@ export function convSubmit(agentId: string, written: Written, useConv: boolean):
   return true;
 }
 
-/** On the site the panel shows the message at once. In the app the chat follows once it is accepted. */
+/**
+ * Shows a message that leaves its box. On the site the panel shows the message at once; in the app the chat opens once
+ * the platform has accepted the message.
+ */
 function leaves(message: OnTheWay, useConv: boolean) {
   const { agentId, isQueued } = message;
   onTheWay.add(message);

@@ -8,7 +8,7 @@ import { toast } from '../page/toasts.ts';
 import { t } from '../words/words.ts';
 import { canConverse, showResult } from './conversation.ts';
 
-/** Each returns true if it shows the end of the command in its own way, so that no notice is needed. */
+/** Each function returns true if it shows the end of the command in its own way, so that no notice is needed. */
 export const ownTellers: ((mission: Mission) => boolean)[] = [];
 
 export function tellOwner(mission: Mission) {

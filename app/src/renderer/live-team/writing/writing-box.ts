@@ -1,5 +1,5 @@
-// What all boxes share in which the owner writes to an agent: chips for the chosen action and the files, the button to
-// attach files, and files that are pasted or dropped.
+// The parts shared by all boxes in which the owner writes to an agent: chips for the chosen action and the files, the
+// button to attach files, and the reading of pasted or dropped files.
 import { fill, h } from '../../shared/h.ts';
 import { isOff, S } from '../live-model/store.ts';
 import { DEMO } from '../page/environment.ts';
@@ -13,10 +13,10 @@ import type { ReadyAction } from './outgoing.ts';
 import { voxButton } from './voice-message.ts';
 
 interface Place {
-  /** Files dropped on it are attached to the message. */
+  /** Files dropped on this element are attached to the message. */
   el: HTMLElement;
   ta: HTMLTextAreaElement;
-  /** Id of the agent it is open on; empty while it is closed. */
+  /** Id of the agent that the box is open on; empty while the box is closed. */
   who(): string;
   placeholder(): string;
   label(): string;
@@ -32,7 +32,10 @@ export interface WritingBox extends Place {
   tools: HTMLElement;
   paint(): void;
   focus(): void;
-  /** Chooses an action, or removes it. It is sent together with the owner's message, never by the click itself. */
+  /**
+   * Chooses an action, or removes the chosen one. The action is sent together with the owner's message, never by the
+   * click itself.
+   */
   choose(act: ReadyAction | undefined): void;
 }
 
@@ -46,7 +49,10 @@ const panelBox = () => boxes.find(({ el, who }) => el.id === 'result' && who());
 /** The agent whose conversation is open beside the cards; empty if there is none. */
 export const agentInPanel = () => panelBox()?.who() ?? '';
 
-/** Adds a letter that was typed outside any field to the open conversation. False if there is none to write in. */
+/**
+ * Adds a letter that was typed outside any field to the open conversation. False if no conversation is open for
+ * writing.
+ */
 export function typeInPanel(letter: string): boolean {
   const panel = panelBox();
   if (!panel || panel.ta.disabled) return false;
@@ -180,7 +186,7 @@ function fileChip(box: WritingBox, file: FileRecord) {
 export const sentChip = ({ kind, name }: FileName) =>
   h('span.box-chip', { title: name }, ico(attIcon(kind)), h('b', { dir: 'auto' }, name));
 
-/** Files dropped on an agent's card go to that agent. Outside of cards and boxes they are refused. */
+/** Files dropped on an agent's card go to that agent. Files dropped outside of cards and boxes are refused. */
 export function takeDroppedFiles(cards: HTMLElement, openBox: (agentId: string) => void) {
   document.body.append(chooser);
   chooser.onchange = () => {

@@ -14,8 +14,8 @@ export const panelCopy = (title: WordKey, kind: string, id = '', path?: Route): 
 });
 
 /**
- * Where a panel keeps the unsaved text of something new that belongs to a record, such as the next step of a flow. It
- * ends with the record's own copy.
+ * Where a panel keeps the unsaved text of something new that belongs to a record, such as the next step of a flow. This
+ * copy ends together with the record's own copy.
  */
 export const panelPartCopy = (
   ...[title, kind, id, part, path]: [title: WordKey, kind: string, id: string, part: string, path?: Route]

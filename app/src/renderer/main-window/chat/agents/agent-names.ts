@@ -7,7 +7,7 @@ import { state } from '../../ground/window-state.ts';
 
 export { roleLabel } from '../../../words/role-label.ts';
 
-/** Null when no agent is open or the roster doesn't list it. */
+/** The agent that is open; null if none is open or the roster doesn't list the agent. */
 export function currentAgent(): Agent | null {
   return agentById(place.agentId);
 }
@@ -23,7 +23,9 @@ export const isManager = (agentId: string) => agentId === state.roster.manager?.
 export const isManagerRecord = ({ id, metadata }: Agent) =>
   isManager(id) || Boolean(metadata?.is_agent_manager);
 
-/** Every business has a manager, often with the same name. If there are several, the business is named too. */
+/**
+ * The manager's name. If there are several businesses, the business is named too: managers often have the same name.
+ */
 export function managerDisplayName(): string {
   const name = state.roster.manager?.name.trim() || t('manager');
   if (businesses.items.length < 2) return name;

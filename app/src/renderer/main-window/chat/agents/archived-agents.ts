@@ -1,4 +1,4 @@
-// Archiving removes an agent from the owner's lists without deleting it. Here it is archived and restored.
+// Archives and restores agents. An archived agent disappears from the owner's lists without being deleted.
 import type { BusinessCalls } from '../../../../shared/channels.ts';
 import type { Agent } from '../../../../shared/records/basics.ts';
 import { showDialog } from '../../../controls/dialogs.ts';
@@ -48,7 +48,7 @@ export async function requestArchiveAgent({ id, name }: Pick<Agent, 'id' | 'name
   await showDialog(dialog);
 }
 
-/** Removes an archived agent from the window, and opens another if it was open. */
+/** Removes an archived agent from the window, and opens another agent if the archived one was open. */
 export async function dropAgent(agentId: string) {
   const { roster } = state;
   if (isManager(agentId)) roster.manager = null;

@@ -1,4 +1,5 @@
-// Work that an agent delegated to others, listed under it in the sidebar. It is refreshed often while any is going on.
+// Work that an agent delegated to others, listed under the agent in the sidebar. The list is refreshed often while any
+// of this work is going on.
 import type { Delegation } from '../../../../shared/records/agent.ts';
 import { ownDirection } from '../../../controls/row-parts.ts';
 import { button, el } from '../../../shared/element.ts';
@@ -33,7 +34,7 @@ export function startDelegatedWork(redraw: () => void) {
   onPlace('business', () => clearTimeout(timer));
 }
 
-/** If the read fails, the rows stay as they were. */
+/** Reads the delegated work. If reading fails, the rows stay as they were. */
 export async function loadDelegations() {
   const here = stillHere('business');
   const answer = await qv2OfOpenBusiness()
@@ -112,7 +113,7 @@ function buildRow({
   const row = button('list-row deleg-item', undefined, () => doer && selectAgent(doer, conversationId));
   Object.assign(row.dataset, {
     delegation: id,
-    // `replaceRows` keeps a row that looks the same, so the target has to be part of it
+    // `replaceRows` keeps a row whose markup is the same, so the target has to be part of the markup
     opens: `${doer} ${conversationId}`,
     state: liveState ?? '',
     tip,

@@ -132,7 +132,10 @@ function managerRows(manager: ManagerRef | null, query: string) {
   return [managerRow(id, managerDisplayName(), isWorking, wiring), ...delegationRows(id)];
 }
 
-/** While the owner reads delegated work, its own row is marked as open and its agent's row as behind it. */
+/**
+ * Marks the row of the open agent. While the owner reads delegated work, the row of this work is marked as open
+ * instead, and the agent's row as standing behind it.
+ */
 function markOpenPlace() {
   const list = $('agent-list');
   const work = openDelegation();

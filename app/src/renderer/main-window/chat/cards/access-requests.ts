@@ -1,5 +1,5 @@
-// The access requests of the open conversation. The platform's list alone says which are open. A decision goes to the
-// agent that asked, which may not be the conversation's own.
+// The access requests of the open conversation. Only the platform's list says which requests are open. A decision goes
+// to the agent that asked, which may be another one than the conversation's agent.
 import { cut } from '../../../../shared/cut.ts';
 import type {
   ActionRequestView,
@@ -20,7 +20,7 @@ import { accessRequestCard, type AccessRequestCard, type RequestView } from './a
 import { endCard, showCard, type Note } from './card-frame.ts';
 import { cancelSignIn, checkSignIn, isUnderWay, onSignIn, signInWords } from './outside-sign-ins.ts';
 
-/** No event tells of requests that a colleague made or that were settled on the website. */
+/** How often the list is read: no event tells of requests that a colleague made or that were settled on the website. */
 const REQUEST_REFRESH_MS = 20_000;
 
 interface Shown {
@@ -31,7 +31,7 @@ interface Shown {
 }
 
 const visit = stateOfVisit('conversation', () => ({ shown: new Map<string, Shown>(), asked: 0, painted: 0 }));
-/** Sign-ins begun from a card here, by request id. Only these share the account without another click. */
+/** Sign-ins begun from a card here, by request id. Only these sign-ins share the account without another click. */
 const ownSignIns = new Map<string, OAuthAttempt>();
 const requestEnded = listeners<string>();
 let refreshTimer: number | undefined;
@@ -67,7 +67,7 @@ export async function loadRequests(): Promise<boolean> {
   return true;
 }
 
-/** Scrolls to the request's card and focuses it. False if it has no open card. */
+/** Scrolls to the request's card and focuses it. False if the request has no open card. */
 export async function leadToRequest(requestId: string): Promise<boolean> {
   await loadRequests();
   const shown = visit().shown.get(requestId);
@@ -106,7 +106,10 @@ function firstOfEachNeed(requests: ActionRequestView[]) {
   return requests.filter((_request, at) => needs.indexOf(needs[at] ?? '') === at);
 }
 
-/** Identifies the decision, so that a card drawn on a later visit knows that it is still being sent. */
+/**
+ * Identifies the decision on a request, so that a card drawn on a later visit knows that the decision is still being
+ * sent.
+ */
 const pressOn = ({ id }: ActionRequestView) => `access request ${id}`;
 
 /** The request's present card: leaving and reopening the conversation draws a new one. */
@@ -221,7 +224,10 @@ async function applySignIn(attempt: OAuthAttempt) {
   if (account) await grant(shown, account);
 }
 
-/** Ignored once a decision is being sent or was made: a sign-in may report the same state again. */
+/**
+ * Shows the state of a sign-in on the card. Ignored once a decision is being sent or was made, because a sign-in may
+ * report the same state again.
+ */
 function showSignIn(shown: Shown, attempt: OAuthAttempt) {
   const { stage, request, instanceId } = shown.view;
   if (stage === 'working' || stage === 'ended') return;
@@ -233,7 +239,7 @@ function showSignIn(shown: Shown, attempt: OAuthAttempt) {
   });
 }
 
-/** The account that the owner has just signed in to. Never another one. */
+/** The account that the owner has just signed in to, never another account. */
 function accountProvenBy({ instance_id }: OAuthAttempt, { available_instances: offered }: ActionRequestView) {
   if (instance_id) return offered.find(({ id }) => id === instance_id)?.id;
   return offered.length === 1 ? offered[0]?.id : undefined;

@@ -102,7 +102,7 @@ export function startApprovals() {
     if ([...visit().cards.keys()].some(isGone)) void refreshApprovals();
   });
   onOutdated(() => void refreshApprovals());
-  // the platform writes their texts, in the window's language
+  // the platform writes the approvals' texts, in the window's language
   window.addEventListener('desktop-language-change', () => visit().cards.size && void refreshApprovals());
 }
 
@@ -246,7 +246,9 @@ function approvalCard(id: string, agentId: string) {
   return { element: card, describe, rest: (rests: boolean) => void (controls.disabled = rests) };
 }
 
-/** Saves the "always allow" rule, only after the approval succeeded: otherwise the rule would outlive a failed one. */
+/**
+ * Saves the "always allow" rule, only after the approval succeeded: otherwise the rule would outlive a failed approval.
+ */
 async function saveRule(own: BusinessCalls, tool: string, agentId: string): Promise<Note> {
   try {
     await own.settingsAddAutoApprove({ tool, scope: 'agent', agentId });

@@ -39,13 +39,16 @@ export function cardFrame(kind: string, icon: string, title: Words) {
   return { card, head };
 }
 
-/** Sets the accessible name: who wants what. Screen readers read it when the card appears or gets the focus. */
+/**
+ * Sets the card's accessible name: who wants what. Screen readers read the name when the card appears or gets the
+ * focus.
+ */
 export function nameCard(card: HTMLElement, who: string, what: Words) {
   const name = () => shortened([who, what()].filter(Boolean).join(': '), longestName);
   localize(card, name, 'ariaLabel');
 }
 
-/** Takes no space while empty. */
+/** The line for notes on a card, which takes no space while empty. */
 export function statusLine() {
   const element = el('p', 'card-status');
   element.role = 'status';
@@ -59,14 +62,16 @@ export function statusLine() {
   };
 }
 
-/** Ignores the second half of a double click, which would decide the next card, as that moves up. */
+/**
+ * A button that ignores the second half of a double click: the next card has moved up by then, and would be decided.
+ */
 export function cardButton(look: string, label: Words, press: (button: HTMLButtonElement) => unknown) {
   const button = el('button', look, label);
   button.onclick = ({ detail: clicks }) => void (clicks < 2 && press(button));
   return button;
 }
 
-/** Ignores presses while its work runs. */
+/** A card button that ignores presses while its work runs. */
 export function busyCardButton(look: string, label: Words, work: () => unknown) {
   return cardButton(look, label, (button) => whileBusy(button, work));
 }
@@ -77,7 +82,7 @@ export function actionRow(...buttons: HTMLElement[]) {
   return row;
 }
 
-/** Adds the card at the end of the conversation and scrolls to it, as the owner must see it. */
+/** Adds the card at the end of the conversation and scrolls to it, because the owner must see the card. */
 export function showCard(card: HTMLElement) {
   transcript().keepAtEnd(card);
   transcript().pinToEnd(true);
@@ -114,8 +119,8 @@ export function removeCard(card: HTMLElement) {
 }
 
 /**
- * Marks the card as decided. It stays until the conversation is next painted. Unless another card waits above it, it
- * moves among the messages, so that what the agent does next appears below it.
+ * Marks the card as decided. The card stays until the conversation is next painted. Unless another card waits above it,
+ * the decided card moves among the messages, so that what the agent does next appears below it.
  */
 export function endCard(card: HTMLElement) {
   if (!card.isConnected || ended.has(card)) return;

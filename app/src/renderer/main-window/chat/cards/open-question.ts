@@ -29,7 +29,7 @@ const endings = {
 /** When a run is reopened its old events arrive at once. A question still unanswered after this time is pending. */
 const catchingUpMs = 400;
 
-/** By question key. Kept while the page lives. */
+/** What the owner has done with each question, by question key. Kept while the page lives. */
 const views = new Map<string, QuestionView & { copy: WorkingCopy<{ draft: string }> }>();
 const visit = stateOfVisit(
   'conversation',
@@ -94,7 +94,9 @@ function hearAsked(event: RunEvent, restored: boolean) {
   setTimeout(() => visit().askedInStream === asked && draw(asked), catchingUpMs);
 }
 
-/** A restored answer event closes only the question that came before it in its stream, not the one open now. */
+/**
+ * A restored answer event closes only the question that came before it in the same stream, not the question open now.
+ */
 function hearAnswered(restored: boolean) {
   const { open, askedInStream } = visit();
   if (!restored) return open && end(open.asked, 'answered');
@@ -116,7 +118,7 @@ async function recover(messages: ChatMessage[] = []) {
   if (logged && !visit().open) draw(logged);
 }
 
-/** If the card is already shown it isn't redrawn, as the owner may be typing in it. */
+/** Draws the question's card. A card that is already shown isn't redrawn, because the owner may be typing in it. */
 function draw(asked: Question) {
   if (!isOpen(asked.agent_id, asked.conversation_id)) return;
   const view = viewOf(asked);
@@ -184,7 +186,8 @@ async function send(asked: Question, answer: string): Promise<SendResult> {
 function takeResult(asked: Question, result: SendResult) {
   if (result.ok) return end(asked, 'answered');
   if (!result.stale) return change(asked, { sending: false });
-  change(asked, { collapsed: false }); // a collapsed card disappears when it ends, and the owner has to read this
+  // a collapsed card disappears when it ends, and the owner has to read why this answer wasn't taken
+  change(asked, { collapsed: false });
   end(asked, 'stale');
 }
 

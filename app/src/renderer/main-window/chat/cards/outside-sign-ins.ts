@@ -1,4 +1,4 @@
-// Sign-ins to outside services. Two may run for the same service, so they are told apart by id only.
+// Sign-ins to outside services. Two sign-ins may run for the same service, so only their ids tell them apart.
 import type { OAuthAttempt } from '../../../../shared/records/connection.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';

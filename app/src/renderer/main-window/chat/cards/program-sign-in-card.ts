@@ -1,4 +1,5 @@
-// An AI program on this computer needs the owner to sign in. The card opens the sign-in, and says when it is done.
+// An AI program on this computer needs the owner to sign in. The card opens the sign-in, and says when the owner is
+// signed in.
 import type { SignInCard } from '../../../../shared/records/approval.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { t, tf, type WordKey } from '../../../words/lookup.ts';
@@ -20,7 +21,7 @@ const lines: Record<SignInCard['state'], WordKey> = {
   done_late: 'signin_card_done',
 };
 
-/** By id, for all conversations. */
+/** Sign-ins by id, for all conversations. */
 const signIns = new Map<string, SignInCard>();
 const drawn = new Map<string, { state: SignInCard['state']; element: HTMLElement }>();
 
@@ -75,7 +76,7 @@ function signInCard({ id, state: stage, agent, name }: SignInCard) {
       .catch(() => status.say({ words: () => t('signin_card_failed'), tone: 'bad' }));
   }
 
-  /** The card stays until the message was sent. */
+  /** Sends the message that lets the agent continue. The card stays until the message was sent. */
   async function goOn() {
     if (state.run.busy) return status.say({ words: () => t('signin_card_busy') });
     status.say();

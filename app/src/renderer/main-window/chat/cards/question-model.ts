@@ -78,7 +78,7 @@ export function inputRequestFrom(source: Source, extra: Partial<Question>): Ques
   };
 }
 
-/** Entries are texts or records. `details` adds to the entries with the same label. */
+/** The choices of a question. Entries are texts or records; `details` adds to the entries with the same label. */
 function choicesOf(entries: unknown[], details: unknown[] = []): Choice[] {
   const labelled = (list: unknown[], label: string) => list.map(fieldsOf).find((one) => one.label === label);
   return entries.flatMap((entry) => {

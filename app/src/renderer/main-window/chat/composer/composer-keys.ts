@@ -3,7 +3,7 @@ import { isComposing } from '../../../shared/keys.ts';
 
 const order = ['suggestion', 'lists', 'send'] as const;
 
-/** True if it handled the key. */
+/** Returns true if the feature has handled the key. */
 type KeyHandler = (event: KeyboardEvent) => boolean;
 
 const handlers = new Map<(typeof order)[number], KeyHandler>();

@@ -1,4 +1,5 @@
-// The text box and the button beside it, which sends or stops. Both follow the state of the run and the typed text.
+// The text box, and the button beside it that sends or stops. Box and button follow the state of the run and the typed
+// text.
 import { ARM_DELAY_MS } from '../../../../shared/records/approval.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { $ } from '../../../shared/element.ts';

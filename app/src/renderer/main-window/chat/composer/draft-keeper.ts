@@ -25,7 +25,7 @@ export interface DraftSurroundings {
 export interface Leaving {
   delivered(): void;
   giveBack(): void;
-  /** Whether it was written in the conversation that is open now. */
+  /** Whether the draft was written in the conversation that is open now. */
   isShown(): boolean;
 }
 
@@ -107,7 +107,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
       else if (hasContent(stored)) keep(place, joined(stored, typedMeanwhile));
     } catch (failure) {
       console.error('A draft was not read', failure);
-      unread.add(key); // the next visit or save reads it again
+      unread.add(key); // the next visit or save reads the draft again
     }
   }
 
@@ -138,7 +138,10 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     saveSoon();
   }
 
-  /** Text typed after the box was emptied is a new message, with a new id. */
+  /**
+   * The id of a message that came back into the box. Text typed after the box was emptied is a new message, with a new
+   * id.
+   */
   const messageOf = (place: DraftPlace, draft: Draft) =>
     hasContent(draft) ? draftAt(place).message : undefined;
 
@@ -175,7 +178,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     };
   }
 
-  /** Only one second box exists at a time. It shows no attachments, so they stay in the draft. */
+  /** Only one second box exists at a time. Attachments stay in the draft, because the second box doesn't show them. */
   function secondBox(place: DraftPlace, showText: (text: string) => void): SecondBox {
     const own: typeof second = (second = { place, show: showText });
     showText(draftAt(place).text);
@@ -204,7 +207,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     return hasContent(draftAt(place));
   }
 
-  /** Whether the agent has a new conversation with an unsent draft, whether it is open or the owner has left it. */
+  /** Whether the agent has a new conversation with an unsent draft, either open or left by the owner. */
   const hasUnsentNewConversation = (agentId: string) =>
     begunWith.has(agentId) || (open.agentId === agentId && !open.conversationId && hasContent(draftAt(open)));
 
@@ -222,8 +225,8 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
   }
 
   /**
-   * The draft of a conversation, for a change that comes later: it reaches this draft even if the conversation is
-   * renamed.
+   * The draft of a conversation, for a change that comes later. The change reaches this draft even if the conversation
+   * is renamed.
    */
   function draftOf(place = open) {
     return {

@@ -6,7 +6,7 @@ import { box, boxDraft, showInBox } from './box.ts';
 /** The recalled message; 0 is the newest, -1 none. */
 const recalled = stateOfVisit('conversation', () => ({ index: -1 }));
 
-/** True if it handled the key. */
+/** Recalls an earlier message when an arrow key is pressed. True if the key was handled. */
 export function handleHistoryKey({ key, shiftKey, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
   if ((key !== 'ArrowUp' && key !== 'ArrowDown') || shiftKey || ctrlKey || altKey || metaKey) return false;
   const { value, selectionStart, selectionEnd } = box();

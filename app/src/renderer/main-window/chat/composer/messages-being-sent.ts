@@ -17,18 +17,18 @@ import { transcript, type Transcript } from '../transcript/index.ts';
 import { drafts } from './drafts.ts';
 
 export interface Outgoing {
-  /** Stays the same for every retry. */
+  /** The message's id, which stays the same for every retry. */
   readonly id: string;
   readonly agentId: string;
   /** The conversation's key, which changes when the platform names the conversation. */
   conversation: string;
   readonly message: string;
-  /** The text of its bubble. */
+  /** The text that the message's bubble shows. */
   readonly words: string;
   /** A message begins a run and a correction joins the running one. An answer may do either. */
   readonly kind: 'message' | 'answer' | 'correction';
   readonly at: number;
-  /** Its bubble, if the conversation is shown. */
+  /** The message's bubble, if the conversation is shown. */
   bubble?: HTMLElement;
   /** The platform already listed the message before answering the send. */
   isListed?: boolean;
@@ -59,7 +59,7 @@ export const onUnsent = unsent.add;
 
 export const isFromHere = (id: string) => all.has(id);
 
-/** Whether a message or answer is being sent there. */
+/** Whether a message or answer is being sent in the conversation. */
 export const isBusyWith = (agentId: string, conversation: string) =>
   [...all.values()].some(
     (one) => one.agentId === agentId && one.conversation === conversation && one.kind !== 'correction',

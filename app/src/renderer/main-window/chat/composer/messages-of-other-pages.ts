@@ -36,7 +36,7 @@ async function takeUpNew(id: string) {
   const one = (await qv2.messagesLeaving(account())).find((other) => other.id === id);
   if (!one) return;
   await hearRest(one, true);
-  // the main process may forget the message now: what was queued behind it already has the new conversation's id
+  // the main process may forget the message now: messages queued behind it already have the new conversation's id
   await qv2.draftHasLeft(account(), id);
 }
 
@@ -48,7 +48,7 @@ async function takeUpLeft() {
   );
   onRenamed(({ from }) => void unnamed.delete(from));
   await Promise.all(left.filter(({ id }) => id).map(giveBackUnlessSent));
-  // the conversation never began: its text moves to the next new one, unless that already has a draft
+  // the conversation never began: its text moves to the agent's next new conversation, unless that has a draft already
   for (const [from, agentId] of unnamed) {
     const isFree = !(await drafts.hasDraft({ agentId, conversationId: '' }));
     if (isFree) rename({ agentId, from, to: '' });

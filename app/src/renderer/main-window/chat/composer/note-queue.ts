@@ -1,10 +1,11 @@
-// Decides what happens to a message that the live run can't take. Without a queue it stays where it was written.
+// Decides what happens to a message that the live run can't take. Without a queue, the message stays where it was
+// written.
 import type { DraftPlace } from './draft-keeper.ts';
 
 interface NoteQueue {
   /** Whether the queue took the note, to send it later to this business's agent. */
   takes(writtenIn: DraftPlace, note: string, business: string): boolean;
-  /** Whether an earlier message is still queued there. */
+  /** Whether an earlier message is still queued in the conversation. */
   isAhead(place: DraftPlace): boolean;
 }
 

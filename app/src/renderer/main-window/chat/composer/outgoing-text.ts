@@ -3,7 +3,7 @@ import type { MessageFile } from '../../../../shared/records/chat.ts';
 
 export interface Attachment extends MessageFile {
   status: 'loading' | 'ready' | 'error';
-  /** The image that its chip shows. */
+  /** The image that the attachment's chip shows. */
   preview?: Blob;
   /** Why the upload failed. */
   reason?: () => string;

@@ -89,7 +89,10 @@ export async function steerLiveRun(note: string, id: string = crypto.randomUUID(
   return steered === 'refused' && noteQueue.takes({ agentId, conversationId: conversation }, note, business);
 }
 
-/** Shows the correction in its conversation, even if the owner has moved on. Removes it if the run doesn't take it. */
+/**
+ * Shows the correction in its conversation, even if the owner has moved on. A correction that the run doesn't take is
+ * removed.
+ */
 export async function steerInSight(note: string, id: string = crypto.randomUUID()) {
   const { agentId, conversationId: conversation } = openPlaceKeys();
   const one = trackSending({ id, agentId, conversation, message: note, words: note, kind: 'correction' });

@@ -43,7 +43,7 @@ export interface SendOptions {
 
 export type SendResult = { ok: true; run_id: string } | { ok: false; stale?: true; error: string };
 
-/** The error if the agent is already running in that conversation. */
+/** The `error` of the result if the agent is already running in the conversation. */
 export const BUSY = 'busy';
 
 type MoreFields = (
@@ -51,7 +51,7 @@ type MoreFields = (
 ) => Promise<Partial<ChatStartInput>>;
 
 const moreFields: MoreFields[] = [];
-/** The rows of a message that wasn't sent. They are removed when the next one is sent. */
+/** The rows of a message that wasn't sent, removed when the next message is sent. */
 const lastFailure = stateOfVisit('conversation', (): HTMLElement[] => []);
 let openConversation: (agentId: string, conversation: string) => Promise<void>;
 
@@ -60,7 +60,7 @@ export function startSendingText(open: typeof openConversation) {
   onPlace('entered', () => hideNotice(unsentKey(openPlaceKeys())));
 }
 
-/** `fields` is called for every message. The message waits for the result and includes it. */
+/** `fields` is called for every message. The message waits for the returned fields and includes them. */
 export function addToSend(fields: MoreFields) {
   moreFields.push(fields);
 }
@@ -87,7 +87,7 @@ interface Elsewhere extends SendOptions {
   calls: BusinessCalls;
   /** Called instead of a notice, with the message's bubble if its conversation is shown beside the open one. */
   failed?(bubble: HTMLElement | undefined, failure: unknown): void;
-  /** If the agent is running there, the message isn't sent, not even as a correction. */
+  /** If the agent is running in the conversation, the message isn't sent, not even as a correction. */
   waitsForTurn?: boolean;
 }
 
@@ -152,7 +152,10 @@ interface Meeting {
   waitsForTurn?: boolean;
 }
 
-/** The agent is already running there. If that run doesn't take the message, it is queued. */
+/**
+ * For a message to an agent that is already running in the conversation: the message joins the run, or is queued if the
+ * run doesn't take it.
+ */
 async function meetRun(
   one: Outgoing,
   runId: string,
@@ -163,7 +166,7 @@ async function meetRun(
   if (isTaken) markDelivered(one);
   else endSending(one);
   if (!isTaken) one.bubble?.remove();
-  // if the conversation is still being read, it will show the run by itself
+  // a conversation that is still being read will show the run by itself
   if (isHere(one) && isOpenRead()) {
     endUnsent(one);
     void showWhatArrived();
@@ -174,7 +177,10 @@ async function meetRun(
   return { ok: true, run_id: runId };
 }
 
-/** The message was written before the agent's newest conversation was known. It is now sent there. */
+/**
+ * For a message that was written before the agent's newest conversation was known: moves the message into that
+ * conversation.
+ */
 async function joinNewest(one: Outgoing, asked: Promise<string> | undefined) {
   const newest = await asked;
   if (!newest) return;

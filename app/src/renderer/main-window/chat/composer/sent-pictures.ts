@@ -1,12 +1,12 @@
-// Remembers which pictures were sent with a message, also across restarts, so that it can be sent again with them. The
-// platform's list has only their descriptions.
+// Remembers which pictures were sent with a message, also across restarts, so that the message can be sent again with
+// its pictures. The platform's list contains only descriptions of the pictures.
 import { onAccountEnd } from '../../../shared/account.ts';
 import { storeChoice, storedList } from '../../../shared/stored-choices.ts';
 
 const KEY = 'qv.sentPictures';
 const MOST = 100;
 
-/** By a hash of the whole message, which includes a description of each picture. */
+/** The pictures by a hash of the whole message, which includes a description of each picture. */
 let sent: Map<string, string[]> | undefined;
 
 export function startSentPictures() {

@@ -9,7 +9,7 @@ interface Archived {
   title: Words;
   sub: Words;
   restoreLabel: Words;
-  /** If it fails, the row says so. */
+  /** Restores the agent or conversation. The row shows a failure. */
   restore(): Promise<void>;
 }
 

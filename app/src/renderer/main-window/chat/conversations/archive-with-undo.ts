@@ -1,4 +1,4 @@
-// Archives a conversation without asking. The owner can undo it for a moment.
+// Archives a conversation without asking. The owner can undo the archiving for a moment.
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';

@@ -1,4 +1,4 @@
-// The owner's groups of conversations. They belong to the business, so every agent's list shows the same ones.
+// The owner's groups of conversations. Groups belong to the business, so every agent's list shows the same groups.
 import { listeners } from '../../../shared/listeners.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
@@ -11,7 +11,7 @@ export const MAX_GROUPS = 30;
 
 const changed = listeners();
 
-// each business has its own keeper, so a change is stored in the business it was made in
+// each business has its own keeper, so a change is stored in the business where it was made
 const keeper = stateOfVisit('business', () => {
   const own = qv2OfOpenBusiness();
   return makeGroupKeeper({

@@ -11,9 +11,12 @@ import { patchForMove, type SectionKey } from './conversation-sections.ts';
 
 const traffic = stateOfVisit('agent', () => ({
   changesAnswered: 0,
-  /** By conversation: moves without an answer yet. They lie over the platform's records, so a refused one is undone. */
+  /**
+   * By conversation: moves without an answer yet. The list shows the platform's records with these moves applied, so a
+   * refused move disappears when it is removed here.
+   */
   moves: new Map<string, ConversationPatch>(),
-  /** Conversations that are being marked as read. A list read meanwhile may still call them unread. */
+  /** Conversations that are being marked as read. A list read meanwhile may still call these conversations unread. */
   readMarks: new Set<string>(),
 }));
 
@@ -22,7 +25,7 @@ const changed = listeners();
 /** Called after every read and every change. */
 export const onConversationsChanged = changed.add;
 
-/** Newest first, with the moves that the platform hasn't answered yet. */
+/** The conversations of the open agent, newest first, with the moves that the platform hasn't answered yet. */
 export function listedConversations(): ConversationSummary[] {
   return state.openAgent.conversations.map((conv) => ({
     ...conv,
@@ -75,7 +78,9 @@ export async function changeConversation(
   }
 }
 
-/** If this fails, the next list still says "unread", and the conversation is marked again. */
+/**
+ * Marks a conversation as read. If that fails, the next list still says "unread", and the conversation is marked again.
+ */
 export function markRead(conv: string) {
   const { readMarks } = traffic();
   readMarks.add(conv);
@@ -94,7 +99,7 @@ function takeAnswer(id: string, { title, pinned, group, archived }: Conversation
   });
 }
 
-/** Shows the move before the platform has answered. */
+/** Moves a conversation to another section. The move shows before the platform has answered. */
 export function moveConversationTo(id: string, target: SectionKey) {
   const conv = listedConversation(id);
   const patch = conv && patchForMove(conv, target);

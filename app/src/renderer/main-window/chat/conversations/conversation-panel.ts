@@ -30,7 +30,7 @@ let actions: RowActions;
 let convRefreshTimer: number | undefined;
 let lastRunId = '';
 let loads = 0;
-/** How reading the list went since the panel was opened. */
+/** How far reading the list has come since the panel was opened. */
 let reading: 'under way' | 'done' | { failure: unknown } = 'under way';
 
 export function startConversationPanel(given: RowActions) {
@@ -160,7 +160,7 @@ function paintList() {
   (list.querySelector<HTMLElement>('.conv-item.active') ?? list.querySelector('.conv-item'))?.focus();
 }
 
-/** Rows are shown only once the groups are known, as they would jump into them otherwise. */
+/** Rows are shown only once the groups are known: otherwise the rows would jump into their groups later. */
 function noteInPlaceOfList(count: number) {
   if (typeof reading === 'object') return conversationLoadError(reading.failure, loadConversationPanel);
   if (!count && reading === 'done') return el('p', 'empty', t('no_conversations'));

@@ -32,7 +32,7 @@ type MoreEntry = (conv: ConversationSummary, agentId: string) => MenuEntry | fal
 
 const moreEntries: MoreEntry[] = [];
 
-/** Adds another feature's entry between "Archive" and the groups. It is called each time a menu opens. */
+/** Adds another feature's entry between "Archive" and the groups. `entry` is called each time a menu opens. */
 export function addToConversationMenu(entry: MoreEntry) {
   moreEntries.push(entry);
 }

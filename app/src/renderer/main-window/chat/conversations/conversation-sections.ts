@@ -12,7 +12,9 @@ export interface ConversationSection {
   bare?: boolean;
 }
 
-/** Pinned conversations, each group, then the rest. An empty group stays, so that something can be dropped there. */
+/**
+ * Pinned conversations, each group, then the rest. An empty group stays, so that a conversation can be dropped there.
+ */
 export function conversationSections(
   conversations: ConversationSummary[],
   groups: ConversationGroup[],
@@ -26,12 +28,15 @@ export function conversationSections(
   return [...sections, { key: 'rest', items: inGroup(undefined), bare: !sections.length }];
 }
 
-/** A conversation may still name a deleted group, which counts as none. */
+/** The group of a conversation. A conversation may still name a deleted group, which counts as none. */
 export function groupOf(conv: ConversationSummary, groups: ConversationGroup[]) {
   return groups.find(({ id }) => id === conv.group);
 }
 
-/** Null if the conversation is already there. A pinned conversation keeps its group for when it is unpinned. */
+/**
+ * The change that moves a conversation to a section; null if the conversation is already there. A pinned conversation
+ * keeps its group for when it is unpinned.
+ */
 export function patchForMove(conv: ConversationSummary, target: SectionKey): ConversationPatch | null {
   if (target === 'pinned') return conv.pinned ? null : { pinned: true };
   const group = target === 'rest' ? '' : target.slice('g:'.length);

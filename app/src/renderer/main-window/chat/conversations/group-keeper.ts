@@ -1,5 +1,5 @@
 // Keeps the groups of one business. The platform stores only the whole list, and agents and the owner's other devices
-// change it too. So the list is read again before each change, and requests are sent one at a time.
+// change this list too. So the list is read again before each change, and requests are sent one at a time.
 import type { ConversationGroup } from '../../../../shared/records/agent.ts';
 
 export type GroupChange = (groups: ConversationGroup[]) => ConversationGroup[];
@@ -57,7 +57,7 @@ export function makeGroupKeeper(store: GroupStore, retryAfterMs = 6000) {
 
   return {
     sync,
-    /** Includes the changes that the platform hasn't answered yet. */
+    /** The groups to show, including the changes that the platform hasn't answered yet. */
     shown: () => held.reduce((groups, change) => change(groups), stored),
     /** Whether a read has ended, successfully or not. */
     wasAsked: () => wasAsked,

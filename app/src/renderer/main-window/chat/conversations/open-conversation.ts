@@ -1,4 +1,5 @@
-// Everything that opens a conversation goes through here. If two openings overlap, the later one wins.
+// Opens conversations: everything in the window that opens one calls this module. If two openings overlap, the later
+// one wins.
 import { $ } from '../../../shared/element.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { showChat } from '../../ground/layout/index.ts';
@@ -20,8 +21,8 @@ import { readConversations } from './conversation-list.ts';
 import { hideConversationPanel, isConversationPanelShown } from './conversation-panel.ts';
 
 /**
- * Opens an agent with the given conversation, or else with the new one that the owner has begun, or else with its
- * newest. Resolves once the conversation or its failure is shown. Never fails.
+ * Opens an agent with the given conversation; without one, with the new conversation that the owner has begun, or else
+ * with the agent's newest conversation. Resolves once the conversation or its failure is shown. Never fails.
  */
 export function selectAgent(agentId: string, conversationId = ''): Promise<void> {
   showChat();
@@ -57,7 +58,10 @@ export async function openAtMessage(agentId: string, conversationId: string, wri
   if (here()) await transcript().leadTo(writtenAt);
 }
 
-/** Leads the owner to a conversation from elsewhere. An open one stays as it is. An empty id means the open one. */
+/**
+ * Leads the owner to a conversation from another part of the window. A conversation that is already open isn't opened
+ * again. An empty `conversationId` means the open conversation.
+ */
 export async function goToConversation(agentId: string, conversationId = ''): Promise<void> {
   showChat();
   $('input').focus();
@@ -68,8 +72,8 @@ export async function goToConversation(agentId: string, conversationId = ''): Pr
 }
 
 /**
- * Like `goToConversation`, after something was written there from elsewhere. If the conversation is already open, it is
- * read again and its run is followed. Draft and scroll position stay.
+ * Like `goToConversation`, for a conversation in which another part of the window has written. If the conversation is
+ * already open, it is read again and its run is followed. Draft and scroll position stay.
  */
 export async function catchUpWith(agentId: string, conversationId: string): Promise<void> {
   const own = qv2OfOpenBusiness();

@@ -32,7 +32,7 @@ export function makeBrowserControl(browser: AgentBrowser, afterInput: () => void
   return {
     isHeld: () => driven !== '',
 
-    /** If it fails, control stays as it was. */
+    /** Takes or releases control. If that fails, control stays as it was. */
     async setTakeover(agentId: string, on: boolean) {
       const own = grip;
       await inTurn(async () => {
@@ -42,7 +42,7 @@ export function makeBrowserControl(browser: AgentBrowser, afterInput: () => void
       });
     },
 
-    /** Releases control at once, whatever the platform answers. Resolves when it has answered. */
+    /** Releases control at once, whatever the platform answers. Resolves when the platform has answered. */
     async release() {
       const agentId = driven;
       driven = '';

@@ -18,7 +18,7 @@ type Status = 'idle' | 'waiting' | 'live' | 'stale' | 'ended' | Failure;
 const LIVE_STALE_MS = 6000;
 /** How long a failure is shown: otherwise the next picture's status would replace it at once. */
 const COMPLAINT_MS = 5000;
-/** The longest wait when control is given back: it must delay neither closing the view nor signing out. */
+/** The longest wait when control is given back: this wait must delay neither closing the view nor signing out. */
 const GIVE_BACK_MS = 2000;
 
 const LIVE_FAILED: Record<Failure, WordKey> = {
@@ -55,7 +55,7 @@ const live = {
   pulling: false,
 };
 
-/** By agent, as control is given back in the agent's own business, even if another one is open. */
+/** The calls by agent: control is given back in the agent's own business, even if another business is open. */
 const callsFor = new Map<string, BusinessCalls>();
 const control = makeBrowserControl(
   {
@@ -98,7 +98,7 @@ export function openLiveBrowse(
   void pullLiveFrame();
 }
 
-/** The last picture stays, and so does the owner's control of the browser. */
+/** Ends the live view. The last picture stays, and so does the owner's control of the browser. */
 export function endLiveBrowse() {
   if (!live.path) return;
   enter('ended');
@@ -127,7 +127,10 @@ function forgetPicture() {
   elements().frame.removeAttribute('src');
 }
 
-/** Brings the tab to the front only when the view appears: later the owner may have chosen another tab. */
+/**
+ * Shows or hides the view. Its tab comes to the front only when the view appears: later the owner may have chosen
+ * another tab.
+ */
 function setShown(shown: boolean) {
   const { view } = elements();
   if (view.classList.contains('hidden') !== shown) return;

@@ -29,7 +29,8 @@ export function artifactCard(artifact: Artifact): HTMLElement {
   const status = el('p', 'art-status');
   Object.assign(card, { role: 'group', ariaLabel: name });
   title.dir = 'auto';
-  title.dataset.tip = isPage(artifact) ? readableAddress(artifact.url) : name; // a title can claim anything
+  // a page's tip is its real address, because a title can claim anything
+  title.dataset.tip = isPage(artifact) ? readableAddress(artifact.url) : name;
   status.role = 'status';
   actions.append(
     isPage(artifact)

@@ -24,7 +24,7 @@ export function startGallery() {
   whenSettled.fill('madeCount', followConversation);
 }
 
-/** In a new conversation, shows what the agent made in all of them. */
+/** Opens the gallery. In a new conversation, the gallery shows what the agent made in all conversations. */
 export function openArtifacts() {
   if (!sidePane.hasRoom()) openPanel('artifacts_title');
   else if (!sidePane.shows('made')) return void sidePane.show('made');
@@ -36,7 +36,7 @@ function shownBody() {
   return currentView() === 'artifacts_title' ? $('workspace-body') : undefined;
 }
 
-/** Asks the platform instead of using the shared answer, as a running agent may have made more. */
+/** Asks the platform instead of using the shared answer, because a running agent may have made more. */
 function reload() {
   const body = shownBody();
   if (!place.agentId) return body?.replaceChildren(emptyNote());
@@ -45,7 +45,7 @@ function reload() {
 }
 
 /**
- * Shows the answer of `readArtifacts`, which other features use too. If that has failed and the gallery is visible,
+ * Shows the answer of `readArtifacts`, which other features use too. If reading has failed and the gallery is visible,
  * asks the platform again to show the error.
  */
 function followConversation() {

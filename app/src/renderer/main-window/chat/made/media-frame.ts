@@ -1,12 +1,15 @@
-// A frame for a picture or clip, which takes much memory. It is filled only when it comes near the visible part, and
-// notices when it has left the page, whoever removed it.
+// A frame for a picture or clip. The content takes much memory, so a frame is filled only when it comes near the
+// visible part, and stops loading when it has left the page, whoever removed it.
 import { nearnessObserver } from '../../../shared/when-near.ts';
 
 /** `gone` is aborted once the frame has left the page. */
 type Fill = (frame: HTMLElement, gone: AbortSignal) => Promise<void>;
 
 const tag = 'media-frame';
-/** How many are loaded at the same time. A clip passes through the page as a text of up to 90 million characters. */
+/**
+ * How many pictures and clips are loaded at the same time. A clip passes through the page as a text of up to 90 million
+ * characters.
+ */
 const atOnce = { pictures: 4, clips: 1 };
 
 type Lane = keyof typeof atOnce;
@@ -45,7 +48,7 @@ function startWatching() {
     tag,
     class extends HTMLElement {
       disconnectedCallback() {
-        // a row that was only moved is connected again by then
+        // in a microtask, because a row that was only moved is connected again by then
         queueMicrotask(() => this.isConnected || letGo(this));
       }
     },

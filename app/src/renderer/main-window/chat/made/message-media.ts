@@ -16,7 +16,9 @@ import { recordedMedia } from './recorded-media.ts';
 /** The greatest height of a picture, as in made.css. */
 const highest = 420;
 
-/** May be called again for the same row. Media that were already handled stay as they are. */
+/**
+ * Shows the media of a reply. May be called again for the same row: media that were already handled stay as they are.
+ */
 export function showMedia({ body, message }: MessageRow) {
   const holders = () => [...body.querySelectorAll<HTMLElement>('.md-media')];
   const shown = holders().map(({ dataset }) => dataset.src ?? dataset.mediaPath ?? '');
@@ -75,7 +77,7 @@ function pictureFrame(path: string, name: string) {
 /** Whether a picture is much higher than wide, such as one of a whole web page. */
 const isTall = ({ width, height }: { width: number; height: number }) => height > 3 * width;
 
-/** If the file can't be played, only its caption stays. */
+/** The frame of a sound or clip. If the file can't be played, only its caption stays. */
 function playerFrame(kind: 'audio' | 'video', path: string, name: string) {
   return mediaFrame('clips', async (frame, gone) => {
     const { status, data_url } = await fetchMedia(path);

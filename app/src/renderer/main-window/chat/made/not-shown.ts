@@ -8,7 +8,7 @@ type Status = MediaResult['status'];
 
 export const mayComeLater = (status: Status) => ['offline', 'server_error', 'error'].includes(status);
 
-/** Says why, with a retry button if that could help. */
+/** Says why the file isn't shown, with a retry button if another try could help. */
 export function notShownNote(frame: Element, status: Status, words = pictureWords(status)): HTMLElement {
   const note = el('span', 'md-image-note');
   note.dir = 'auto'; // the reply around it may be in another language
@@ -24,7 +24,7 @@ export function notShownNote(frame: Element, status: Status, words = pictureWord
   return note;
 }
 
-/** The picture may be inside a link, which a click on this button must not follow. */
+/** A small button beside media. The picture may be inside a link, which a click on the button must not follow. */
 export function mediaButton(word: WordKey, press: (button: HTMLElement) => unknown): HTMLElement {
   const button = el('button', 'ghost tiny-btn', () => t(word));
   button.dir = 'auto';

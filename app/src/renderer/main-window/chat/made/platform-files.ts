@@ -7,13 +7,13 @@ import { t, tf } from '../../../words/lookup.ts';
 
 type Fetched = Pick<MediaResult, 'status' | 'data_url'>;
 
-/** Undefined if the owner closed the dialog. */
+/** Where the file was saved, or why it wasn't; undefined if the owner closed the dialog. */
 type Saved = { path: string } | { whyNot: () => string } | undefined;
 
 /** How many Base64 characters are decoded between two frames. Must be a multiple of four. */
 const sliceLength = 2 ** 21;
 
-/** Never fails. Refuses a path that could lead somewhere else than it seems to. */
+/** Fetches a file for the page. Never fails. Refuses a path that could lead somewhere else than it seems to. */
 export async function fetchMedia(path: string): Promise<Fetched> {
   if (!checkedPath(path)) return { status: 'refused', data_url: '' };
   return qv2OfOpenBusiness()
@@ -21,7 +21,7 @@ export async function fetchMedia(path: string): Promise<Fetched> {
     .catch((): Fetched => ({ status: 'error', data_url: '' }));
 }
 
-/** The bytes of a data URL, so that the page needn't keep it as text. */
+/** The bytes of a data URL, so that the page needn't keep the file as text. */
 export async function blobOf(dataUrl: string): Promise<Blob> {
   const start = dataUrl.indexOf(',') + 1;
   const [, type = 'application/octet-stream'] = /^data:([^;,]+)/.exec(dataUrl.slice(0, start)) ?? [];

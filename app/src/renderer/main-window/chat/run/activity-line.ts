@@ -46,8 +46,8 @@ function putAside(words: Words) {
 }
 
 /**
- * Shows a temporary message that isn't about something the owner just did: it waits until the current one has been
- * shown.
+ * Shows a temporary message that isn't about something the owner just did. The message waits until the current one has
+ * been shown.
  */
 export function sayAsideInTurn(words: Words) {
   if (aside) aside.next = words;
@@ -78,7 +78,9 @@ function paint() {
   paintWorking();
 }
 
-/** The clock starts when the line first shows words while the agent works. */
+/**
+ * Shows how long the agent has been working. The clock starts when the line first shows words while the agent works.
+ */
 function paintWorking() {
   const working = state.run.busy && activityText() !== '';
   if (working === Boolean(stopTicking)) return;

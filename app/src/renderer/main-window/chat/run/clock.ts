@@ -1,4 +1,4 @@
-// One timer for everything that shows a running time. It runs only while something uses it.
+// One timer for everything that shows a running time. The timer runs only while something uses it.
 
 const listeners = new Set<() => void>();
 let timer: ReturnType<typeof setInterval> | undefined;

@@ -1,5 +1,5 @@
-// The main process follows all runs. This handles the events of the open conversation's run.
-// Neither an event nor a phase ends the busy state: only a settled run does.
+// Handles the events of the open conversation's run. The main process follows all runs and sends their events. Neither
+// an event nor a phase ends the busy state: only a settled run does.
 import { cut } from '../../../../shared/cut.ts';
 import type { ConversationMessages } from '../../../../shared/records/chat.ts';
 import type {
@@ -23,7 +23,9 @@ import { isStopping, showStopping } from './steer-and-stop.ts';
 const longestActivity = 140;
 
 const visit = stateOfVisit('conversation', () => ({
-  /** False until this visit has its own follower: events for an earlier one would begin in the middle of a reply. */
+  /**
+   * False until this visit has its own follower: events for an earlier follower would begin in the middle of a reply.
+   */
   listening: false,
   restored: false,
   seenEvents: new Set<string>(),
@@ -62,14 +64,17 @@ export function restoreActiveRun(activeRun: ConversationMessages['active_run']) 
   void follow('restore');
 }
 
-/** An approved action runs by itself, and the agent reports on it in another run. The follower goes on to that one. */
+/**
+ * An approved action runs by itself, and the agent reports on the action in another run. The follower goes on to that
+ * run.
+ */
 export function followApprovedRun({ live_run_id = '' }: { live_run_id?: string }) {
   followStartedRun(live_run_id);
   setActivity(() => t('following_action'));
   void follow('approval');
 }
 
-/** The platform continues the agent's work after the owner has decided about an account. */
+/** Follows the run in which the platform continues the agent's work after the owner has decided about an account. */
 export function followContinuedRun(runId: string) {
   followStartedRun(runId);
   setActivity(() => t('run_continuing'));

@@ -4,7 +4,7 @@ import type { StreamedReply, Transcript } from '../transcript/index.ts';
 
 interface Growing {
   row: StreamedReply;
-  /** By sequence number, which starts anew for each message. */
+  /** The pieces of the reply by sequence number, which starts anew for each message. */
   pieces: Map<number, string>;
   frame?: number;
 }
@@ -13,7 +13,7 @@ export function makeReplyStream(transcript: Pick<Transcript, 'startReply'>) {
   let growing: Growing | undefined;
   const finished: StreamedReply[] = [];
 
-  /** A piece with a known sequence number replaces the earlier one. */
+  /** Adds a piece to the growing reply. A piece with a known sequence number replaces the earlier one. */
   function addPiece({ message, metadata }: RunEvent) {
     const reply: Growing = (growing ??= { row: transcript.startReply(), pieces: new Map() });
     reply.pieces.set(Number(metadata?.sequence) || 0, message ?? '');
@@ -22,7 +22,7 @@ export function makeReplyStream(transcript: Pick<Transcript, 'startReply'>) {
     else reply.frame ??= requestAnimationFrame(() => paint(reply));
   }
 
-  /** Ends the current reply. The next piece begins another one. */
+  /** Ends the current reply. The next piece begins another reply. */
   function finish() {
     if (!growing) return;
     paint(growing);

@@ -1,4 +1,4 @@
-// What the runs of the open conversation did and made. Several features use these two answers, so each is requested
+// What the runs of the open conversation did and made. Several features use these two lists, so each list is requested
 // only once when the conversation is opened and once after each run.
 import type { ActivityLogRun } from '../../../../shared/records/chat.ts';
 import type { ArtifactList } from '../../../../shared/records/media.ts';
@@ -30,12 +30,12 @@ export function readLoggedRuns(): Promise<LoggedRun[] | null> {
   return loggedRuns.read();
 }
 
-/** Null in the same cases as `readLoggedRuns`. */
+/** What the runs have made. Null in the same cases as `readLoggedRuns`. */
 export function readArtifacts(): Promise<ArtifactList | null> {
   return artifacts.read();
 }
 
-/** The next read asks the platform again. */
+/** Makes the next read of log or artifacts ask the platform again. */
 export function forgetRunLog() {
   loggedRuns.forget();
   artifacts.forget();

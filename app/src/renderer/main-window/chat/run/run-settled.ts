@@ -1,4 +1,4 @@
-// Handles a run of the open conversation that has ended, paused or was lost. Only here does the busy state end.
+// Handles a run of the open conversation that has ended, paused or was lost. Only this module ends the busy state.
 import type { RunSettled } from '../../../../shared/run-events.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
@@ -42,12 +42,12 @@ function settle(settled: RunSettled) {
   whenSettled.run(settled);
 }
 
-/** A long answer takes time to arrive, and the conversation may have a newer run by then. */
+/** True if the conversation has a newer run by now, because a long answer takes time to arrive. */
 function isOvertaken({ runId }: RunSettled) {
   return Boolean(state.run.busy && state.run.runId && runId && runId !== state.run.runId);
 }
 
-/** Undefined if the run simply completed. */
+/** The text for how a run has ended; undefined if the run simply completed. */
 export function outcomeOf({ kind, terminal_type = '' }: RunSettled): WordKey | undefined {
   return kind === 'paused' ? 'run_waiting' : endings.get(terminal_type);
 }

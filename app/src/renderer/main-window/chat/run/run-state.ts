@@ -4,7 +4,7 @@ import { state, type RunState } from '../../ground/window-state.ts';
 
 const changed = listeners();
 
-/** Every change of `state.run` goes through here. */
+/** Changes `state.run`. All changes have to use this function. */
 export function changeRun(change: Partial<RunState>) {
   const fields = Object.keys(change) as (keyof RunState)[];
   if (fields.every((field) => state.run[field] === change[field])) return;

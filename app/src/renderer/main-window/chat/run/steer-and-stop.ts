@@ -14,7 +14,7 @@ import { changeRun } from './run-state.ts';
 const stopAsked = listeners();
 export const onStopAsked = stopAsked.add;
 
-/** Runs that were asked to stop in this window. They take no more corrections. */
+/** Runs that were asked to stop in this window, and therefore take no more corrections. */
 const stopping = new Set<string>();
 export const isStopping = (runId: string) => stopping.has(runId);
 
@@ -30,7 +30,10 @@ export function startStopping(open: typeof openConversation) {
 /** `unsure`: no answer came, but the run may have taken the note. */
 export type Steered = 'taken' | 'refused' | 'unsure';
 
-/** The activity line shows the result. Unless it is `taken`, the caller still has to keep the note. */
+/**
+ * Sends a correction to the run. The activity line shows the result. Unless the note is `taken`, the caller still has
+ * to keep it.
+ */
 export async function steerRun(note: string, id?: string): Promise<{ steered: Steered; failure?: unknown }> {
   const { runId } = state.run;
   if (!runId) {
@@ -50,7 +53,7 @@ export async function steerRun(note: string, id?: string): Promise<{ steered: St
   }
 }
 
-/** Only asks the run to stop: it stays busy until it settles. */
+/** Asks the run to stop. The run stays busy until it settles. */
 export async function stopRun() {
   const { runId } = state.run;
   if (!runId || stopping.has(runId)) return;

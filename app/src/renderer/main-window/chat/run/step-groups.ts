@@ -46,7 +46,7 @@ export function newGroup(runId: string, startedAt: number, live = false): StepGr
 
 export const stepsOf = ({ entries }: StepGroup) => entries.filter((entry) => entry.kind === 'step');
 
-/** Adds an event of a live run. It ends the step that it belongs to, or is a new step. */
+/** Adds an event of a live run: either the end of a step in the group, or a new step. */
 export function addWorkStep(group: StepGroup, event: RunEvent) {
   const { event_type: type } = event;
   const status = STEP_FAILED.has(type) ? 'error' : STEP_DONE.has(type) ? 'done' : 'running';
@@ -63,7 +63,7 @@ function stepKey({ tool, metadata }: RunEvent) {
   );
 }
 
-/** Two steps in a row with the same text become one. It has failed if either has. */
+/** Adds a step. Two steps in a row with the same text become one, which has failed if either of them has. */
 function addStep({ entries }: StepGroup, step: Step) {
   const last = entries.at(-1);
   if (last?.kind !== 'step' || stepWords(last.event) !== stepWords(step.event)) entries.push(step);
@@ -75,7 +75,7 @@ export function closeGroup(group: StepGroup) {
   for (const step of stepsOf(group)) if (step.status === 'running') step.status = 'done';
 }
 
-/** Merges `later`, which continues `group`, into it. */
+/** Merges `later`, which continues `group`, into `group`. */
 export function joinGroups(group: StepGroup, later: StepGroup) {
   group.ms = Math.max(group.ms + later.ms, later.startedAt + later.ms - group.startedAt);
   for (const entry of later.entries) {

@@ -17,7 +17,7 @@ type ToldByPlatform =
   | ('notify' | 'clipboard_read' | 'clipboard_write' | 'video_probe' | 'video_render')
   | ('control_session' | 'control_end');
 
-/** The type makes sure that each other kind has its words. */
+/** The key of a step's text. The type makes sure that each kind that the platform doesn't describe has a text. */
 const stepKey = (kind: Exclude<ShownKind, ToldByPlatform>): WordKey => `step_${kind}`;
 
 /** The text for a step that the app took on this computer, in the owner's language. Empty for other steps. */
@@ -29,7 +29,9 @@ function localStepLabel(meta: RunEventDetails | undefined): string {
   return subject ? `${t(key)} · ${cut(subject, longestSubject)}` : t(key);
 }
 
-/** The text of any step: our own, or else the platform's sentence without its fixed beginning and full stop. */
+/**
+ * The text of any step: the app's own text, or else the platform's sentence without its fixed beginning and full stop.
+ */
 export function quietStepLabel(
   meta: RunEventDetails | undefined,
   { message, title }: Pick<RunEvent, 'message' | 'title'>,

@@ -24,7 +24,10 @@ export function answersOfRuns(
   };
 }
 
-/** Whether the last message after a run is the reply to these steps. If the run wrote none, that message is older. */
+/**
+ * Whether the last message after a run is the reply to these steps. If the run wrote no reply, that message is older
+ * than the steps.
+ */
 export function canAnswer(
   { id, role, run_id, created_at }: ChatMessage,
   { runId, startedAt }: StepGroup,
@@ -35,7 +38,10 @@ export function canAnswer(
 }
 
 export interface RowAbove {
-  /** `interim`: streamed, not stored. `joined`: the owner wrote it while the agent worked. `note`: no answer yet. */
+  /**
+   * `interim`: streamed, not stored. `joined`: written by the owner while the agent worked. `note`: written by the
+   * agent before its answer.
+   */
   kind: 'interim' | 'joined' | 'note' | 'question' | 'message';
   at: number;
 }

@@ -10,7 +10,7 @@ import { changeCard, foldMark, thoughtRow } from './thoughts-and-changes.ts';
 export interface StepsBlock {
   readonly group: StepGroup;
   readonly element: HTMLDetailsElement;
-  /** Call this after changing the group. It stays unfolded if the owner has unfolded it. */
+  /** Call this after changing the group. The block stays unfolded if the owner has unfolded it. */
   paint(): void;
 }
 

@@ -1,5 +1,5 @@
-// The groups of steps in the open conversation. The live one is at the end, and each finished one is above the reply
-// that it led to. Those of earlier runs come from the activity log.
+// The groups of steps in the open conversation. The live group is at the end, and each finished group is above the
+// reply that it led to. The groups of earlier runs come from the activity log.
 import type { RunEvent, RunSettled } from '../../../../shared/run-events.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
 import { stateOfVisit, onPlace, whenOpened, whenSettled } from '../../ground/place/index.ts';
@@ -59,7 +59,7 @@ export function startWorkSteps() {
   besideRows.fill('steps', placeBlocks);
 }
 
-/** Ends the live group. The next step begins another one. */
+/** Ends the live group. The next step begins another group. */
 export function closeStepsBlock() {
   const { live } = workSteps();
   if (!live) return;
@@ -91,7 +91,10 @@ function addStepNote(event: RunEvent) {
   paintLive(live);
 }
 
-/** A thought often arrives after the text that it led to has begun. It joins the group that this text has closed. */
+/**
+ * Adds a thought to its group. A thought often arrives after the text that it led to has begun, and then belongs to the
+ * group that this text has closed.
+ */
 function addThought(event: RunEvent) {
   const thought = thoughtIn(event);
   if (!thought) return;
@@ -138,7 +141,9 @@ function tieToAnswer({ messages }: RunSettled) {
   joinNeighbours(tied);
 }
 
-/** Joins groups separated only by text that the platform doesn't store, as the activity log does. */
+/**
+ * Joins groups separated only by text that the platform doesn't store. The activity log shows such groups as one too.
+ */
 function joinNeighbours(blocks: StepsBlock[]) {
   const { kept, anchors } = workSteps();
   let before: StepsBlock | undefined;
@@ -182,7 +187,10 @@ function addPastBlocks(steps: WorkSteps) {
   steps.kept.sort((one, other) => one.group.startedAt - other.group.startedAt);
 }
 
-/** Moves each group above its reply. Without a reply it stays in place; while the reply is away, so is the group. */
+/**
+ * Moves each group above its reply. A group without a reply stays in place. While a reply is away from the page, so is
+ * its group.
+ */
 function placeBlocks() {
   const steps = workSteps();
   if (steps.unplaced.length) addPastBlocks(steps);

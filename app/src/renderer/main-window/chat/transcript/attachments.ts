@@ -1,4 +1,4 @@
-// The composer writes attached files into the text of the owner's message. This takes them out again.
+// Takes attached files out of the text of the owner's message, into which the composer has written them.
 
 export interface AttachedFile {
   kind: 'image' | 'file';

@@ -8,7 +8,7 @@ import type { TranscriptPlace } from './message-row.ts';
 
 interface Rows {
   oldestId(): string | undefined;
-  /** Returns how many of them were new. */
+  /** Adds an earlier page. Returns how many of its messages were new. */
   addAbove(messages: ChatMessage[]): number;
   onFailure(failure: unknown): void;
 }
@@ -16,7 +16,10 @@ interface Rows {
 export function earlierMessages(place: TranscriptPlace, rows: Rows) {
   const own = qv2OfOpenBusiness();
   const control = el('button', 'earlier-control ghost hidden');
-  /** What is known about earlier messages. It is replaced together with the rows, so that a late answer is ignored. */
+  /**
+   * What is known about earlier messages. This object is replaced together with the rows, so that a late answer is
+   * ignored.
+   */
   let above: { loading: boolean; hasMore?: boolean } = { loading: false };
   let listIsFull = false;
 
@@ -29,7 +32,7 @@ export function earlierMessages(place: TranscriptPlace, rows: Rows) {
     localize(control, () => t(loading ? 'working' : 'load_earlier'));
   }
 
-  /** True if rows were added. */
+  /** Loads an earlier page. True if rows were added. */
   async function load() {
     const asked = above;
     const oldestId = rows.oldestId();

@@ -5,7 +5,10 @@ import type { MessageRow } from './message-row.ts';
 import { idOf } from './patch-rule.ts';
 import type { Stretch } from './stretch.ts';
 
-/** In heights of the view: closer messages are drawn, those further away are removed. */
+/**
+ * Distances in heights of the view: messages closer than `near` are drawn, messages further away than `far` are
+ * removed.
+ */
 const near = 4;
 const far = 8;
 
@@ -72,7 +75,7 @@ function isHeld(stretch: Stretch) {
   );
 }
 
-/** Also true for a caret without a selection, as Shift and a click would select from there. */
+/** Also true for a caret without a selection, because Shift and a click would select from the caret. */
 function isSelected(stretch: Stretch) {
   const selection = getSelection();
   if (!selection?.rangeCount) return false;

@@ -53,7 +53,7 @@ const openPlace: TranscriptPlace = {
 
 let started: { transcript: Transcript; neighbours: Neighbours };
 
-/** The window's own transcript. It is emptied whenever another conversation is opened. */
+/** The window's own transcript, which is emptied whenever another conversation is opened. */
 export const transcript = () => started.transcript;
 
 export function startTranscript(neighbours: Neighbours) {
@@ -121,7 +121,7 @@ export function failureLine(words: () => string): HTMLElement {
   return line;
 }
 
-/** If the platform sent no messages, the rows stay as they are. */
+/** Shows the messages of a run that has ended. If the platform sent no messages, the rows stay as they are. */
 function paintSettled({ messages, error }: RunSettled) {
   if (error) appendFailure(() => `${t('transcript_not_refreshed')} ${friendlyError(error)}`);
   else if (messages) {
@@ -130,7 +130,7 @@ function paintSettled({ messages, error }: RunSettled) {
   }
 }
 
-/** Reads the whole answer to a screen reader, which doesn't hear a growing one. */
+/** Reads the whole answer to a screen reader, which doesn't hear a growing answer. */
 function readAnswerOut() {
   const answer = transcript().rows().at(-1);
   if (!answer || isOwners(answer.message)) return;

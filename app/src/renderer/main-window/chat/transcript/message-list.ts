@@ -1,5 +1,5 @@
-// The messages of a transcript, in order. A new list from the platform changes only the rows that differ. The others
-// keep their elements, and with them the selection, pictures and scroll position.
+// The messages of a transcript, in order. A new list from the platform changes only the rows that differ. All other
+// rows keep their elements, and with them the selection, pictures and scroll position.
 import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import { buildMessageRow, completeRow, type MessageRow, type TranscriptPlace } from './message-row.ts';
 import {
@@ -57,7 +57,9 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
     return { built, continues: goesOnAt >= 0 };
   }
 
-  /** Returns the index in `newest` from which the list replaces the rows. -1 if they have no message in common. */
+  /**
+   * Returns the index in `newest` from which the list replaces the rows; -1 if rows and list have no message in common.
+   */
   function takeUp(list: ChatMessage[]) {
     const ids = messages().map(idOf);
     const listed = new Set(list.map(idOf));
@@ -90,7 +92,7 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
     }
   }
 
-  /** If a local row already shows this message, it becomes the row of the stored one. */
+  /** If a local row already shows this message, that row becomes the row of the stored message. */
   function adopt(message: ChatMessage) {
     for (const row of local) {
       if (!row.element.parentNode || isOwners(row.message) !== isOwners(message)) continue;
@@ -158,7 +160,7 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
     rows,
     /** The stretches that can leave the page and come back. */
     older: (): readonly Stretch[] => older,
-    /** Includes the messages that the platform hasn't listed yet. */
+    /** All messages, including those that the platform hasn't listed yet. */
     allMessages: () => [
       ...messages(),
       ...[...local].filter((row) => row.element.parentNode).map(({ message }) => message),
@@ -185,6 +187,6 @@ export function hasMessageAfter(node: Element): boolean {
   return false;
 }
 
-/** A message with only media has no text. */
+/** Gives every message a text: a message with only media comes without one. */
 const withText = (message: ChatMessage) =>
   typeof message.content === 'string' ? message : { ...message, content: '' };

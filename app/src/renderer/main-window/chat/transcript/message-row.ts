@@ -9,7 +9,10 @@ import { deliveryFacts } from './delivery-facts.ts';
 import { addCodeCopy } from './message-actions.ts';
 import { idOf, isNote, isOwners } from './patch-rule.ts';
 
-/** The conversation that a transcript shows. Rows use this, as the window's open conversation may be another one. */
+/**
+ * The conversation that a transcript shows. Rows use this place, because the window's open conversation may be another
+ * one.
+ */
 export interface TranscriptPlace {
   readonly agentId: string;
   /** Empty while the conversation is new. */
@@ -21,11 +24,11 @@ export interface MessageRow {
   readonly element: HTMLElement;
   readonly body: HTMLElement;
   readonly place: TranscriptPlace;
-  /** The latest version from the platform. */
+  /** The message in its latest version from the platform. */
   message: ChatMessage;
 }
 
-/** The buttons under a message that has text. Each step may add its own to the bar. */
+/** The buttons under a message that has text. Each step may add buttons to the bar. */
 export const rowActions = paintOrder<MessageRow & { bar: HTMLElement }>()(
   'copy',
   'editAndResend',
@@ -33,8 +36,8 @@ export const rowActions = paintOrder<MessageRow & { bar: HTMLElement }>()(
 );
 
 /**
- * Runs when an agent's message is complete, and again when a streamed one turns out to be stored. `media` loads the
- * files for the `data-src` placeholders in its body.
+ * Runs when an agent's message is complete, and again when a streamed message turns out to be stored. `media` loads the
+ * files for the `data-src` placeholders in the message's body.
  */
 export const whenReplyDrawn = paintOrder<MessageRow>()('media');
 
@@ -54,7 +57,9 @@ export function emptyRow(message: ChatMessage, place: TranscriptPlace): MessageR
 
 export const replyView = (row: MessageRow) => markdownView(row.body, addCodeCopy);
 
-/** Draws everything except the text. Also turns a row that this window drew first into that of the stored message. */
+/**
+ * Draws everything except the text. Also turns a row that this window drew first into the row of the stored message.
+ */
 export function completeRow(row: MessageRow, message: ChatMessage) {
   const { element, body } = row;
   row.message = message;

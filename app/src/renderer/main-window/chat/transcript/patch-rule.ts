@@ -4,7 +4,7 @@ import type { ChatMessage } from '../../../../shared/records/chat.ts';
 /** How many of the newest messages the platform sends. */
 export const newestCount = 120;
 
-/** Empty for a message that the platform hasn't listed yet. */
+/** The id of a message; empty if the platform hasn't listed the message yet. */
 export const idOf = (message: ChatMessage) => String(message.id ?? '');
 
 export const isOwners = (message: ChatMessage) => message.role === 'user';
@@ -18,7 +18,7 @@ export function withoutSupersededNotes(list: ChatMessage[]): ChatMessage[] {
   return list.filter((message, at) => at > lastAnswer || message.role !== 'assistant' || !isNote(message));
 }
 
-/** A row is rebuilt only if this changes. */
+/** What a row shows of its message, as one text. The row is rebuilt only if this text changes. */
 export function messageSignature(message: ChatMessage): string {
   const { role, content, status, delivery_acceptance, execution_routing, metadata } = message;
   const media = [metadata?.media, metadata?.images, metadata?.image];
@@ -27,7 +27,7 @@ export function messageSignature(message: ChatMessage): string {
 
 /**
  * How many of the drawn messages are older than the list and stay above it: earlier pages, and messages that are no
- * longer among the newest. 0 if the two have no message in common, as there may be a gap between them.
+ * longer among the newest. 0 if none of the drawn messages is in the list, because there may be a gap between them.
  */
 export function olderThanList(drawnIds: string[], list: ChatMessage[]): number {
   const listed = new Set(list.map(idOf));

@@ -1,5 +1,6 @@
 // Rows out of sight aren't laid out, so that a long conversation opens fast, also when its width changes. The browser
-// only guesses their heights, which would mislead the scrollbar. So they are measured when there is time.
+// only guesses the heights of these rows, which would mislead the scrollbar. So the rows are measured when there is
+// time.
 import { framePainted } from '../../../shared/frame-painted.ts';
 import type { MessageRow } from './message-row.ts';
 
@@ -43,7 +44,7 @@ export function measureOutOfSight(scroller: HTMLElement, rows: HTMLElement) {
   }).observe(rows);
 }
 
-/** `innerText` works only while the row is laid out. */
+/** The text of a row as the owner sees it. `innerText` works only while the row is laid out. */
 export function wordsOf({ element, body }: MessageRow): string {
   layOut(element);
   const words = body.innerText;

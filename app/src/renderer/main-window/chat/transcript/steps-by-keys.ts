@@ -1,5 +1,5 @@
-// Moving between messages with the keyboard. F6 leads to the newest one, or to a card below it. ↑ and ↓ go on from
-// there, and Tab leads to the first button in the visible part of the message.
+// Moving between messages with the keyboard. F6 leads to the newest message, or to a card below it. From that message,
+// ↑ and ↓ lead to others, and Tab leads to the first button in the visible part of the message.
 import { keysOf } from '../../../../shared/shortcut-keys.ts';
 import { readOut } from '../../../shared/read-out.ts';
 
@@ -9,7 +9,10 @@ const AWAY = '.rows-away';
 const CONTROL = 'a[href], button, summary';
 
 export function stepsByKeys(scroller: HTMLElement) {
-  /** False after a click, when the arrow keys scroll. It is stored, as any key makes `:focus-visible` match. */
+  /**
+   * True if the focus came by the keyboard: after a click, the arrow keys scroll instead. The answer is stored, because
+   * any key makes `:focus-visible` match.
+   */
   let isByKeys = false;
   scroller.addEventListener('focusin', ({ target }) => {
     isByKeys = (target as HTMLElement).matches(':focus-visible');
@@ -26,7 +29,7 @@ export function stepsByKeys(scroller: HTMLElement) {
   });
 }
 
-/** False if there is none. */
+/** Focuses the newest message. False if there is no message. */
 export function goToNewestMessage(scroller: HTMLElement): boolean {
   const newest = stepsIn(scroller).at(-1);
   if (newest) goTo(newest, scroller);
@@ -50,7 +53,7 @@ function nextOf(focused: HTMLElement, keys: string, scroller: HTMLElement) {
 const stepsIn = (scroller: HTMLElement) =>
   [...scroller.querySelectorAll<HTMLElement>(`${STEP}, ${AWAY}`)].filter((step) => step.checkVisibility());
 
-/** A message higher than the view is shown from its beginning. */
+/** Focuses a message or card. A message higher than the view is shown from its beginning. */
 function goTo(step: HTMLElement, { clientHeight }: HTMLElement) {
   step.tabIndex = -1;
   step.focus({ preventScroll: true });

@@ -4,7 +4,7 @@ import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import { el } from '../../../shared/element.ts';
 import { buildMessageRow, type MessageRow, type TranscriptPlace } from './message-row.ts';
 
-/** As many as can be drawn within a frame. */
+/** The number of messages in a stretch: as many as can be drawn within a frame. */
 export const inOneStretch = 30;
 const usualHeight = 60;
 
@@ -13,16 +13,16 @@ export type Stretch = ReturnType<typeof stretchOf>;
 /** The state of a removed row, which it gets back when it is drawn again. */
 interface RemovedRow {
   height: number;
-  /** Whether each of its `details` is unfolded. */
+  /** Whether each `details` element of the row is unfolded. */
   unfolded: boolean[];
 }
 
-/** Without `rows`, the messages aren't drawn at first. */
+/** Makes a stretch of these messages. Without `rows`, the messages aren't drawn at first. */
 export function stretchOf(messages: ChatMessage[], place: TranscriptPlace, rows?: MessageRow[]) {
   /** The placeholder, as high as the rows it replaces. */
   const room = el('div', 'rows-away');
   let removed: RemovedRow[] = [];
-  /** Elements between the rows that belong to none of them, such as the steps of a stopped run. */
+  /** Elements between the rows that belong to no row, such as the steps of a stopped run. */
   let elementsBetween: { element: Element; before: number }[] = [];
   room.style.blockSize = `${messages.length * usualHeight}px`;
 
@@ -64,8 +64,8 @@ export function stretchOf(messages: ChatMessage[], place: TranscriptPlace, rows?
   }
 
   /**
-   * Removes the rows. Call the returned function once everything that belongs to a row is gone too: it removes the
-   * other elements between them.
+   * Removes the rows. Call the returned function once everything that belongs to a row is gone too: this function
+   * removes the other elements between the rows.
    */
   function leave() {
     const leaving = elements();

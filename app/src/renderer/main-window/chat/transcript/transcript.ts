@@ -1,4 +1,4 @@
-// A conversation on screen. The window has one, and a view beside it makes another.
+// A conversation on screen. The window has one transcript, and a view beside the conversation makes another.
 import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import { el } from '../../../shared/element.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
@@ -33,9 +33,9 @@ export interface Transcript {
   onPainted(listener: (messages: ChatMessage[]) => void): void;
   /** All stored messages read so far, oldest first. */
   messages(): readonly ChatMessage[];
-  /** The rows on the page, oldest first. The newest messages always have one; those far out of sight have none. */
+  /** The rows on the page, oldest first. The newest messages always have a row; messages far out of sight have none. */
   rows(): readonly MessageRow[];
-  /** By message id: its row, or the placeholder for all messages that are away there. */
+  /** By message id: the message's row, or the placeholder for a stretch of messages that is away. */
   places(): Map<string, Element>;
   /** The row of a message, which is drawn again if it was away. */
   bringBack(id: string): MessageRow | undefined;
@@ -46,9 +46,12 @@ export interface Transcript {
 
   /** Adds a message that only this window knows. If it is the owner's own, scrolls to the end. */
   append(message: ChatMessage): HTMLElement;
-  /** Adds another element, such as a note. It stays until the next paint. */
+  /** Adds another element, such as a note, which stays until the next paint. */
   add(element: HTMLElement): void;
-  /** Keeps an element before that row, or after all, through every paint until removed. Moving it keeps its focus. */
+  /**
+   * Keeps an element before the row `before`, or after all rows, through every paint until the element is removed.
+   * Moving the element doesn't take its focus away.
+   */
   keepBetween(element: HTMLElement, before?: Element): void;
   startReply(): StreamedReply;
   /** Scrolls to the message of that time, even on an earlier page, and marks it for a moment. */
@@ -59,7 +62,10 @@ export interface Transcript {
   /** Keeps a card below all rows, until it is removed or the transcript is cleared. */
   keepAtEnd(card: HTMLElement): void;
   paintTurnTail(): void;
-  /** Not needed for growing content, which is followed anyway. Use `force` for a decision that the owner must see. */
+  /**
+   * Scrolls to the end. Not needed for growing content, which is followed anyway. Use `force` for a decision that the
+   * owner must see.
+   */
   pinToEnd(force?: boolean): void;
 }
 
@@ -69,7 +75,7 @@ export interface StreamedReply {
   readonly text: string;
   /** `text` is the whole text so far. Only the blocks that changed are redrawn. */
   show(text: string): void;
-  /** Ends the reply. It is removed if it is empty or already among the stored messages of its turn. */
+  /** Ends the reply. An empty reply is removed, and so is one that is already among the stored messages of its turn. */
   finish(): void;
 }
 
@@ -154,7 +160,7 @@ export function makeTranscript(
     for (const listener of paintedListeners) listener(messages);
   }
 
-  /** Keeps the line that the owner is reading in place. */
+  /** Adds an earlier page, and keeps the line that the owner is reading in place. */
   function addAbove(page: ChatMessage[]) {
     const edge = () => list.rows().at(-1)?.element.getBoundingClientRect().top ?? 0;
     const before = edge();
@@ -209,7 +215,10 @@ export function makeTranscript(
     return reply;
   }
 
-  /** Only messages of the same turn count, as an agent may answer "Done." twice. */
+  /**
+   * Whether a stored message above the element has this text. Only messages of the same turn count, because an agent
+   * may answer "Done." twice.
+   */
   function isStoredAbove(element: Element, text: string) {
     for (let above = element.previousElementSibling; above; above = above.previousElementSibling) {
       if (above.matches('.msg.user:not([data-joined])')) break;
@@ -229,7 +238,10 @@ export function makeTranscript(
     }
   }
 
-  /** The last message up to that time. An exact comparison would fail, as times are written in more than one way. */
+  /**
+   * The last message written up to `time`. An exact comparison would fail, because times are written in more than one
+   * way.
+   */
   const writtenBy = (time: number) =>
     list.messages().findLast(({ created_at }) => created_at && serverMs(created_at) <= time);
 

@@ -8,11 +8,11 @@ import { transcript } from '../transcript/index.ts';
 import { prefersStillness } from '../../../shared/prefers-stillness.ts';
 
 export interface Chapter {
-  /** The id of the message that begins it. */
+  /** The id of the message that begins the chapter. */
   request: string;
-  /** The element where it begins: its divider, a row, or the placeholder of messages that are away. */
+  /** The element where the chapter begins: its divider, a row, or the placeholder of messages that are away. */
   element: Element;
-  /** Empty if the first chapter has no name. */
+  /** The chapter's name; empty if the first chapter has none. */
   topic: string;
 }
 
@@ -23,7 +23,7 @@ const scrolledThrough = 8;
 
 let toc: ReturnType<typeof makeToc> | undefined;
 
-/** Removes the table if there are no chapters. */
+/** Shows the table of contents, or removes it if there are no chapters. */
 export function paintChapterToc(chapters: Chapter[]) {
   if (chapters.length) return (toc ??= makeToc($('messages'))).show(chapters);
   toc?.remove();

@@ -5,7 +5,7 @@ import { besideRows, idOf, transcript } from '../transcript/index.ts';
 import { paintChapterToc, type Chapter } from './chapter-toc.ts';
 import { beginsTurn, nextStepOf } from './turn-close.ts';
 
-/** By the id of the request. */
+/** The dividers, by the id of the request below each. */
 const dividers = stateOfVisit('conversation', () => new Map<string, HTMLElement>());
 
 export function startChapters() {
@@ -42,7 +42,10 @@ const rowsById = () =>
     .rows()
     .map(({ message, element }) => [idOf(message), element] as const);
 
-/** The very first request of a conversation gets no divider. */
+/**
+ * The topic of each request that begins a chapter, by the request's id. The very first request of a conversation gets
+ * no divider.
+ */
 function topicsByRequest() {
   const messages = transcript().messages();
   const topics = new Map<string, string>();

@@ -1,4 +1,4 @@
-// The turns of a conversation: their chapters, what each did, how each ended, and going on from an earlier one.
+// The turns of a conversation: their chapters, what each turn did, how each ended, and going on from an earlier turn.
 import './turns.css';
 import './turn-views.css';
 import { editBox, editLater, picturesSentWith, sendText } from '../composer/index.ts';
@@ -24,7 +24,7 @@ export function startTurns() {
   rowActions.fill('turnActions', turnActions);
   turnTail.fill('newestAnswer', () => markNewestAnswer(view));
   onRunChanged(() => markNewestAnswer(view));
-  // the notice's button looks for its conversation in the open business, which is another one now
+  // the notice's button looks for its conversation in the open business, which has just changed
   onPlace('business', hidePassingNotice);
   onPlace('entered', hideBranchNotice);
   startChapters();

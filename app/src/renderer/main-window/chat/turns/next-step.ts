@@ -1,5 +1,5 @@
-// Under the last reply: the result of its turn, and what could follow. The platform may write this long after the run
-// has ended, or continue by itself, so the conversation is read again a few times.
+// Under the last reply: the result of its turn, and what could follow. The platform may write the result long after the
+// run has ended, or continue the work by itself, so the conversation is read again a few times.
 import type { NextStep, RunPlan } from '../../../../shared/records/chat.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { $, el } from '../../../shared/element.ts';
@@ -87,7 +87,7 @@ function watchForNextStep() {
   async function look() {
     if (!isIdleHere()) return;
     const [last, mine] = [lastMessage(), looks];
-    // the owner didn't ask for this, so a failure isn't shown; the next look tries again
+    // the owner didn't ask for this read, so a failure isn't shown; the next read tries again
     const answer = await own.listMessages(agentId, conversationId).catch(() => null);
     if (!answer || !isIdleHere() || looks !== mine) return;
     if (answer.active_run?.id && String(answer.active_run.id) !== lastRunId) {

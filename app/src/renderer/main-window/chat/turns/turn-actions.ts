@@ -22,8 +22,8 @@ import { requestBefore } from './turn-close.ts';
 export interface ChatView {
   transcript: Transcript;
   /**
-   * The name of a conversation beside the window's own. Its notices appear over the window's conversation, so they name
-   * it.
+   * The name of a conversation beside the window's own. Its notices appear over the window's conversation, and say with
+   * this name which conversation they mean.
    */
   name?(): string;
   isBusy(): boolean;
@@ -31,10 +31,10 @@ export interface ChatView {
   reopen(): Promise<unknown>;
   /**
    * Returns a function that puts the owner's message, with its files, back into the box, before what is already typed.
-   * It goes to the conversation that is shown now, even if the owner has moved on.
+   * The message goes to the conversation that is shown now, even if the owner has moved on.
    */
   boxLater(): (message: string) => void;
-  /** Reports its own failure. `id` is the same for every retry. */
+  /** Sends a message and reports a failure by itself. `id` is the same for every retry. */
   send(message: string, id: string): Promise<{ ok: boolean }>;
 }
 
@@ -55,12 +55,15 @@ interface TakenBack {
 }
 
 /**
- * Views in which messages are being taken back. Each allows one such action at a time: a second notice would replace
- * the first one's offer to restore.
+ * Views in which messages are being taken back. Each view allows one such action at a time: a second notice would
+ * replace the first one's offer to restore.
  */
 const takingBack = new WeakSet<ChatView>();
 
-/** A second press is ignored while the first is under way, even if the owner has looked elsewhere in between. */
+/**
+ * Begins a new conversation with the messages up to this one. A second press is ignored while the first is under way,
+ * even if the owner has looked elsewhere in between.
+ */
 export const branchFrom = (row: MessageRow) => once(`branch ${idOf(row.message)}`, () => makeBranch(row));
 
 async function makeBranch({ place: { agentId, conversationId }, message }: MessageRow) {
@@ -83,9 +86,9 @@ async function makeBranch({ place: { agentId, conversationId }, message }: Messa
   branchTold = branchId;
 }
 
-/** The new conversation that the notice is about. Empty if it is about something else. */
+/** The new conversation that the notice is about. Empty if the notice is about something else. */
 let branchTold = '';
-/** True if the notice offers to restore messages. There is no other way to do that. */
+/** True if the notice offers to restore messages, which is possible nowhere else. */
 let isWayBack = false;
 
 export function hideBranchNotice() {
@@ -116,7 +119,7 @@ export function hidePassingNotice() {
   if (!isWayBack) hideTurnNotice();
 }
 
-/** Hides the message and everything after it. Undefined if that was refused. */
+/** Hides the message and everything after it. Undefined if the platform refused. */
 async function rewindTo(
   view: ChatView,
   { place, message }: Pick<MessageRow, 'place' | 'message'>,
@@ -143,7 +146,10 @@ async function rewindTo(
   return done;
 }
 
-/** If the answer is lost, checks whether the messages are hidden. They then leave the screen, but can't be restored. */
+/**
+ * Asks the platform to hide the message and all later ones. If the answer is lost, checks whether the messages are
+ * hidden: hidden messages then leave the screen, but can't be restored.
+ */
 function takeBack({ agentId, conversationId }: TranscriptPlace, message: ChatMessage) {
   const own = qv2OfOpenBusiness();
   const writtenAt = serverMs(message.created_at);
@@ -159,7 +165,10 @@ function takeBack({ agentId, conversationId }: TranscriptPlace, message: ChatMes
   );
 }
 
-/** The notice shows whenever the owner is in that conversation, as it is the only way to restore the messages. */
+/**
+ * Offers to restore the hidden messages. The notice shows whenever the owner is in their conversation, because there is
+ * no other way to restore them.
+ */
 function offerRestore(view: ChatView, done: TakenBack, instead: Notice = {}) {
   if (!done.rewindId) return;
   const { hidden, name } = done;
@@ -202,7 +211,7 @@ function shows({ transcript: { place } }: ChatView, { agentId, conversationId }:
   return place.agentId === agentId && place.conversationId === conversationId;
 }
 
-/** Undefined if the platform refuses or is too old. The owner is told. */
+/** The platform's answer. If the platform refuses or is too old, the owner is told and the result is undefined. */
 async function ask<Answer extends { unsupported?: boolean }>(
   request: Promise<Answer>,
 ): Promise<Answer | undefined> {

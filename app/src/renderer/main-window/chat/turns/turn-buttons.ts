@@ -1,4 +1,4 @@
-// Adds to the bar of a message: its time, and the buttons that go on from it. They act on the row's own conversation.
+// Adds to the bar of a message: its time, and the buttons that go on from the message, in the conversation of its row.
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { el } from '../../../shared/element.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
@@ -22,7 +22,10 @@ export function offerTurnActions(view: ChatView) {
   views.set(view.transcript.place, view);
 }
 
-/** Shows "Run again" only on the last stored message, and never while the agent works. Call it when either changes. */
+/**
+ * Shows "Run again" only on the last stored message, and never while the agent works. Call this function when the last
+ * message changes and when the agent begins or ends work.
+ */
 export function markNewestAnswer(view: ChatView) {
   const rows = view.transcript.rows();
   const last = view.isBusy() ? undefined : rows.at(-1);

@@ -1,4 +1,5 @@
-// Small buttons under each answer, which count what its turn made and did, and open it beside the conversation.
+// Small buttons under each answer. They count the files, pages and steps of its turn, and open these beside the
+// conversation.
 import type { Artifact } from '../../../../shared/records/media.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button, el } from '../../../shared/element.ts';
@@ -13,7 +14,10 @@ import { turnWork, type TurnWork } from './turn-work.ts';
 
 interface Chips {
   element: HTMLElement;
-  /** The numbers on the buttons. They are redrawn only when one changes, so that they keep the focus after a run. */
+  /**
+   * The numbers on the buttons. The buttons are redrawn only when a number changes, so that they keep the focus after a
+   * run.
+   */
   counts: string;
   turn: TurnWork;
 }

@@ -4,7 +4,7 @@ import type { ChatMessage, NextStep } from '../../../../shared/records/chat.ts';
 const mostRemembered = 200;
 const told = new Map<string, NextStep>();
 
-/** True if the value is a summary. One without a recap isn't. */
+/** Stores the platform's summary of a turn. False if the value is no summary, or one without a recap. */
 export function rememberNextStep(messageId: unknown, value: unknown): boolean {
   const step = readNextStep(value);
   if (!step || !messageId) return false;
@@ -35,7 +35,7 @@ function readNextStep(value: unknown): NextStep | undefined {
   };
 }
 
-/** False for what the owner added while the agent was working. */
+/** Whether a message begins a turn. False for what the owner added while the agent was working. */
 export const beginsTurn = ({ role, metadata }: ChatMessage) =>
   role === 'user' && metadata?.lane_input !== 'joined';
 

@@ -4,7 +4,7 @@ export interface TurnPage {
   url: string;
   /** Host and path, easy to read. */
   address: string;
-  /** Empty if it says no more than the address. */
+  /** The page's title; empty if the title says no more than the address. */
   title: string;
 }
 

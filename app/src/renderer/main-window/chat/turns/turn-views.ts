@@ -47,7 +47,7 @@ export function openTurnLog({ runs, steps }: TurnWork) {
   body.append(head('turn_log_errors'), list);
 }
 
-/** Called when another conversation is opened. */
+/** Closes the tabs of all turns. Called when another conversation is opened. */
 export function closeTurnViews() {
   const ids = Object.keys(views);
   if (ids.some(sidePane.shows)) sidePane.hide();

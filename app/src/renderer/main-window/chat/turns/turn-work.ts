@@ -24,7 +24,7 @@ export interface TurnWork {
 
 const TURN_BROWSER_EV = new Set(['browser_step', 'computer_step']);
 
-/** `artifacts` are those of the whole conversation. */
+/** Sums up what the runs did. `artifacts` contains everything that was made in the whole conversation. */
 export function turnWork(runs: LoggedRun[], artifacts: readonly Artifact[]): TurnWork {
   const own = artifacts.filter(({ run_id }) => runs.some(({ id }) => id === run_id));
   const steps = runs.flatMap(stepsOfRun).sort((one, other) => one.at - other.at);

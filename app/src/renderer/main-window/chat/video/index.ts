@@ -1,4 +1,4 @@
-// Videos that agents render on this computer. They open beside the conversation.
+// Videos that agents render on this computer, shown beside the conversation.
 import './video.css';
 import { qv2 } from '../../../shared/qv2.ts';
 import { sidePane } from '../../ground/layout/index.ts';

@@ -3,7 +3,7 @@ import type { ActionDone } from '../../../../shared/records/action.ts';
 import type { RenderedVideo, VideoProgress, VideoStage } from '../../../../shared/records/video.ts';
 
 export interface Renders {
-  /** In the order in which they began. */
+  /** The renders in progress, in the order in which they began. */
   running: VideoProgress[];
   finished?: RenderedVideo;
 }

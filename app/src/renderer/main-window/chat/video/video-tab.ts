@@ -16,7 +16,7 @@ const MEBIBYTE = 1_048_576;
 const boxes = new Map<string, ReturnType<typeof progressBox>>();
 let shown: { video: RenderedVideo; element: HTMLElement } | undefined;
 
-/** The tab comes to the front only when a render begins or a video is finished. */
+/** Updates the tab, which comes to the front only when a render begins or a video is finished. */
 export function paintVideoTab({ running, finished }: Renders) {
   for (const [id, box] of boxes) {
     if (running.some((render) => render.id === id)) continue;

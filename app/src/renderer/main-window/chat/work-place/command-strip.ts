@@ -16,7 +16,7 @@ import { showTab } from './work-tabs.ts';
 import { writtenLtr } from './work-words.ts';
 
 const shownLines = 9;
-/** More characters than the widest strip can show. */
+/** The most characters taken from a line: more than the widest strip can show. */
 const longestLine = 300;
 
 /** What the strip shows: the id of a command, or a page. */

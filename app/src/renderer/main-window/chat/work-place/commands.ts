@@ -11,7 +11,7 @@ export type Command = Required<CommandOutput>;
 
 const MOST = { commands: 30, characters: 60_000 };
 
-/** In the order in which they were first seen. */
+/** The commands by id, in the order in which they were first seen. */
 const commands = new Map<string, Command>();
 const changed = listeners();
 const printed = listeners();
@@ -69,7 +69,7 @@ function keep(command: Command) {
   }
 }
 
-/** Asks the main process, which also knows the commands that began before this page was loaded. */
+/** Reads the commands from the main process, which also knows those that began before this page was loaded. */
 export async function readBackgroundCommands() {
   for (const { id, command, output, running, exit_code, run_id } of await qv2
     .workCommands()

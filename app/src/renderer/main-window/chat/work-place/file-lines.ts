@@ -21,7 +21,7 @@ export function fileLines(file: WorkChange, difference: WorkDifference | null): 
   if (!difference.hunks.length) return note('work_no_lines');
 
   const drawn = el('div', 'wd-lines');
-  drawn.dataset.tipsAbove = ''; // the box for a remark opens below the line
+  drawn.dataset.tipsAbove = ''; // tooltips open above, because the box for a remark opens below the line
   let highest = 0;
   for (const [at, { new_start, old_start, lines }] of difference.hunks.entries()) {
     if (at || (new_start || old_start) > 1) drawn.append(el('div', 'wd-gap', '⋯'));

@@ -82,7 +82,10 @@ function othersMark(when: 'since' | 'beside') {
   return localize(mark, () => t(`${key}_tip`), 'tip');
 }
 
-/** True if the owner may have changed the file too. Only `force` undoes it then. */
+/**
+ * Undoes an agent's changes to one file. True if the owner may have changed the file too: then only `force` undoes
+ * them.
+ */
 async function undoFile(path: string, force: boolean): Promise<boolean> {
   const answer = await askOfPlace((agentId, conversationId) =>
     qv2.workUndo(agentId, conversationId, path, { force }),

@@ -12,12 +12,12 @@ import { remarksText, type Remark } from './remarks-text.ts';
 
 export type RemarkedLine = Omit<Remark, 'words'>;
 
-/** The remarks in one conversation. They are kept until they are sent or cleared. */
+/** The remarks in one conversation, kept until they are sent or cleared. */
 interface Remarks {
   copy: WorkingCopy<{ remarks: Remark[]; message: string }>;
-  /** The id of the message that will hold them, the same for every retry. */
+  /** The id of the message that will contain the remarks, the same for every retry. */
   message: string;
-  /** In the order in which they were added. */
+  /** The remarks by line, in the order in which they were added. */
   byLine: Map<string, Remark>;
 }
 
@@ -63,7 +63,7 @@ export function renameRemarks() {
   for (const remark of byLine.values()) keep(remark);
 }
 
-/** The line's remark, shown under its row. Empty if it has none. */
+/** The line's remark, shown under its row. Empty if the line has no remark. */
 export function keptRemark(row: HTMLElement, line: RemarkedLine): HTMLElement[] {
   const remark = here().byLine.get(keyOf(line));
   if (!remark) return [];

@@ -11,7 +11,7 @@ import { openChanges } from './open-changes.ts';
 import { openReach } from './open-reach.ts';
 import { askOfPlace, refresh, showInFolder, workView } from './place.ts';
 
-/** Closes the menu if it is already open. */
+/** Opens the menu, or closes it if it is already open. */
 export function openPlaceMenu() {
   toggleComposerMenu('folder', menuRows(workView()), $('work-folder'));
 }
@@ -51,7 +51,7 @@ const bringRow = ({ folder }: WorkView): PopItem => ({
   run: openChanges,
 });
 
-/** If `folder` is empty, the owner picks one. */
+/** Lets the conversation work in `folder`, or in a folder that the owner picks if `folder` is empty. */
 async function choose(folder: string) {
   await changePlace((agentId, conversationId) => qv2.workChoose(agentId, conversationId, folder));
   $('input').focus();
@@ -69,7 +69,7 @@ export function leave(file: string) {
 
 async function openCopy() {
   const making = () => t('work_copy_opening');
-  // during a run, the activity line is needed for the run, so this shows only for a moment
+  // during a run, the activity line is needed for the run, so this message shows only for a moment
   if (state.run.busy) sayAside(making);
   else setActivity(making);
   await changePlace((agentId, conversationId) =>

@@ -24,7 +24,7 @@ const refreshPause = 250;
 const changed = listeners();
 const left = listeners();
 let view = noPlace;
-/** Null until they were read for this conversation. */
+/** The files that the conversation has changed; null until they were read. */
 let changes: WorkChanges | null = null;
 /** The conversation that `view` and `changes` belong to. */
 let shownFor = openPlaceKeys();
@@ -44,7 +44,8 @@ export function startPlace() {
     void refresh();
   });
   onPlace('named', () => (shownFor = openPlaceKeys()));
-  // if the message went to an existing conversation, the place chosen for the new one stays with the next new one
+  // if the message went to an existing conversation, the place chosen for the new conversation stays with the next new
+  // one
   onRenamed(async ({ agentId, from, to, isJoined }) => {
     await answerOf(qv2.workRenamed(agentId, isJoined ? '' : to, from));
     if (isOpen(agentId, to)) refreshSoon();

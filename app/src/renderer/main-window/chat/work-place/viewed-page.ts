@@ -12,7 +12,7 @@ import { writtenLtr } from './work-words.ts';
 const changed = listeners();
 let page: PageViewed | undefined;
 
-/** Undefined if the page belongs to another conversation. */
+/** The page that the agent last looked at; undefined if the page belongs to another conversation. */
 export const viewedPage = () => (page && isOfHere(page) ? page : undefined);
 export const onPageChanged = changed.add;
 
@@ -30,7 +30,7 @@ function take(next: PageViewed | undefined) {
   changed.tell();
 }
 
-/** After the run, an open tab keeps showing the page. */
+/** Shows the page in its tab. After the run, an open tab keeps showing the page. */
 function paintPage(body: HTMLElement) {
   const shown = viewedPage();
   if (!shown) return;

@@ -25,13 +25,16 @@ import { paintTabBy, showTab } from './work-tabs.ts';
 import { changedFilesWords, lineCounts } from './work-words.ts';
 
 interface Row {
-  /** Unique for each row. Include everything that `open` uses, as a row that looks the same isn't replaced. */
+  /**
+   * Unique for each row. The key has to include everything that `open` uses, because a row with the same key and look
+   * isn't replaced.
+   */
   key: string;
   icon: string;
   label: Words;
   detail?: Words | HTMLElement | false;
   tone?: 'warning' | 'bad' | false;
-  /** Without this, the row isn't a button. */
+  /** What a click on the row does. Without `open`, the row isn't a button. */
   open?(): unknown;
   /** A separate button beside the row. */
   beside?: HTMLElement;
@@ -156,7 +159,7 @@ const runRow = ({ id, conversation_id, created_at }: RunSummary): Row => ({
   open: conversation_id ? () => openConversation(conversation_id) : openRunningWork,
 });
 
-/** All commands that have ended share one row. */
+/** The row for the commands that have ended, which all share one row. */
 function endedRow(ended: Command[]): Row[] {
   const [first, ...others] = ended;
   if (!first) return [];

@@ -11,7 +11,7 @@ const tabs = {
 
 type WorkTab = keyof typeof tabs;
 
-/** If the tab exists, it comes to the front and keeps its content. */
+/** Opens a tab. If the tab exists, it comes to the front and keeps its content. */
 export function showTab(id: WorkTab) {
   if (sidePane.bodyOf(id)) sidePane.show(id);
   else sidePane.open({ id, ...tabs[id] });

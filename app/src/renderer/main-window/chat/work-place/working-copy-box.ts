@@ -106,7 +106,7 @@ function notBroughtWords(failed: string) {
   return `${inOwnDirection(path)}: ${friendlyError(reason.join(': '))}`;
 }
 
-/** True if there is still work in the copy. Only `discard` throws it away. */
+/** Closes the copy. True if the copy still contains work, which only `discard` throws away. */
 async function closeCopy(discard: boolean): Promise<boolean> {
   const closed = await askOfPlace((agentId, conversationId) =>
     qv2.workCopyClose(agentId, conversationId, { discard }),

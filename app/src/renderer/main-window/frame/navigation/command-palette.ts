@@ -35,7 +35,7 @@ export function openCommandPalette() {
   status.role = 'status';
   dialog.append(search, list, status);
 
-  // closes first, so that the choice finds the focus where the owner had it
+  // closes the palette first, so that the choice finds the focus where the owner had it before
   const choose = ({ choice }: PaletteEntry) => {
     dialog.close();
     return runChoice(choice);

@@ -1,5 +1,5 @@
 // All ways to other places: sidebar links, the "···" menu, the command palette, the shortcuts and the composer's tools.
-// They only open something or prepare the composer; none sends a message.
+// Each of them only opens something or prepares the composer; none sends a message.
 import './navigation.css';
 import './sidebar-head.css';
 import { commandOf } from '../../../commands.ts';

@@ -1,6 +1,6 @@
 // F6 moves the focus to the next part of the window, such as a list or a toolbar; Tab would stop at every control on
-// the way. Some screens are pages of their own, placed above this one: if one is visible, the first F6 is handled by
-// the shell and leads there.
+// the way. Some screens are pages of their own, placed above this one: if such a page is visible, the first F6 is
+// handled by the shell and leads to that page.
 import { goToNewestMessage } from '../../chat/transcript/index.ts';
 import { isPageInSight, topOverlay } from '../../ground/layout/index.ts';
 import { $ } from '../../../shared/element.ts';
@@ -11,7 +11,9 @@ const TRANSCRIPT = '.transcript';
 const STOP = 'a[href], button, input, select, textarea, summary, [tabindex]';
 
 export function startNextPart() {
-  /** True when the focus has just returned from the placed page, so that the next F6 doesn't lead there again. */
+  /**
+   * True when the focus has just returned from the placed page, so that the next F6 doesn't lead to that page again.
+   */
   let hasLeftPage = false;
   let isPressing = false;
   const pointer = (type: string, isDown: boolean) =>

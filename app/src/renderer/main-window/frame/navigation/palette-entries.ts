@@ -38,7 +38,7 @@ export const COMMANDS = destinationIds
   })
   .sort((one, other) => one.place - other.place);
 
-/** The menu's rows, and the screens that have none. Places with the name of a command are left out. */
+/** The rows of the menu, and the screens without a row in the menu. Places with the name of a command are left out. */
 export function placeEntries(): PaletteEntry[] {
   const inMenu = menuGroups.flatMap(({ heading, rows }) =>
     rows.map(({ id }) => ({ ...entryOf(id), group: heading })),

@@ -1,4 +1,4 @@
-// "Quit" is in the tray's menu. Without a tray it is in the account menu, the palette and the sign-in view.
+// "Quit" is in the tray's menu. Without a tray, "Quit" is in the account menu, the palette and the sign-in view.
 import { menuButton } from '../../../controls/floating-menu.ts';
 import { $ } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';

@@ -11,7 +11,7 @@ export function openShortcuts() {
   const { dialog, closeButton } = listDialog('kb_title', 'shortcut-sheet');
   const list = el('dl');
   list.append(...workingShortcuts().map(shortcutRow));
-  // without its tooltip, which would cover the list as soon as the button has the focus
+  // removes the button's tooltip, which would cover the list as soon as the button has the focus
   delete closeButton.dataset.tip;
   closeButton.autofocus = true;
   dialog.append(list);

@@ -26,7 +26,7 @@ export interface Shortcut {
   keys: string;
   also?: string;
   label: WordKey;
-  /** What the shortcut does. Without it, the composer, the conversation or the shell handles the keys. */
+  /** What the shortcut does. Without `choice`, the composer, the conversation or the shell handles the keys. */
   choice?: DestinationId | (() => unknown);
   everywhere?: true;
 }
@@ -48,7 +48,7 @@ const WHILE_WRITING: Shortcut[] = [
   { keys: 'MOD+0', label: 'kb_zoom_reset' },
 ];
 
-/** In the order of `windowKeys`. */
+/** All shortcuts, in the order of `windowKeys`. */
 const SHORTCUTS: Shortcut[] = [
   ...windowKeys.flatMap((next) => [
     ...(next === 'MOD+/' ? WHILE_WRITING : []),
@@ -62,10 +62,10 @@ export function workingShortcuts(): Shortcut[] {
   return SHORTCUTS.filter(({ choice }) => typeof choice !== 'string' || destinations.has(choice));
 }
 
-/** The longest wait for the keys that the other page holds back. If that page is gone, it never sends them. */
+/** The longest wait for the keys that the other page holds back. A page that is gone never sends them. */
 const mostLateMs = 5000;
 
-/** Listens in the capture phase, so that a list or the composer doesn't also react to Alt+↓. */
+/** Listens to the keys in the capture phase, so that a list or the composer doesn't also react to Alt+↓. */
 export function startShortcuts() {
   document.addEventListener('keydown', onKey, { capture: true });
   // a shortcut pressed in another page arrives here before the keys typed right after it, so our own keys wait

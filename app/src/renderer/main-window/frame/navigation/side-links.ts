@@ -1,4 +1,4 @@
-// The links to everyday places above the agents. The owner's own arrangement refers to their ids.
+// The links to everyday places above the agents. The owner's own arrangement refers to the ids of these links.
 import { commandOf } from '../../../commands.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { $, button, el } from '../../../shared/element.ts';

@@ -6,7 +6,10 @@ import { lookupLanguage, t, type WordKey } from '../../../words/lookup.ts';
 
 type ZoomAction = Parameters<typeof qv2.zoom>[0];
 
-/** Call it only once. It reads the size whenever it becomes visible, and follows changes by keys and mouse wheel. */
+/**
+ * Call this function only once: the control reads the size whenever it becomes visible, and follows changes by keys and
+ * mouse wheel.
+ */
 export function textSizeControl(): HTMLElement {
   const size = el('output');
   const control = el('div', 'text-size');

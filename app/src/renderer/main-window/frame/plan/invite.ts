@@ -13,7 +13,7 @@ import { t, tf } from '../../../words/lookup.ts';
 
 const shareTargets = { whatsapp: 'WhatsApp', email: '', linkedin: 'LinkedIn', x: 'X' };
 
-/** The last known answer. It is shown at the next opening until the new one arrives. */
+/** The last known answer, shown at the next opening until the new answer arrives. */
 let referral: InviteCard | undefined;
 
 export function openInvite() {

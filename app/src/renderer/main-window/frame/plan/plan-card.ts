@@ -1,4 +1,4 @@
-// The card at the foot of the sidebar with the plan and the remaining credits. Once closed, it returns only when
+// The card at the foot of the sidebar with the plan and the remaining credits. Once closed, the card returns only when
 // credits run low or the payment needs attention.
 import type { AccountPlanSummary } from '../../../../shared/records/basics.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
@@ -30,7 +30,10 @@ export function startPlanCard() {
   document.addEventListener('visibilitychange', lookIfDue);
 }
 
-/** Call it when the plan may have changed. If it can't be read, the card is hidden. */
+/**
+ * Reads the plan again and updates the card. Call this when the plan may have changed. If the plan can't be read, the
+ * card is hidden.
+ */
 export async function paintPlan(): Promise<void> {
   await Promise.allSettled([underWay]); // an answer on its way may still hold the old plan
   await Promise.allSettled([readPlan()]);
@@ -61,7 +64,7 @@ async function askAndShow() {
   }
 }
 
-/** Updates the card with a plan that was read elsewhere, so that both show the same. */
+/** Updates the card with a plan that was read elsewhere, so that card and other views show the same plan. */
 export function showPlan(summary: AccountPlanSummary) {
   wordedName = summary.planLabel;
   (showInCard ??= buildCard())(summary);

@@ -9,7 +9,7 @@ import { agentFor } from './agent-for-screen.ts';
 
 const listedAgents = () => state.roster.agents.map(({ agent }) => agent);
 
-/** If the owner opens another agent meanwhile, that one stays. */
+/** Opens the agent that belongs to the screen. If the owner opens another agent meanwhile, the owner's choice stays. */
 export async function openAgentBeside(screen: ScreenRow, isStillOpen: () => boolean) {
   if (!state.roster.read) await loadSidebar({ quiet: true });
   if (!isStillOpen()) return;
@@ -20,7 +20,10 @@ export async function openAgentBeside(screen: ScreenRow, isStillOpen: () => bool
   else await ensureChatAgent();
 }
 
-/** Makes sure that an agent is open, by default the manager or the first one. Returns its id; empty without any. */
+/**
+ * Makes sure that an agent is open, by default the manager or the first one. Returns the agent's id; empty if there are
+ * no agents.
+ */
 export async function ensureChatAgent(): Promise<string> {
   const first = firstAgentId();
   if (!place.agentId && first) await loadIntoChat(first);

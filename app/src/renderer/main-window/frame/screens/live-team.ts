@@ -1,4 +1,4 @@
-// The live team as a screen. It is a page of its own ("the canvas") that the main process places over the pane.
+// The live team as a screen: a page of its own ("the canvas") that the main process places over the pane.
 import type { PageRect } from '../../../../shared/page-rect.ts';
 import type { Screen } from '../../../screens/registry.ts';
 import { appInfo } from '../../../shared/app-info.ts';
@@ -33,7 +33,8 @@ const page = placedPage({
 
 const canvas: Screen = {
   mount(root) {
-    takesKeys = !isOverlayOpen(); // while a dialog is open, only a change of language rebuilds this; the focus stays
+    // while a dialog is open, only a change of language rebuilds the screen, and the focus stays in the dialog
+    takesKeys = !isOverlayOpen();
     page.keepOn(root);
     return { destroy: page.release };
   },
@@ -58,7 +59,7 @@ async function openFromCanvas(agentId: string, conversationId: string) {
   if (here()) await catchUpWith(agentId, conversationId);
 }
 
-/** Adds an agent that the canvas shows but the sidebar doesn't. If it can't be read, it opens without a name. */
+/** Adds an agent that the canvas shows but the sidebar doesn't. An agent that can't be read opens without a name. */
 async function addToList(agentId: string) {
   const { roster } = state;
   const answer = await qv2OfOpenBusiness()

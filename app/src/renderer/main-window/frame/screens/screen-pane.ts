@@ -46,7 +46,7 @@ import { buildScreenFrame, type ScreenFrame } from './screen-frame.ts';
 import { screenWindow } from './screen-window.ts';
 import { handEmbedTask } from './task-for-agent.ts';
 
-/** A new object for each opening. Code that has waited compares it with the open one. */
+/** A new object for each opening of a screen. Code that has waited compares its object with the open one. */
 interface Opening {
   name: ScreenName;
   /** The screen's argument, until the screen has received it. */
@@ -95,7 +95,7 @@ export function startScreenPane() {
   onPlace('business', () => void webScreens.useIfRequested((it) => it.endSleepingScreens()));
   // the code shared by the web screens is larger than any single screen
   loadAtIdle(webScreens, { isLong: true });
-  // loads it earlier if the pointer moves to a link of a web screen before the page was idle
+  // loads this code earlier if the pointer moves to a link of a web screen before the page was idle
   for (const { button: way, paths } of Object.values(SCREENS)) {
     const load = () => void Promise.allSettled([webScreens.use(() => {})]);
     if (paths) document.getElementById(way)?.addEventListener('pointerenter', load, { once: true });

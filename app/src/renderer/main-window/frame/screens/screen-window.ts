@@ -12,7 +12,10 @@ import { ensureChatAgent } from './agent-beside.ts';
 
 type OfPane = Pick<ScreenWindow, 'openScreen' | 'openPath' | 'buildAnew' | 'backToChat'>;
 
-/** Work that a screen has started may end after it was closed; then it must no longer open anything. */
+/**
+ * The functions for one screen. Work that the screen has started may end after the screen was closed, and must no
+ * longer open anything then.
+ */
 export function screenWindow(pane: OfPane, isOpen: () => boolean): ScreenWindow {
   const ledWhileOpen =
     <Values extends unknown[]>(lead: (...values: Values) => unknown) =>

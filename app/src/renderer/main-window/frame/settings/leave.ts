@@ -9,6 +9,6 @@ export function closeSettings() {
 
 export function leaveTo(place: Parameters<typeof runChoice>[0]) {
   closeSettings();
-  // delayed until closing the settings has returned the focus, so that the new place can return it there later
+  // delayed until closing the settings has returned the focus, because the new place remembers where the focus was
   queueMicrotask(() => void runChoice(place));
 }

@@ -1,4 +1,5 @@
-// The data behind the settings' rows. It is read again at every opening, and its rows are locked until then.
+// The data behind the settings' rows. All data is read again whenever the settings open, and the rows are locked until
+// then.
 import type { BusinessCalls } from '../../../../shared/channels.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
@@ -10,9 +11,9 @@ export interface Reading<Value> {
   value(): Value | undefined;
   state(): ReadState;
   onChange(listener: () => void): void;
-  /** Never throws: `state` holds the result. The rows keep their content until the answer. */
+  /** Reads the value again. Never throws: `state` holds the result. The rows keep their content until the answer. */
   readAgain(): Promise<void>;
-  /** Sets the value from an event or the answer to a save. It replaces any read still under way. */
+  /** Sets the value from an event or the answer to a save. The result of a read still under way is then ignored. */
   take(value: Value): void;
   /** Applies the changes of a save to the known value. */
   merge(changes: Partial<Value>): void;

@@ -71,7 +71,10 @@ function showCurrent() {
   backToTop();
 }
 
-/** `isScrolled` avoids touching `scrollTop` without need, which would force an early layout. */
+/**
+ * Scrolls the rows to the top. `isScrolled` avoids touching `scrollTop` without need, which would force an early
+ * layout.
+ */
 function backToTop() {
   if (isScrolled) $('settings-pane').scrollTop = 0;
 }

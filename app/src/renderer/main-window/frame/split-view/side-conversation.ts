@@ -33,7 +33,7 @@ export function visitSideConversation(
   const ours = qv2OfOpenBusiness();
   const replies = makeReplyStream(transcript);
   const seen = new Set<string>();
-  /** The rows that report a message that wasn't sent. They are removed when the next one is sent. */
+  /** The rows that report a message that wasn't sent, removed when the next message is sent. */
   const unsent: HTMLElement[] = [];
   let ended = false;
   let busy = false;
@@ -82,7 +82,7 @@ export function visitSideConversation(
     listening = true;
   }
 
-  /** Never throws. Returns whether the platform has accepted the message. */
+  /** Sends a message. Never throws. Returns whether the platform has accepted the message. */
   async function send(message: string, id?: string): Promise<boolean> {
     for (const row of unsent.splice(0)) row.remove();
     say(thinking, true);
@@ -115,13 +115,13 @@ export function visitSideConversation(
     say(conversationWaitsHere(conversationId) ? cardWaits : wordsFor(event) || words, true);
   }
 
-  /** Call it when a request on this computer may have started or stopped waiting. */
+  /** Call this when a request on this computer may have started or stopped waiting. */
   function hearCards() {
     if (conversationWaitsHere(conversationId)) say(cardWaits);
     else if (words === cardWaits) say(busy ? () => t('working') : '');
   }
 
-  /** Checks whether the owner has answered this conversation elsewhere; if so, it has continued since. */
+  /** Checks whether the owner has answered this conversation elsewhere; if so, the agent has continued since. */
   async function lookAgain() {
     if (busy || words !== needsYou) return;
     const { conversations = [] } = await ours.listConversations(agentId);
@@ -156,9 +156,9 @@ export function visitSideConversation(
     hearEvent,
     settle,
     hearCards,
-    /** Checks whether the owner has answered the agent elsewhere. If that fails, the next call repeats it. */
+    /** Checks whether the owner has answered the agent elsewhere. If the check fails, the next call repeats it. */
     hearBeat: () => void lookAgain().catch(() => {}),
-    /** Shows a text until the next one replaces it. */
+    /** Shows a text until the next text replaces it. */
     say: (aside: Words) => say(aside),
     /** Says that a message must wait. After a lost connection the line already says what to do instead. */
     sayBusy: () => words === contactLost || say(() => t('split_busy')),
@@ -174,7 +174,7 @@ const thinking = () => t('thinking');
 const needsYou = () => t('split_needs_you');
 /**
  * The same text as `needsYou`, for a request on this computer: a function of its own, so that `hearCards` removes only
- * this one.
+ * the text that it has set.
  */
 const cardWaits = () => needsYou();
 const contactLost = () => t('run_lost');

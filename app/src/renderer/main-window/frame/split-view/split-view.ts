@@ -24,7 +24,7 @@ interface Split {
   agentId: string;
   conversation: Named;
   visit: SideConversation;
-  /** The typed text is the draft of its conversation, and moves with it to the other pane. */
+  /** The text field. Its text is the draft of the conversation, and moves with the conversation to the other pane. */
   box: SecondBox;
 }
 

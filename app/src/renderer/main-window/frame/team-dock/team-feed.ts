@@ -1,4 +1,5 @@
-// The activity feed at the top of the chat column. The canvas computes its content, so that both always agree.
+// The activity feed at the top of the chat column. The canvas computes the feed's content, so that feed and canvas
+// always agree.
 import type { TeamFeed } from '../../../../shared/records/team.ts';
 import { keepWork } from '../../../controls/stored-work.ts';
 import { iconEl } from '../../../look/icons.ts';
@@ -20,10 +21,10 @@ let built: ReturnType<typeof buildPanel> | undefined;
 export function startTeamFeed() {
   qv2.onTeamFeed((feed) => {
     paint(feed);
-    // the drafts are stored by the canvas itself, and a sign-out deletes them; this only makes the sign-out ask
+    // the canvas stores the drafts itself, and a sign-out deletes them; `keepWork` only makes the sign-out ask first
     keepWork('team', { name: 'team_live_title', value: feed.hasDrafts || undefined });
   });
-  // both reload the canvas, which then sends a new feed
+  // a new language or business reloads the canvas, which then sends a new feed
   window.addEventListener('desktop-language-change', forget);
   onPlace('business', forget);
 }

@@ -61,7 +61,7 @@ async function open(id: string) {
   await openAgents();
 }
 
-/** Agents may have added or renamed a business, so the list is read again. The open one stays open. */
+/** Reads the businesses again, because agents may have added or renamed one. The open business stays open. */
 export async function rereadBusinesses(): Promise<void> {
   if (!businesses.ready) return;
   const here = stillHere('business');

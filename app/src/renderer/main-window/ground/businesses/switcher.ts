@@ -9,7 +9,10 @@ import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
 import { businessDisplayName, businesses } from './open-business.ts';
 
-/** A single business shows only its name, as there is nothing to choose. */
+/**
+ * Shows the open business, with a menu of the others. A single business shows only its name, because there is nothing
+ * to choose.
+ */
 export function paintSwitcher(choose: (id: string) => unknown) {
   const open = businesses.items.find(({ id }) => id === businesses.selected);
   const name = el('span', 'name', () => (open ? businessDisplayName(open) : t('business_main')));
@@ -42,7 +45,7 @@ export function markSwitching(switching: boolean) {
   if (switching) place.querySelector('.switch-failure')?.remove();
 }
 
-/** The failure shows until the next try. */
+/** Shows why a business wasn't opened, until the next try. */
 export function saySwitchFailed(failure: unknown) {
   const note = sayFailed(el('p', 'switch-failure failure'), failure, () => friendlyError(failure));
   note.role = 'alert';

@@ -19,7 +19,7 @@ const changed = listeners();
 let known = { id: '', name: '', revoked: false };
 let build: BuildView | undefined;
 
-/** The id is empty until it was read. */
+/** This computer as a device of the account. The id is empty until the device was read. */
 export const device = (): Readonly<typeof known> => known;
 
 /** Called when the device or the build was read or has changed. Returns a function that stops listening. */
@@ -33,14 +33,17 @@ export function startDeviceState() {
   window.addEventListener('focus', () => build && lookAgain());
 }
 
-/** Reads device and build from the main process, not from the platform. If that fails, both stay as they were. */
+/**
+ * Reads device and build from the main process, not from the platform. If reading fails, device and build stay as they
+ * were.
+ */
 export async function refreshAppInfo(): Promise<void> {
   const info = await readAppInfo();
   build = info;
   take({ id: info.device_id, name: info.device_name, revoked: info.device_revoked });
 }
 
-/** Throws an error with a sentence for the owner. */
+/** Authorizes this computer again. Throws an error with a sentence for the owner. */
 export async function reauthorizeDevice(): Promise<void> {
   const answer = await qv2.reauthorizeDevice();
   if (!answer.ok) throw new Error(t('device_reauthorize_failed'));
@@ -54,7 +57,7 @@ function deviceText(): string {
   return known.revoked ? `${name} · ${t('device_revoked_title')}` : name;
 }
 
-/** Empty until the build was read. */
+/** The version of the app; empty until the build was read. */
 export function versionText(): string {
   if (!build) return '';
   const { version, build_sha, protocol_version } = build;
@@ -94,8 +97,8 @@ export function reauthorizeButton(status: HTMLElement): HTMLButtonElement {
 }
 
 /**
- * Redraws the notice only if `revoked` has changed: otherwise each return to the window would remove an error shown in
- * it.
+ * Takes over what was read about the device. The notice is redrawn only if `revoked` has changed: otherwise each return
+ * to the window would remove an error shown in the notice.
  */
 function take(next: typeof known) {
   const turned = next.revoked !== known.revoked;

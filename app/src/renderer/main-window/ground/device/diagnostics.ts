@@ -1,4 +1,4 @@
-// The diagnostics, which the owner can pass on to support. They are read each time the panel is opened.
+// The diagnostics, which the owner can pass on to support. All values are read again each time the panel is opened.
 import './diagnostics.css';
 import type { DiagnosticsRecord } from '../../../../shared/records/problem.ts';
 import { failedNote, loadingNote } from '../../../controls/load-notes.ts';

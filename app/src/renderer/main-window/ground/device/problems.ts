@@ -1,4 +1,4 @@
-// Problems recorded on this computer. They leave it only if the owner sends them.
+// Problems recorded on this computer. The records leave the computer only if the owner sends them.
 import { cut } from '../../../../shared/cut.ts';
 import type { CrashEntry } from '../../../../shared/records/problem.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';

@@ -7,7 +7,9 @@ const offers = new Map<DestinationId, () => unknown>();
 const offered = listeners<DestinationId>();
 
 export const destinations = {
-  /** If the page has a button with this id, it becomes visible and opens the destination. */
+  /**
+   * Offers a destination. If the page has a button with this id, the button becomes visible and opens the destination.
+   */
   offer(id: DestinationId, open: () => unknown) {
     if (offers.has(id)) throw new Error(`The destination "${id}" is offered twice`);
     offers.set(id, open);
@@ -21,13 +23,16 @@ export const destinations = {
 
   has: (id: DestinationId) => offers.has(id),
 
-  /** Does nothing if the destination isn't offered. Returns the result, to wait for it or to report a failure. */
+  /** Opens a destination, if it is offered. Returns the result, to wait for it or to report a failure. */
   go: (id: DestinationId): unknown => offers.get(id)?.(),
 
-  /** Undefined if the destination isn't offered: the row is then left out, or isn't a button. */
+  /**
+   * A function that opens the destination; undefined if the destination isn't offered. A row is then left out, or isn't
+   * a button.
+   */
   wayTo: (id: DestinationId): (() => unknown) | undefined =>
     offers.has(id) ? () => destinations.go(id) : undefined,
 
-  /** Called with each destination that is offered. For views that are built before that. */
+  /** Called with each destination that is offered, for views that are built before their destinations. */
   onOffered: offered.add,
 };

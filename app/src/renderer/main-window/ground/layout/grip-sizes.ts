@@ -5,7 +5,9 @@ export interface Limits {
   max: number;
 }
 
-/** In whole pixels. If the room is smaller than the smallest size, the smallest size wins. */
+/**
+ * The size within the limits, in whole pixels. If the room is smaller than the smallest size, the smallest size wins.
+ */
 export function clampSize(size: number, { min, max }: Limits): number {
   return Math.round(Math.max(min, Math.min(size, max)));
 }

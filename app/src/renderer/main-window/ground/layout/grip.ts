@@ -12,7 +12,7 @@ export interface GripOptions {
   storedAs: string;
   /** Called at every step, as the room may change. */
   limits(): Limits;
-  /** The size if none is stored. Without it, `apply` then gets null, and the stylesheet decides. */
+  /** The size if none is stored. Without `usual`, `apply` gets null and the stylesheet decides. */
   usual?: number;
   step?: number;
   apply(size: number | null): void;

@@ -1,4 +1,5 @@
-// The frame of the main view, and what features need to know about it. It depends on no feature.
+// The frame of the main view, and what features need to know about this frame. No code in this folder depends on a
+// feature.
 import './notices.css';
 import './panes.css';
 import { startLinks } from './links.ts';

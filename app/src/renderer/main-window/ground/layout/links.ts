@@ -27,7 +27,7 @@ function followLink(event: MouseEvent) {
   else void openInBrowser(address);
 }
 
-/** If the address can't be opened, a notice says so. */
+/** Opens an address in the system's browser. If the address can't be opened, a notice says so. */
 export async function openInBrowser(address: string) {
   const { ok } = await qv2.openExternal(address).catch(() => ({ ok: false }));
   if (ok) return;

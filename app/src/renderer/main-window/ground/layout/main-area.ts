@@ -1,8 +1,8 @@
-// What fills the area beside the sidebar. Panes don't watch each other: each takes the area with `giveMainArea`, and
-// closes when it has lost it.
+// What fills the area beside the sidebar. Panes don't watch each other: each pane takes the area with `giveMainArea`,
+// and closes when it has lost the area.
 //
 // In a narrow window, or with large text, the sidebar folds first, then the chat gives way to the screen. In a low
-// window the list of agents keeps three rows, and what is around it scrolls or folds.
+// window the list of agents keeps three rows, and what is around the list scrolls or folds.
 import { $ } from '../../../shared/element.ts';
 import { listeners } from '../../../shared/listeners.ts';
 
@@ -28,7 +28,7 @@ export const onMainArea = changed.add;
 
 export const isChatShown = () => area !== 'panel' && area !== 'screen';
 
-/** The stylesheet shows the panes that belong to the layout's `data-area`. */
+/** Gives the area to a pane. The stylesheet shows the panes that belong to the layout's `data-area`. */
 export function giveMainArea(next: MainArea) {
   if (next === area) return;
   area = next;
@@ -36,7 +36,7 @@ export function giveMainArea(next: MainArea) {
   changed.tell();
 }
 
-/** Closes what covers the chat. What is beside it stays. */
+/** Closes what covers the chat. Panes beside the chat stay. */
 export function showChat() {
   if (!isChatShown()) giveMainArea('chat');
 }

@@ -27,7 +27,7 @@ export interface Notice {
   closable?: boolean;
   /** Called when the owner closes the notice. */
   closed?(): void;
-  /** The button is busy until this is done. A failure shows in the notice. */
+  /** What the notice's button does. The button is busy until the action is done. A failure shows in the notice. */
   action?: (button: HTMLButtonElement) => unknown;
   actionLabel?: Words;
 }
@@ -56,7 +56,10 @@ export function startNoticeBar() {
   );
 }
 
-/** Returns the focus to where it was, after the notice and what it has led to are gone. */
+/**
+ * Returns the focus to where it was before the notice. Call this when the notice, and what its button has opened, are
+ * gone.
+ */
 export function leaveNotice() {
   if (isFocusLost() && cameFrom instanceof HTMLElement) cameFrom.focus({ preventScroll: true });
 }
@@ -70,13 +73,13 @@ function placeBar() {
   else if (bar.nextElementSibling !== $('messages')) $('messages').before(bar);
 }
 
-/** A notice with a known key keeps its place in the order. */
+/** Shows a notice. A notice with a known key replaces the earlier one and keeps its place in the order. */
 export function showNotice(key: string, notice: Notice) {
   notices.set(key, { ...notice });
   paintNotices();
 }
 
-/** The notice hides by itself, unless another one has taken its key by then. */
+/** Shows a notice that hides by itself, unless another notice has taken its key by then. */
 export function showPassingNotice(key: string, notice: Notice) {
   showNotice(key, notice);
   const passing = notices.get(key);

@@ -1,5 +1,6 @@
-// What lies over the window: dialogs, sheets and menus, the top one last. They are recognised by their elements (a
-// native dialog, a prepared sheet, a popover), so none has to register. Close one before removing it from the page.
+// What lies over the window: dialogs, sheets and menus, the top one last. These overlays are recognised by their
+// elements (a native dialog, a prepared sheet, a popover), so none has to register. Close an overlay before removing it
+// from the page.
 import { closeMenu } from '../../../controls/floating-menu.ts';
 import { onSheet } from '../../../controls/sheets.ts';
 import { FLOATING } from '../../../controls/top-layer.ts';
@@ -8,7 +9,7 @@ import { listeners } from '../../../shared/listeners.ts';
 const changed = listeners();
 let open: HTMLElement[] = [];
 
-/** Called before the page is painted with the change. */
+/** Called when an overlay has opened or closed, before the page is painted. */
 export const onOverlays = changed.add;
 
 export const topOverlay = (): HTMLElement | undefined => standing().at(-1);
@@ -20,8 +21,8 @@ export const isOverlayOpen = () => standing().length > 0;
 export const isDialogOpen = () => standing().some((overlay) => !overlay.matches(FLOATING));
 
 /**
- * Closes what lies over the window as Escape would, except a form that the owner is filling in. For leading them
- * elsewhere from outside the window. Resolves once the focus has returned.
+ * Closes what lies over the window as Escape would, except a form that the owner is filling in. Used to lead the owner
+ * to a place from outside the window. Resolves once the focus has returned.
  */
 export async function clearOverlays(): Promise<void> {
   const covering = standing().toReversed();

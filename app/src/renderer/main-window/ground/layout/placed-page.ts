@@ -1,5 +1,5 @@
-// A separate page lies above everything that this page draws. This keeps it on the rectangle of an element, and hides
-// it while the element isn't on screen or a dialog or menu is open.
+// Places a separate page, which lies above everything that this page draws: keeps it on the rectangle of an element,
+// and hides it while the element isn't on screen or a dialog or menu is open.
 import type { PageRect } from '../../../../shared/page-rect.ts';
 import { onMainArea } from './main-area.ts';
 import { isOverlayOpen, onOverlays } from './overlays.ts';
@@ -27,7 +27,7 @@ export interface PlacedPage {
 /** The pages that are visible now. */
 const inSight = new Set<PageMover>();
 export const isPageInSight = () => inSight.size > 0;
-/** The stylesheet uses this to keep important things from being covered by such a page. */
+/** With this attribute the stylesheet keeps important things from being covered by a placed page. */
 const markWindow = () => void document.documentElement.toggleAttribute('data-page-in-sight', isPageInSight());
 
 const SMALLEST = 40;

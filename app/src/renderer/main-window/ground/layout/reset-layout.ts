@@ -5,8 +5,8 @@ import { resetGrips } from './grip.ts';
 const reset = listeners();
 
 /**
- * Called when the layout is reset, for a pane that stores more than its size. Its stored choices are already deleted
- * then.
+ * Called when the layout is reset, for a pane that stores more than its size. By then, the pane's stored choices are
+ * already deleted.
  */
 export const onLayoutReset = reset.add;
 

@@ -1,6 +1,8 @@
 import { $ } from '../../../shared/element.ts';
 
-/** When a pane closes, returns the focus to where it came from, or else to the composer. A focus elsewhere stays. */
+/**
+ * When a pane closes, returns the focus to where it came from, or else to the composer. A focus outside the pane stays.
+ */
 export function returnFocus(leaving: HTMLElement, cameFrom: Element | null = null) {
   const { activeElement, body } = document;
   if (activeElement !== body && !leaving.contains(activeElement)) return;

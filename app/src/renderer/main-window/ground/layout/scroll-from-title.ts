@@ -3,8 +3,8 @@ const LINE = 40;
 const PAGE = 0.875;
 
 /**
- * Panels and screens open with the focus on their title, which isn't in the part that scrolls. The keys that scroll work
- * there too.
+ * Lets the keys that scroll work on the title of a panel or screen too. The title has the focus when the view opens,
+ * but isn't in the part that scrolls.
  */
 export function scrollFromTitle(title: HTMLElement) {
   title.addEventListener('keydown', (event) => {

@@ -50,8 +50,8 @@ export const sidePane = {
 
   /**
    * For another pane beside the chat. `needs` returns the smallest width of that pane and the chat together, or 0 while
-   * it is closed. If the window is too narrow for all three, the pane that was opened last is shown. If that is the
-   * side pane, the layout has the class `side-crowded`, and the other pane is hidden.
+   * the pane is closed. If the window is too narrow for all three, the pane that was opened last is shown. If the side
+   * pane was opened last, the layout has the class `side-crowded`, and the other pane is hidden.
    */
   shareRoomWith: (needs: () => number) => void neighbours.push(needs),
   /** Call this when the width that another pane needs has changed. */
@@ -59,7 +59,7 @@ export const sidePane = {
   /** Call this when another pane has opened: the side pane closes unless there is room for both. */
   closeIfCrowded: () => (isCrowded() ? hide() : measureRoom()),
 
-  /** Opens a feature's own tab or brings it to the front. Returns its body, emptied. */
+  /** Opens a feature's own tab or brings it to the front. Returns the tab's body, emptied. */
   open({ id, title, icon }: SideTab): HTMLElement {
     if (!id.trim() || builtIn.includes(id)) throw new Error('sidePane.open needs its own id');
     build();
@@ -69,7 +69,10 @@ export const sidePane = {
     return body;
   },
 
-  /** Call this only for a tab that the owner has opened. One that an agent brings up must not take the focus. */
+  /**
+   * Moves the focus to the current tab. Call this only for a tab that the owner has opened: a tab that an agent brings
+   * up must not take the focus.
+   */
   takeFocus() {
     if (!isOpen || built?.pane.contains(document.activeElement)) return;
     cameFrom = document.activeElement;
@@ -87,7 +90,7 @@ export const sidePane = {
     else current = 'made';
   },
 
-  /** Opens the tab of what was made. Returns its body, emptied. */
+  /** Opens the tab of what agents have made. Returns the tab's body, emptied. */
   madeBody(): HTMLElement {
     const body = show('made')!;
     body.replaceChildren();
@@ -214,7 +217,7 @@ function addTab({ id, title, icon = 'file' }: SideTab) {
   return tab;
 }
 
-/** If there isn't room for all names, only the open tab shows its own. */
+/** If there isn't room for the names of all tabs, only the open tab shows its name. */
 function fitTabs() {
   if (!built || !isOpen) return;
   const { strip } = built;

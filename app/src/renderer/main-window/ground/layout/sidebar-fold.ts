@@ -1,5 +1,5 @@
-// Folds the sidebar to a strip of icons and pictures. It also folds by itself if the window is too narrow for it and
-// what is beside it. Unfolded, it can be resized.
+// Folds the sidebar to a strip of icons and pictures. The sidebar also folds by itself if the window is too narrow for
+// sidebar and main area. An unfolded sidebar can be resized.
 import { iconButton } from '../../../controls/icon-button.ts';
 import { $ } from '../../../shared/element.ts';
 import { listeners } from '../../../shared/listeners.ts';
@@ -92,8 +92,8 @@ function fold(on: boolean) {
 }
 
 /**
- * In the folded strip, an icon or picture has its name as a tooltip. It is set when the pointer or focus enters, so
- * that rows added later have one too.
+ * In the folded strip, an icon or picture has its name as a tooltip. The tooltip is set when the pointer or focus
+ * enters, so that rows added later have one too.
  */
 function nameInStrip({ target }: Event) {
   const row = (target as Element).closest<HTMLElement>('.agent-item, .side-link');
@@ -103,5 +103,5 @@ function nameInStrip({ target }: Event) {
   if (name) Object.assign(row.dataset, { tip: name, namedInStrip: '' });
 }
 
-/** Everything that is sized beside the sidebar listens to the window's `resize`. */
+/** Makes everything beside the sidebar measure its room again, as at a `resize` of the window. */
 const measureAgain = () => window.dispatchEvent(new Event('resize'));

@@ -19,7 +19,7 @@ import { giveMainArea, mainArea, onMainArea } from './main-area.ts';
 import { returnFocus } from './return-focus.ts';
 import { scrollFromTitle } from './scroll-from-title.ts';
 
-/** How to load each panel again, by its key. A feature adds its own when it starts. */
+/** How to load each panel again, by its key. A feature adds its own panels when it starts. */
 export const VIEW_REFRESH: Partial<Record<WordKey, () => unknown>> = {};
 
 const left = listeners();
@@ -56,7 +56,10 @@ export function tellingAfterLeave(): (failure: unknown) => void {
 /** Called with the key of the panel's title, or with an empty text when the panel has closed. */
 export const onPanel = changed.add;
 
-/** Returns a new body. An answer that comes late paints the old one, which is no longer on the page. */
+/**
+ * Opens a panel and returns a new body for its content. An answer that comes late paints an old body, which is no
+ * longer on the page.
+ */
 export function openPanel(titleKey: WordKey, options: { view?: WordKey; sub?: string } = {}): HTMLElement {
   const before = view;
   const hadFocus = $('workspace-body').contains(document.activeElement);
@@ -99,7 +102,8 @@ export function startWorkspace() {
   $('btn-workspace-back').onclick = closeWorkspace;
   $('btn-workspace-refresh').onclick = refreshPanel;
   scrollFromTitle($('workspace-title'));
-  // a change may have got no answer, so read again; a panel without `refreshWith` would be rebuilt and lose typed text
+  // a change may have got no answer, so the panel reads its data again; a panel without `refreshWith` stays as it is,
+  // because rebuilding would lose typed text
   onOutdated(() => void refreshInPlace?.());
   onMainArea(() => view && mainArea() !== 'panel' && leave());
   // the panel belongs to the business that was left

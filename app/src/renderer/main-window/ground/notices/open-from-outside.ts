@@ -25,10 +25,10 @@ export interface Places {
 
 /** True once the main view is shown and its first agent is open. Opening that agent would close a panel. */
 let isReady = false;
-/** What to open once that is possible. Of several clicks, the last one counts. */
+/** What to open once that is possible. Of several clicks on notices, the last one counts. */
 let pendingOpen: (() => unknown) | undefined;
 
-/** Call this after the agents have started, so that they are read before anything is opened. */
+/** Call this after the agents have started, so that the agents are read before anything is opened. */
 export function startOpeningFromOutside(places: Places) {
   qv2.onOpenAgent((agentId) => open(() => agentId && places.selectAgent(agentId)));
   qv2.onOpenConversation(({ agentId, conversationId }) =>
@@ -55,7 +55,7 @@ export function startOpeningFromOutside(places: Places) {
   );
 }
 
-/** False if the owner only has to sign in again: what they wanted to open stays. A sign-out drops it. */
+/** True after a sign-out, which drops what the owner wanted to open. False if the owner only has to sign in again. */
 const isSignedOut = () => shownView() === 'view-connect' && !state.user;
 
 function open(go: () => unknown) {

@@ -30,20 +30,23 @@ export const withLongBypass = (key: WordKey) => tf(key, { hours: formatNumber(BY
 export const modeName = (mode: PermissionMode) => t(`perm_mode_${mode}`);
 export const modeDescription = (mode: PermissionMode) => t(`perm_mode_${mode}_desc`);
 
-/** Milliseconds until the bypass ends. Undefined if there is none or it has no end. */
+/** Milliseconds until the bypass ends. Undefined if no bypass is active or the bypass has no end. */
 export function bypassLeft(): number | undefined {
   const until = policy()?.bypass_until;
   return permissionMode() === 'bypass' && until ? until - Date.now() : undefined;
 }
 
-/** Empty unless a bypass is active. */
+/** The text that says until when the bypass lasts; empty unless a bypass is active. */
 export function bypassUntilText(): string {
   if (permissionMode() !== 'bypass') return '';
   const left = bypassLeft();
   return left === undefined ? t('perm_bypass_forever') : tf('perm_bypass_left', { time: timeLeftText(left) });
 }
 
-/** Adds a radio item to `host`. The one for bypass unfolds the durations below it, and one of those chooses. */
+/**
+ * Adds a radio item for the mode to `host`. The item for bypass only unfolds its durations; choosing a duration chooses
+ * the mode.
+ */
 export function modeRow(mode: PermissionMode, host: HTMLElement, choose: ChooseMode): HTMLButtonElement {
   const row = button('list-row mode-row', undefined, () => choose(mode));
   row.role = host.role === 'menu' ? 'menuitemradio' : 'radio';

@@ -1,7 +1,7 @@
 import { MINUTE_MS } from '../../../../shared/durations.ts';
 import { tf } from '../../../words/lookup.ts';
 
-/** In whole minutes: "30m", or "2:05" from an hour on. */
+/** The time left in whole minutes: "30m", or "2:05" from an hour on. */
 export function timeLeftText(ms: number): string {
   const minutes = Math.round(Math.max(0, ms) / MINUTE_MS);
   if (minutes < 60) return tf('perm_bypass_minutes', { n: minutes });

@@ -9,7 +9,7 @@ import { t, tf, type WordKey } from '../../../words/lookup.ts';
 const changed = listeners();
 let known: UpdateStatus | null = null;
 
-/** Null until it was read or the main process has sent it. */
+/** The state of updates; null until it was read or the main process has sent it. */
 export const updateState = (): Readonly<UpdateStatus> | null => known;
 
 export const onUpdateState = changed.add;
@@ -18,7 +18,7 @@ export function startUpdateLine() {
   qv2.onUpdateChanged(takeUpdateState);
 }
 
-/** If reading fails, the last state stays. */
+/** Reads the state of updates. If reading fails, the last state stays. */
 export async function refreshUpdateState(): Promise<UpdateStatus> {
   const next = await qv2.updateStatus();
   takeUpdateState(next);
@@ -31,7 +31,7 @@ export function takeUpdateState(next: UpdateStatus) {
   changed.tell();
 }
 
-/** Empty while the state isn't known. */
+/** The sentence for the state of updates; empty while the state isn't known. */
 export function updateStateLine(state = updateState()): string {
   if (!state) return '';
   const { supported, phase, update, last_failure, progress, error } = state;

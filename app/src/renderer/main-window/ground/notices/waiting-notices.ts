@@ -1,4 +1,4 @@
-// Notices above the conversation about what waits for the owner. Each shows for as long as that lasts.
+// Notices above the conversation about what waits for the owner. Each notice shows for as long as the wait lasts.
 import { cut } from '../../../../shared/cut.ts';
 import type { ControlSession } from '../../../../shared/records/action.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -37,7 +37,10 @@ function endSessionNotice() {
   isExpired = false;
 }
 
-/** Doesn't offer to sign out: that would revoke this computer and drop the results it still has to send. */
+/**
+ * Asks the owner to sign in again. Doesn't offer to sign out, which would revoke this computer and drop the results
+ * that it still has to send.
+ */
 function showSessionNotice() {
   isExpired = true;
   showNotice('session', {

@@ -1,4 +1,4 @@
-// Names agents for the chat. The roster knows the names, but can't be imported here, so it hands in a function.
+// Names agents for the chat. The roster knows the names, but can't be imported here, so the roster hands in a function.
 import { place } from './open-place.ts';
 
 let nameOf: (agentId: string) => string = () => '';

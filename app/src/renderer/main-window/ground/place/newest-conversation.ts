@@ -1,4 +1,4 @@
-// An agent opens with its newest conversation. This holds the request that finds out which one that is.
+// Holds the request that looks for an agent's newest conversation, which opens together with the agent.
 import { conversationKey, place } from './open-place.ts';
 
 let seeking: { agentId: string; newest: Promise<string> } | undefined;
@@ -11,6 +11,6 @@ export function seekNewest(agentId: string, newest: Promise<string>) {
   newest.then(isKnown, isKnown);
 }
 
-/** The conversation for a message that is sent before the request is answered. */
+/** The newest conversation of the open agent, for a message that is sent before the request is answered. */
 export const newestSought = (): Promise<string> | undefined =>
   seeking?.agentId === place.agentId && !conversationKey() ? seeking.newest : undefined;

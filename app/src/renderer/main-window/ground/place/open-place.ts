@@ -1,11 +1,11 @@
-// Where the owner is: the open business, agent and conversation. Every move begins a new visit, even one back to the
+// Where the owner is: the open business, agent and conversation. Every move begins a new visit, even a move back to the
 // same conversation, so that work begun in an earlier visit can tell that it came too late.
 //
 // A conversation begins with its first message. Until the platform has given it an id, the window calls it `begun:…`.
-// `conversationKey()` returns one or the other, and its draft, queue, folder, plan mode and unsent messages are kept
-// under that key. `rename` tells them all when the id comes. Use `isOpen` to ask whether something belongs to the open
-// conversation, and `stillHere` only before painting something late. What takes a while, such as choosing a file or
-// speaking, goes to the draft in which it was begun (`editLater`).
+// `conversationKey()` returns the id or this name. The conversation's draft, queue, folder, plan mode and unsent
+// messages are kept under that key; `rename` tells their features when the id comes. Use `isOpen` to ask whether
+// something belongs to the open conversation, and `stillHere` only before painting something late. What takes a while,
+// such as choosing a file or speaking, goes to the draft in which it was begun (`editLater`).
 import { BEGUN } from '../../../../shared/records/chat.ts';
 import { listeners } from '../../../shared/listeners.ts';
 
@@ -16,7 +16,7 @@ export interface Renamed {
   agentId: string;
   from: string;
   to: string;
-  /** The old key had no conversation: only text was written under it, which now belongs to an existing one. */
+  /** The old key had no conversation: only text was written under it, which now belongs to an existing conversation. */
   isJoined?: boolean;
 }
 
@@ -71,12 +71,18 @@ export function moveTo(agentId: string, conversation = '') {
   events.entered.tell();
 }
 
-/** Call this when the first message is sent. The next new conversation with the agent is then another one. */
+/**
+ * Gives the new conversation a key. Call this when its first message is sent: the next new conversation with the agent
+ * is then another one.
+ */
 export function beginConversation() {
   if (!conversationKey()) rename({ agentId: open.agentId, from: '', to: BEGUN + crypto.randomUUID() });
 }
 
-/** The platform has given the conversation an id, or it turned out to be an existing one. */
+/**
+ * Gives a conversation another key. Called when the platform has given it an id, or when its text has gone to an
+ * existing conversation.
+ */
 export function rename({ agentId, from, to, isJoined }: Renamed) {
   if (from === to) return;
   const isOpenNow = isOpen(agentId, from);
@@ -90,7 +96,7 @@ const called = (conversation: string) =>
     ? { conversationId: '', begun: conversation }
     : { conversationId: conversation, begun: '' };
 
-/** `change` selects the other business. None of its agents is open yet. */
+/** Moves to another business, which `change` selects. No agent is open after the move. */
 export function moveToBusiness(change: () => void) {
   events.left.tell();
   change();
@@ -102,7 +108,10 @@ export function moveToBusiness(change: () => void) {
   events.entered.tell();
 }
 
-/** Grows with every move that ends the scope. */
+/**
+ * The number of the present visit to the business, agent or conversation. Every move that ends the visit increases the
+ * number.
+ */
 export function visitOf(scope: Scope): number {
   return visits[scope];
 }

@@ -2,7 +2,7 @@
 import type { ConversationMessages } from '../../../../shared/records/chat.ts';
 import type { RunSettled } from '../../../../shared/run-events.ts';
 
-/** Each step is called with a `Context`. `steps` names them in their order. */
+/** `steps` names the painting steps in their order. Each step is called with a `Context`. */
 export const paintOrder =
   <Context>() =>
   <const Step extends string>(...steps: Step[]) => {
@@ -24,7 +24,10 @@ export const paintOrder =
     };
   };
 
-/** A conversation was opened. Its messages are null for a new conversation, and if reading has failed. */
+/**
+ * Steps after a conversation was opened. They get its messages, or null for a new conversation and if reading has
+ * failed.
+ */
 export const whenOpened = paintOrder<ConversationMessages | null>()(
   'messages',
   'plan',
@@ -40,7 +43,7 @@ export const whenOpened = paintOrder<ConversationMessages | null>()(
   'waitingMessages',
 );
 
-/** A run of the open conversation ended or paused. */
+/** Steps after a run of the open conversation has ended or paused. */
 export const whenSettled = paintOrder<RunSettled>()(
   'runLog',
   'liveView',

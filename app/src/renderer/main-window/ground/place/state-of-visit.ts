@@ -2,7 +2,7 @@ import { visitOf, type Scope } from './open-place.ts';
 
 /**
  * State that lasts for one visit to a business, agent or conversation. The next visit starts with a new value. Code
- * that writes late still has the old one, which is no longer read.
+ * that writes late still has the old value, which is no longer read.
  */
 export function stateOfVisit<Value>(scope: Scope, make: () => Value): () => Value {
   let visit = -1;

@@ -1,11 +1,14 @@
-// The window's copy of the owner's permission rules for this computer. The main process decides. Everything that shows
-// the mode reads it here.
+// The window's copy of the owner's permission rules for this computer. The main process applies the rules. Everything
+// that shows the permission mode reads it from this copy.
 import type { PermissionMode, PolicyView } from '../../../../shared/records/permission.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { whenSignedIn } from '../sign-in/index.ts';
 
-/** A timer can't run for more than 24 days. One that ends early simply starts the next. */
+/**
+ * The longest wait for the end of a bypass, because timers can't run for more than 24 days. A timer that ends early
+ * starts the next one.
+ */
 const longestWait = 24 * 3_600_000;
 
 const changed = listeners();
@@ -19,7 +22,7 @@ export function startPolicy() {
   window.addEventListener('focus', () => bypassEnd !== undefined && lookAgain());
 }
 
-/** Null until they were read. */
+/** The permission rules; null until they were read. */
 export const policy = (): Readonly<PolicyView> | null => known;
 
 export const permissionMode = (): PermissionMode => known?.effective_mode ?? 'ask';
@@ -44,7 +47,7 @@ export function takePolicy(next: PolicyView) {
   changed.tell();
 }
 
-/** No event tells when a bypass ends. */
+/** Reads the rules again when the bypass ends, because no event tells of its end. */
 function watchBypassEnd({ effective_mode, bypass_until }: PolicyView) {
   clearTimeout(bypassEnd);
   const ends = effective_mode === 'bypass' && bypass_until > 0;

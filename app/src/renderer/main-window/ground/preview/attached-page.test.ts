@@ -26,7 +26,7 @@ test('the wait for an attached page ends with its own page, a failure, a newer o
   const url = 'https://shop.example/';
 
   const [first, second] = [attach(stage('first'), url), attach(stage('second'), url)];
-  tellState({ ready: true }); // still about the previous page
+  tellState({ ready: true }); // this event is still about the previous page
   await isKeptOn('second');
   tellFailed({ url });
   expect([await first, await second]).toEqual([false, false]);

@@ -7,7 +7,10 @@ const RADIUS = 14;
 
 let guest: PageHolder | undefined;
 
-/** True once the page is visible. False if it fails, is detached or is wanted elsewhere first. */
+/**
+ * Shows the page on an element. True once the page is visible. False if the page fails, is detached or is attached to
+ * another element before that.
+ */
 export async function attach(element: HTMLElement, url: string): Promise<boolean> {
   if (!isWebAddress(url)) return false;
   return new Promise((resolve) => {

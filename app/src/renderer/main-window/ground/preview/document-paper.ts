@@ -28,7 +28,10 @@ export function documentPaper({ kind, blocks, text = '' }: DocumentContent, smal
   return paper;
 }
 
-/** Ends with "…" before a table or line that has too many parts to be laid out at once. */
+/**
+ * The part of a Markdown text that is drawn. It ends with "…" before a table or line that has too many parts to be laid
+ * out at once.
+ */
 function drawableMarkdown(text: string, mostLines: number): string {
   const lines = text.split('\n', mostLines).map((line) => cut(line, MARKDOWN.lettersOfLine));
   let marks = 0;
@@ -92,7 +95,10 @@ const rowsLeftOut = (rows: string[][], all: number) =>
     tf('preview_first_rows', { shown: formatNumber(rows.length), all: formatNumber(all) }),
   );
 
-/** As a data URL, a large picture would be read and checked several times, and block the window. */
+/**
+ * Draws a picture from a data URL. The URL itself isn't used: a large one would be read and checked several times, and
+ * block the window.
+ */
 function drawPicture(dataAddress: string): HTMLElement {
   const [type, base64 = ''] = dataAddress.slice('data:'.length).split(';base64,');
   const src = URL.createObjectURL(new Blob([Uint8Array.fromBase64(base64)], { type }));
@@ -103,7 +109,7 @@ function drawPicture(dataAddress: string): HTMLElement {
 
 const drawRun = ({ x, b, i }: Run) => (b || i ? el(b ? 'b' : 'i', '', x) : x);
 
-/** The first rows decide the direction of the columns. Each cell has its own. */
+/** A table whose first rows decide the direction of its columns. Each cell has a direction of its own. */
 function directedTable(rows: string[][], className = ''): HTMLElement {
   const frame = drawTable(rows, className);
   frame.dir = textDirection(cut(rows.slice(0, 5).flat().join(' '), DIRECTION_SAMPLE)) || 'ltr';

@@ -3,7 +3,7 @@
 import { el } from '../../../shared/element.ts';
 
 const LARGE = { cells: 1000, letters: 20_000 };
-/** Widths in characters. */
+/** The widths of columns, in characters. */
 const COLUMN = { least: 3, most: 40 };
 
 export function drawTable(rows: string[][], className: string): HTMLElement {

@@ -21,10 +21,10 @@ const whyNotFetched: Partial<Record<NotFetched['status'], WordKey>> = {
 
 const paper = late(() => import('./document-paper.ts'));
 
-/** By address, oldest first. Undefined if the call has failed. */
+/** The documents read so far, by address, oldest first. Undefined if the call has failed. */
 const readings = new Map<string, Promise<DocumentBlocks | undefined>>();
 
-/** `url` may also be a path on the platform. `small` draws only the beginning, as a tile. */
+/** Shows a document. `url` may also be a path on the platform. `small` draws only the beginning, as a tile. */
 export function docView(url: string, { title = '', small = false } = {}): HTMLElement {
   const box = el('div', small ? 'doc-view loading small' : 'doc-view loading');
   box.append(loader());

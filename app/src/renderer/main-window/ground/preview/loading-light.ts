@@ -2,7 +2,7 @@ import { el } from '../../../shared/element.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { t } from '../../../words/lookup.ts';
 
-/** Shown until the page or document is there. */
+/** The moving light that is shown until the page or document is there. */
 export function loader(): HTMLElement {
   const light = el('div', 'preview-loading');
   light.role = 'progressbar';

@@ -1,5 +1,5 @@
-// The main process has one page for previews. Its holder (the tab, or an element it was attached to) decides where it
-// lies and hears its events.
+// The main process has one page for previews. The page's holder (the tab, or an element that the page was attached to)
+// decides where the page lies and hears its events.
 import type { PageRect } from '../../../../shared/page-rect.ts';
 import type { PreviewState } from '../../../../shared/records/preview.ts';
 import { isWebAddress } from '../../../../shared/web-address.ts';
@@ -22,7 +22,9 @@ const place = (rect: PageRect) => qv2.previewPlace(rect);
 const page = placedPage({ show: place, move: place, hide: () => qv2.previewHide() });
 
 let holder: PageHolder | undefined;
-/** True until the main process has answered an opening. Until then, its events are about the previous page. */
+/**
+ * True until the main process has answered an opening. Until then, events of the page are about the previous address.
+ */
 let opening = false;
 
 export const isShown = page.isShown;
@@ -39,7 +41,7 @@ export function followPage() {
   qv2.onPreviewReplace(page.sendAgain);
 }
 
-/** False if the main process refuses the address. */
+/** Opens an address in the page for a new holder. False if the main process refuses the address. */
 export async function openPage(url: string, next: PageHolder): Promise<boolean> {
   handOver(next);
   opening = true;

@@ -12,7 +12,7 @@ import { loader } from './loading-light.ts';
 import { openPage, stopPage } from './page-holder.ts';
 import { previewBar, type BarAction } from './preview-bar.ts';
 
-/** False if the address isn't a web address, or was opened in the system's browser instead. */
+/** Opens an address in the tab. False if it isn't a web address, or was opened in the system's browser instead. */
 export async function open(url: string): Promise<boolean> {
   if (!isWebAddress(url)) return false;
   const body = sidePane.open({ id: 'preview', title: () => t('side_preview'), icon: 'link' });

@@ -7,7 +7,7 @@ import { showCard, showSignIn } from './card.ts';
 import { openMainView } from './main-view.ts';
 import { hideUnreachable, showUnreachable } from './unreachable.ts';
 
-/** Finds out who is signed in and opens the right view. It runs again while the platform can't be reached. */
+/** Finds out who is signed in and opens the right view. Called again while the platform can't be reached. */
 export async function boot() {
   hideUnreachable();
   const asked = qv2.sessionState();
@@ -24,7 +24,9 @@ export async function boot() {
   showSignIn();
 }
 
-/** Runs first, so that any later failure is reported in this language. */
+/**
+ * Loads the texts in the owner's language before anything else, so that any later failure is reported in this language.
+ */
 async function speakOwnersLanguage() {
   const lang = detectLang();
   await loadWords(lang);

@@ -4,7 +4,10 @@ import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
 import { show } from '../views.ts';
 
-/** Also focuses the field that the owner fills in next. Without a focus, typed letters would choose the language. */
+/**
+ * Shows the sign-in view and focuses the field that the owner fills in next. Without a focus, typed letters would
+ * choose the language.
+ */
 export function showSignIn() {
   show('view-connect');
   focusSignIn();
@@ -15,7 +18,7 @@ export function focusSignIn() {
   (email.value ? $('login-password') : email).focus();
 }
 
-/** `status` says why an attempt has ended, or why the app couldn't open. */
+/** Shows the card with the ways to sign in. `status` says why an attempt has ended, or why the app couldn't open. */
 export function showCard(status?: () => string) {
   const panel = $('connect-progress');
   panel.classList.toggle('hidden', !status);
@@ -43,7 +46,7 @@ export function sayLoginError(sentence: () => string) {
 
 let latest = 0;
 
-/** Prepares the card for a new attempt. The returned function tells whether that is still the latest one. */
+/** Prepares the card for a new attempt. The returned function tells whether this attempt is still the latest one. */
 export function newAttempt() {
   const mine = ++latest;
   showCard();

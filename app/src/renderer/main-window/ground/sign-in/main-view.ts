@@ -17,7 +17,10 @@ export function whenSignedIn(run: Step, { wait }: { wait: boolean }) {
   (wait ? waited : unwaited).push(run);
 }
 
-/** Fills and shows the main view. After a change of account the page reloads instead, and then comes back here. */
+/**
+ * Fills and shows the main view. After a change of account the page reloads instead, and the new page calls this
+ * function again.
+ */
 export async function openMainView(user: Account) {
   if (!noteAccount(user.id ?? '')) return;
   state.user = user;

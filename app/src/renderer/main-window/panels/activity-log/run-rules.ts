@@ -12,7 +12,7 @@ const WAITING = ['blocked', 'awaiting_approval', 'awaiting_user_input', 'pending
 export const toneOf = (status = '') =>
   GOOD.includes(status) ? 'good' : WAITING.includes(status) ? 'waiting' : 'bad';
 
-/** On these channels the platform itself writes the text that starts a run, so it isn't shown. */
+/** On these channels the platform itself writes the text that starts a run, so the text isn't shown. */
 export const showsTrigger = (channel = '') =>
   !['agent_task', 'approval_continuation', 'agent_heartbeat'].includes(channel);
 

@@ -31,7 +31,7 @@ export { words } from './words.ts';
 
 const NEEDS = 5;
 
-// kept in memory: they end when the page closes, and so with the account
+// kept only in memory, so that the data ends with the page, and therefore with the account
 let overview: BusinessStanding[] | undefined;
 /** The unfolded parts: `needs`, `older`, `quiet`, and ids of businesses. */
 const opened = new Set<string>();
@@ -40,7 +40,7 @@ let saves = 0;
 /** Redraws the open panel; undefined while it is closed. */
 let repaint: (() => void) | undefined;
 
-/** The same id always has the same kind of line. */
+/** A line of the panel and the function that makes its row. The same id always has the same kind of row. */
 interface Line {
   id: string;
   make(): LiveRow<never>;
@@ -153,7 +153,7 @@ async function readOverview(): Promise<void> {
   const [own, savesBefore] = [++readings, saves];
   const answer = await qv2.businessAll();
   if (own !== readings) return;
-  // the owner saved something meanwhile, and the answer may be older than that
+  // the owner saved something meanwhile, and the answer may be older than the save
   if (saves !== savesBefore) return readOverview();
   // updated in place, so that a save still under way changes the record that is shown
   const held = new Map(overview?.map((business) => [business.id, business]));

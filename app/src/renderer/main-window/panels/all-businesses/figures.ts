@@ -14,7 +14,9 @@ const ORDER = [
   'mail_received',
 ];
 const GOOD_WHEN_LOWER = ['work_failed', 'waiting_for_answer', 'mail_unread'];
-/** For smaller numbers a percentage would exaggerate the change. */
+/**
+ * The smallest number whose change is shown in percent: for smaller numbers a percentage would exaggerate the change.
+ */
 const COMPARED_FROM = 10;
 
 const rank = ({ key }: BusinessNumber) => (ORDER.includes(key) ? ORDER.indexOf(key) : ORDER.length);

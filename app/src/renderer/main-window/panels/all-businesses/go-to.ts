@@ -13,11 +13,13 @@ export interface Way {
   agentId?: string;
   agentName?: string;
   conversationId?: string;
-  /** Put into the message box if that is empty. Without an agent it goes to the manager. */
+  /** A text for the message box, used if the box is empty. Without an agent, the text goes to the manager. */
   draft?: string;
 }
 
-/** If switching to the business fails, nothing else opens; the switcher shows the reason. */
+/**
+ * Opens a place in any business. If switching to the business fails, nothing else opens; the switcher shows the reason.
+ */
 export async function goTo({ businessId, agentId, agentName = '', conversationId, draft }: Way) {
   if (businessId && businessId !== businesses.selected) {
     await switchBusiness(businessId);

@@ -1,4 +1,4 @@
-// Shows what needs the owner in any business, and how each is doing. Only the count is loaded at the start.
+// Shows what needs the owner in any business, and how each business is doing. Only the count is loaded at the start.
 import { lateWithWords } from '../../../words/late-words.ts';
 import { offerPanel } from '../../ground/layout/index.ts';
 import { freshCount, onWaitingAnywhere, startWaitingAnywhere } from './waiting-anywhere.ts';

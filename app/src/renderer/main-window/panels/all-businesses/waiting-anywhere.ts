@@ -1,4 +1,5 @@
-// The things that wait in all businesses, and those that the owner has settled since that list was read. Has no view.
+// The things that wait in all businesses, and those that the owner has settled since the list was read. This module
+// draws nothing.
 import type { BusinessWaitingItem } from '../../../../shared/records/business.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -9,7 +10,10 @@ import { forgetOldSettled, onSettled } from '../waiting/index.ts';
 import { isFresh } from './freshness.ts';
 
 const changed = listeners();
-/** The time at which a thing was settled, by id. It no longer counts, but stays in the list until the next answer. */
+/**
+ * The time at which a thing was settled, by id. A settled thing no longer counts, but stays in the list until the next
+ * answer.
+ */
 const settled = new Map<string, number>();
 let items: BusinessWaitingItem[] | undefined;
 

@@ -30,7 +30,7 @@ export function openAgentScreens() {
 
 function screenRow() {
   const { row, text, actions } = panelRow(iconEl('chart', 16));
-  // no handler: the click reaches the row
+  // the button needs no handler, because its click reaches the row
   const control = actions.appendChild(h('button', { type: 'button' }, () => t('open_file')));
   row.classList.add('agent-screen');
 

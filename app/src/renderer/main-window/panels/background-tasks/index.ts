@@ -6,7 +6,7 @@ import type { TasksTab } from './tasks-panel.ts';
 const tasks = lateWithWords(() => import('./tasks-panel.ts'));
 const screens = lateWithWords(() => import('./agent-screens.ts'));
 
-/** Without a tab, the one chosen last is opened. */
+/** Opens the panel on a tab, by default on the tab chosen last. */
 export const openTasks = (tab?: TasksTab) => tasks.open((it) => it.openTasks(tab));
 
 export function startTasks() {

@@ -35,7 +35,7 @@ export function runningWorkView() {
   let last: RunSummary[] = [];
   let turn = 0;
   const everAsked = new Set<string>();
-  /** Whether everybody who works has been asked since the view was opened. */
+  /** Whether all working agents have been asked for their runs since the view was opened. */
   let isWhole = false;
   const list = panelList(runningCard, () => t('no_running_work'));
   const partial = h('p.panel-hint.running-partial', { role: 'status' });
@@ -66,7 +66,7 @@ export function runningWorkView() {
     return { runs: named, unread: failed.length };
   }
 
-  /** If a title can't be read, its run is shown without one. */
+  /** Reads the titles of the runs' conversations. If a title can't be read, its run is shown without one. */
   function readTopics(runs: RunSummary[]) {
     return fewAtOnce(TITLES_AT_ONCE, new Set(runs.map((run) => run.agent_id)), async (agentId) => {
       const answer = await own.listConversations(agentId).catch(() => undefined);

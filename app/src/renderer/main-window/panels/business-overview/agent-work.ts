@@ -82,7 +82,7 @@ export function workRows(agentId: string, summary: Fields, now: number): WorkRow
     }));
 }
 
-/** Events of the same time keep their order. */
+/** Sorts events, newest first. Events of the same time keep their order. */
 export const newestFirst = (events: OverviewEvent[]) =>
   events.toSorted((one, other) => serverMs(other.at) - serverMs(one.at));
 

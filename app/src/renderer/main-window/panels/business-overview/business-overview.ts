@@ -1,5 +1,5 @@
-// The overview: four metrics, search and filter, the team as map, work or activity, and the details of one agent. It is
-// built once; new data changes only what differs, so zoom, scroll position and focus stay.
+// The overview: four metrics, search and filter, the team as map, work or activity, and the details of one agent. The
+// overview is built once; new data changes only what differs, so zoom, scroll position and focus stay.
 import { tabBar } from '../../../controls/tabs.ts';
 import { button } from '../../../shared/element.ts';
 import { fill, h } from '../../../shared/h.ts';
@@ -162,7 +162,7 @@ export function createBusinessOverview(parent: HTMLElement, options: Source & Wa
     );
   }
 
-  /** Redraws after a choice of the owner. Only that adjusts the map's zoom; new data doesn't. */
+  /** Redraws after a choice of the owner. Only such a choice adjusts the map's zoom; new data doesn't. */
   function paintForOwner() {
     paint();
     map.refit();

@@ -1,4 +1,4 @@
-// The lines of the map. A large team has a hundred, each thousands of pixels long, so drawing them must be cheap.
+// The lines of the map. A large team has a hundred lines, each thousands of pixels long, so drawing them must be cheap.
 // Moving lines have a layer of their own. Resting lines get their dashes from a striped gradient, since real dashes are
 // slow.
 import { whenDifferent } from '../../../shared/when-different.ts';

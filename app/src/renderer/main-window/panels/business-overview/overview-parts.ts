@@ -1,4 +1,4 @@
-// Parts shared by the map, the lists and the details. They are kept by id, and redrawn only when they differ.
+// Parts shared by the map, the lists and the details. Rows are kept by id, and redrawn only when they differ.
 import { fill, h, type Child } from '../../../shared/h.ts';
 import { serverMs, type PlatformTime } from '../../../shared/platform-time.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
@@ -24,7 +24,7 @@ export interface Line {
   id: string;
   leadsTo: string;
   title: string;
-  /** The agent's name, or those of sender and receiver. */
+  /** The agent's name, or the names of sender and receiver. */
   names: (string | undefined)[];
   detail?: string;
   state?: NodeState;
@@ -55,7 +55,7 @@ export const stateLine = ({ id, name, lastError, state, lastAt }: OverviewNode):
 });
 
 interface ListWords {
-  /** The title of a line that has none. */
+  /** The title for a line without a title of its own. */
   untitled: () => string;
   empty: () => string;
 }
@@ -102,5 +102,5 @@ function lineParts({ title, names, detail, state, at }: Line, untitled: () => st
   ];
 }
 
-/** Changes the attribute only if needed. */
+/** Shows or hides an element. An element that is right already isn't touched. */
 export const show = (node: HTMLElement, isShown: boolean) => void node.toggleAttribute('hidden', !isShown);

@@ -13,5 +13,5 @@ export const idOf = (value: unknown) => (typeof value === 'number' ? String(valu
 
 export const count = (value: unknown) => (Number.isFinite(Number(value)) ? Math.max(0, Number(value)) : 0);
 
-/** Whether an answer arrived and can be used. */
+/** Whether an answer has arrived and contains a list of agents. */
 export const hasAgents = (answer: unknown) => Array.isArray(fields(answer).agents);

@@ -49,7 +49,9 @@ export function tokenForm(entry: CatalogEntry, opener: HTMLElement, readAgain: (
   return form;
 }
 
-/** After a server was added, the form is replaced by the number of its tools. */
+/**
+ * The form that adds an MCP server. After a server was added, the form is replaced by the number of the server's tools.
+ */
 export function mcpForm(afterVerified: () => Promise<void>) {
   const own = qv2OfOpenBusiness();
   const url = h('input', { type: 'url', required: true, placeholder: 'https://', ...unremembered });

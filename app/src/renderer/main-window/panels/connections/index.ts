@@ -1,4 +1,4 @@
-// The outside services that agents work with: which can be connected, which are, and who may use them.
+// The outside services that agents work with: which can be connected, which are connected, and who may use them.
 import { lateWithWords } from '../../../words/late-words.ts';
 import { offerPanel } from '../../ground/layout/index.ts';
 

@@ -45,7 +45,7 @@ export function showCard(card: Element, isShown: boolean) {
   if (isShown === Boolean(card.ariaHidden)) card.ariaHidden = isShown ? null : 'true';
 }
 
-/** The card is hidden until `showCard` is called. */
+/** Makes the card of a service, which is hidden until `showCard` is called. */
 export function pluginCard(
   entry: CatalogEntry,
   showDetails: (entry: CatalogEntry) => unknown,

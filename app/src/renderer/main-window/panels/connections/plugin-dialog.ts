@@ -1,4 +1,5 @@
-// The dialog for one service: its accounts, and the ways to connect another. Changes update it in place.
+// The dialog for one service: its accounts, and the ways to connect another account. Changes update the dialog in
+// place.
 import { oldNote } from '../../../controls/old-note.ts';
 import { openDialog } from '../../../controls/open-dialog.ts';
 import { h } from '../../../shared/h.ts';
@@ -42,7 +43,7 @@ export function pluginDialog(entry: CatalogEntry, readAgain: () => Promise<void>
   });
 
   function afterVerified() {
-    unverified.remove(); // it would contradict the message that replaces the form
+    unverified.remove(); // this note would contradict the message that replaces the form
     return readAgain();
   }
 
@@ -59,11 +60,14 @@ export function pluginDialog(entry: CatalogEntry, readAgain: () => Promise<void>
   const markOld = () => void (old.hidden = false);
   return {
     closed,
-    /** Call it when reading failed. The panel shows that too, but this dialog covers it. */
+    /**
+     * Says that the shown accounts may be outdated. Call this when reading failed: the panel says so too, but this
+     * dialog covers the panel.
+     */
     markOld,
     /**
-     * Updates the dialog. A service known only by its accounts disappears from the catalogue with the last one, and is
-     * then shown without accounts.
+     * Updates the dialog. A service known only by its accounts disappears from the catalogue with its last account, and
+     * is then shown without accounts.
      */
     follow(entries: CatalogEntry[], isPartial: boolean) {
       const latest = entries.find(({ id }) => id === entry.id);

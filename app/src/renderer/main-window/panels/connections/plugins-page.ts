@@ -27,7 +27,10 @@ const tabHolds = {
 type Tab = keyof typeof tabHolds;
 const TABS = Object.keys(tabHolds) as Tab[];
 
-/** About as many as fit in the window. More are added when the owner scrolls near the end. */
+/**
+ * How many cards are shown at first: about as many as fit in the window. More cards are added when the owner scrolls
+ * near the end.
+ */
 const CARDS_AT_ONCE = 24;
 
 const unfiltered = { tab: 'all' as Tab, category: 'all' as Category | 'all', query: '' };
@@ -79,7 +82,7 @@ export function openPlugins() {
   return reading.read();
 }
 
-/** Each entry has a card. Filters and search only hide cards, so that typing doesn't build any. */
+/** The catalogue with a card for each entry. Filters and search only hide cards, so that typing never builds a card. */
 function catalogueView(showDetails: (entry: CatalogEntry) => unknown) {
   let entries: CatalogEntry[] = [];
   const grid = h('ul.plugin-grid');

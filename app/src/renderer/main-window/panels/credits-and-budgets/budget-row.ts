@@ -11,7 +11,7 @@ import { formatNumber, readAmount } from '../../../words/figures.ts';
 import { panelCopy } from '../../ground/panel-copy.ts';
 import { t } from './words.ts';
 
-/** The business or an agent. Without `use` it has no cap. */
+/** The business or an agent, with its monthly cap. Without `use` there is no cap. */
 export interface Budgeted {
   scope: BudgetScope;
   id: string;
@@ -53,7 +53,7 @@ export function budgetRow({ scope, id, name }: Budgeted, readAgain: () => Promis
     kept!.end();
     return true;
   }
-  /** Asks before it replaces a cap that a colleague has changed meanwhile. */
+  /** Saves the cap. Asks first if a colleague has changed the cap meanwhile. */
   const saveCap = () =>
     saveOver<Values, unknown>(kept!, {
       read: async () => capOf(useOf(await own.budgets(), scope, id)),

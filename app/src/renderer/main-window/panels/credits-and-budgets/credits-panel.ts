@@ -1,4 +1,4 @@
-// The panel with the remaining credits, and who has used how many. It shows no money.
+// The panel with the remaining credits, and how many each agent has used. Amounts of money aren't shown.
 import './spending.css';
 import type { SpendLog } from '../../../../shared/records/panel.ts';
 import { meter } from '../../../controls/meter.ts';

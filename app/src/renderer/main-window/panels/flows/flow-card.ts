@@ -54,7 +54,10 @@ export function flowCard(flow: Flow, readAgain: () => Promise<void>): LiveRow<Fl
     ),
   );
 
-  /** Moves run one after the other. Each sends the whole order, including steps that agents have added meanwhile. */
+  /**
+   * Moves a step. Moves are sent one after the other. Each move sends the whole order, including steps that agents have
+   * added meanwhile.
+   */
   function reorderStep(stepId: string, delta: number) {
     const moved = lastMove.then(async () => {
       const now = (await own.listFlows()).flows?.find(({ id }) => id === flow.id);

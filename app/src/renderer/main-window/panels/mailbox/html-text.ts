@@ -1,5 +1,5 @@
-// Converts an email's HTML to plain text. It is parsed in a separate document that loads nothing: in the window's own
-// document even a detached picture would load, and tell the sender that the email was read.
+// Converts an email's HTML to plain text. The HTML is parsed in a separate document that loads nothing: in the window's
+// own document even a detached picture would load, and tell the sender that the email was read.
 
 const UNSEEN = new Set(['style', 'script', 'template', 'title', 'svg', 'iframe', 'noembed', 'noframes']);
 const PARAGRAPH = /^(p|h[1-6]|blockquote|pre|ul|ol|dl|table|hr)$/;

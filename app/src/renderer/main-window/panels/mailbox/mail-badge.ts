@@ -6,7 +6,7 @@ import { whenSignedIn } from '../../ground/sign-in/index.ts';
 
 let show: (count: number) => void;
 let unread = 0;
-/** Counts the changes, to ignore an answer that was requested before the last one. */
+/** Counts the changes, to ignore an answer that was requested before the last change. */
 let changes = 0;
 
 export function startMailBadge(showCount: typeof show) {
@@ -19,7 +19,7 @@ export function startMailBadge(showCount: typeof show) {
   });
 }
 
-/** Pass only the counts of all mailboxes together. */
+/** Shows the number of unread emails. Pass only the counts of all mailboxes together. */
 export function paintMailBadge(counts: MailboxListing['counts']) {
   changes++;
   show((unread = Math.max(0, Number(counts?.unread) || 0)));
@@ -27,7 +27,7 @@ export function paintMailBadge(counts: MailboxListing['counts']) {
 
 export const lowerMailBadge = () => paintMailBadge({ unread: unread - 1 });
 
-/** If reading fails, the number stays as it was. */
+/** Reads the number of unread emails. If reading fails, the number stays as it was. */
 export async function refreshMailBadge() {
   const asked = ++changes;
   const listing = await qv2OfOpenBusiness()

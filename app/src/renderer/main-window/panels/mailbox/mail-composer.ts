@@ -1,4 +1,5 @@
-// The form for a reply, a forward or a new email. Its state is in `compose`, so it can be rebuilt at any time.
+// The form for a reply, a forward or a new email. The form's state is in `compose`, so the form can be rebuilt at any
+// time.
 import { failureLine, labelled } from '../../../controls/fields.ts';
 import { toast } from '../../../controls/toast.ts';
 import { button } from '../../../shared/element.ts';
@@ -107,7 +108,10 @@ export function mailComposer(compose: Compose): Reading {
   return { node, update, focus: () => (kind === 'reply' ? body : to).focus() };
 }
 
-/** The choice of the sender. It is updated in the open form, as new emails may reveal more senders or addresses. */
+/**
+ * The choice of the sender. The list of senders is updated while the form is open, because new emails may reveal more
+ * senders or addresses.
+ */
 function senderChoice(compose: Compose) {
   const node = h('select', { name: 'from' });
   node.onchange = () => {
@@ -149,7 +153,7 @@ async function sendMail(compose: Compose) {
       compose.failure = undefined;
       mailEvents.changed.tell();
     });
-    // the owner has closed the form and believes that the email was sent
+    // a notice, because the owner has closed the form and believes that the email was sent
     if (!document.querySelector('.mail-composer') || mailState().compose !== compose)
       toast(`${t('mail_not_sent')} ${friendlyError(failure)}`, 'error');
     return mailEvents.changed.tell();

@@ -94,8 +94,8 @@ function open(mail: MailMessage) {
 }
 
 /**
- * Marks the row as read at once, but changes the counts only after the platform has saved it. If that fails, the email
- * becomes unread again without a message.
+ * Marks an email as read. The row changes at once, but the counts only after the platform has saved the change. If
+ * saving fails, the email becomes unread again without a message.
  */
 async function markRead(mail: MailMessage) {
   const own = mailState();

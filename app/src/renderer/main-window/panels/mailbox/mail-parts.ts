@@ -1,4 +1,4 @@
-// Parts shared by the three panes.
+// Parts shared by the three panes of the mailbox.
 import type { MailMessage } from '../../../../shared/records/panel.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
@@ -37,7 +37,10 @@ export const mailAvatar = (mail: MailMessage) =>
     mailInitial(mail),
   );
 
-/** The content of the reading pane. While it shows the same thing, its scroll position and typed text are kept. */
+/**
+ * The content of the reading pane. While the pane shows the same email or form, its scroll position and typed text are
+ * kept.
+ */
 export interface Reading {
   node: HTMLElement;
   /** Called after every change of the mailbox's state. */

@@ -15,7 +15,7 @@ export const MAIL_FOLDERS_UI = {
   archived: { word: 'mail_archived', glyph: 'archive' },
 } as const satisfies Record<MailFolder, object>;
 
-/** `listAnew` is called after every choice. */
+/** The folders and mailboxes to choose from. `listAnew` is called after every choice. */
 export function mailRail(listAnew: () => void) {
   const folders = (Object.keys(MAIL_FOLDERS_UI) as MailFolder[]).map((folder) => {
     const { word, glyph } = MAIL_FOLDERS_UI[folder];

@@ -1,4 +1,4 @@
-// The state of the mailbox: what it shows, and the email being written. It is kept when the panel is closed.
+// The state of the mailbox: what it shows, and the email being written. The state is kept when the panel is closed.
 import type { MailboxListing, MailFolder, MailMessage } from '../../../../shared/records/panel.ts';
 import { confirmDialog } from '../../../controls/dialogs.ts';
 import { openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
@@ -76,7 +76,7 @@ export function startWriting(kind: MailKind, message?: MailMessage) {
   });
 }
 
-/** Call it at each change of the form. */
+/** Stores the unfinished email. Call this at each change of the form. */
 export const noteMail = ({ copy, fields, agentId }: Compose) => copy.change({ ...fields, agentId });
 
 export function hasDraft() {

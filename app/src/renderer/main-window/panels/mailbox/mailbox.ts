@@ -1,5 +1,5 @@
-// The mailbox in three panes: folders and mailboxes, the list, and the email that is read or written. It is built once
-// at each opening; changes update it in place.
+// The mailbox in three panes: folders and mailboxes, the list, and the email that is read or written. The panes are
+// built once at each opening; changes update them in place.
 import './mailbox.css';
 import type { MailboxListing } from '../../../../shared/records/panel.ts';
 import { panelRead } from '../../../controls/panel-read.ts';
@@ -102,7 +102,7 @@ export function openMailbox() {
 
 function keepListing({ messages, counts, agent_counts }: MailboxListing) {
   const { agent, openId, agentCounts } = mailState();
-  // the counts of an agent's list are only those of its own mailbox
+  // the counts that come with one agent's list are only those of the agent's own mailbox
   if (agent) void refreshMailBadge();
   else paintMailBadge(counts);
   noteSenders(messages ?? []);

@@ -11,7 +11,7 @@ export function appPictures() {
   };
 }
 
-/** If there is no picture, the card keeps its icon and name. */
+/** Shows the app's picture on its card. If there is no picture, the card keeps its icon and name. */
 async function showPicture(area: Element, appId: string) {
   const answer = await qv2OfOpenBusiness()
     .appThumbnail(appId)

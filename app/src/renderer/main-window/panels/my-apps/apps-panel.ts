@@ -129,7 +129,7 @@ export function openApps() {
   return reading.read();
 }
 
-/** The filters and search are in `bar`, the sort order and view in `view`. */
+/** The panel's controls: filters and search in `bar`, sort order and view in `view`. */
 function appTools(paint: () => void) {
   function choose(change: Partial<typeof appsPreferences>) {
     Object.assign(appsPreferences, change);

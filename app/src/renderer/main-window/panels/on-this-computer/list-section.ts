@@ -34,7 +34,7 @@ export function listSection<Item extends { id: string }>(
 
   return {
     section,
-    /** With `null` the section is hidden. */
+    /** Takes over the latest items. With `null` the section is hidden. */
     take(items: Item[] | null) {
       latest = items;
       showFailure();

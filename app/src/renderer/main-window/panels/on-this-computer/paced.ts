@@ -1,4 +1,7 @@
-/** Returns `soon`, which runs the work at once, or a single time after the pause since its last run. */
+/**
+ * Returns `soon`, which runs the work at once, or, during the pause after the last run, a single time when the pause
+ * ends.
+ */
 export function paced(work: () => unknown, pauseMs: number) {
   let pause: ReturnType<typeof setTimeout> | undefined;
   let isWanted = false;

@@ -1,5 +1,5 @@
-// The dialog before a restore. It lists every file that would change, and lets the owner decide about files that no
-// agent has changed.
+// The dialog before a restore. The dialog lists every file that would change, and lets the owner decide about files
+// that no agent has changed.
 import type { ConfirmedFile, PlannedFile, RestorePreview } from '../../../../shared/records/restore.ts';
 import { withUnseenSpelled } from '../../../../shared/unseen-marks.ts';
 import { confirmDialog } from '../../../controls/dialogs.ts';
@@ -65,7 +65,7 @@ function section(
     el('h3', '', () => tf(`restore_ask_${about}`, { n: files.length })),
     ...hints,
   );
-  // in groups: the browser skips the layout of those out of sight, so thousands of names appear at once
+  // in groups: the browser skips the layout of groups out of sight, so thousands of names appear at once
   for (let from = 0; from < files.length; from += FILES_IN_A_GROUP) {
     const group = made.appendChild(el('ul'));
     const own = files.slice(from, from + FILES_IN_A_GROUP);
@@ -85,7 +85,7 @@ function tickLine(file: PlannedFile, chosen: Set<PlannedFile>) {
   return line;
 }
 
-/** A box that ticks all files of a section. It clicks each box, so that their own handlers run. */
+/** A box that ticks all files of a section. It clicks the box of each file, so that the file's own handler runs. */
 function tickAll(section: HTMLElement) {
   const all = Object.assign(el('input'), { type: 'checkbox' });
   all.onchange = () => {

@@ -69,7 +69,7 @@ const ERRORS: Wording = [
   [/\bERR_[A-Z]/, 'log_page_failed'],
 ];
 
-/** Errors written for the agent. They say the same as the entry's `answer`, so the owner doesn't see them. */
+/** Errors written for the agent. These errors say the same as the entry's `answer`, so the owner doesn't see them. */
 const REPEATS_ANSWER =
   /^(the owner declined$|this computer's permission policy refused it: |the request expired while |the run that asked for this was stopped |the desktop app stopped before the owner answered)/;
 

@@ -52,7 +52,7 @@ export function modeSection(): PolicySection {
     placeTabStop();
     sayHowLong();
     warning.hidden = mode !== 'bypass';
-    // durations stay visible if the owner has opened them or has the focus there
+    // the durations stay visible if the owner has opened them or has the focus on one of them
     if (mode !== shownMode && !lengths.contains(document.activeElement)) lengths.hidden = mode !== 'bypass';
     shownMode = mode;
   }

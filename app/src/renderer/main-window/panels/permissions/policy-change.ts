@@ -32,7 +32,7 @@ export function changePolicy(control: HTMLElement, change: () => Promise<PolicyV
   });
 }
 
-/** The foot of a section. Shows failures that have no row. */
+/** The foot of a section, which shows failures whose row is gone. */
 export function sectionFoot(...content: HTMLElement[]): HTMLElement {
   const foot = el('div', 'section-foot');
   foot.dataset.writeRow = '';
@@ -41,7 +41,7 @@ export function sectionFoot(...content: HTMLElement[]): HTMLElement {
 }
 
 /**
- * Reads the permissions after a change has failed. If that fails too, it is only logged: the owner sees the first
+ * Reads the permissions after a change has failed. If reading fails too, that is only logged: the owner sees the first
  * failure.
  */
 export function readAfterFailure() {

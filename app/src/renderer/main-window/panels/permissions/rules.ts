@@ -1,4 +1,4 @@
-// The rules that the owner has made by answering requests. Here they can only be removed.
+// The rules that the owner has made by answering requests. This list can only remove rules.
 import type { Decision, PolicyRule } from '../../../../shared/records/permission.ts';
 import { withUnseenSpelled } from '../../../../shared/unseen-marks.ts';
 import { ruledPhrase } from '../../../approval-card/index.ts';

@@ -21,14 +21,14 @@ const states = ['login', 'running', 'paused', 'finishing', 'completed', 'stopped
 /** Reads the status again; set while the panel is open. */
 let readAgain: (() => Promise<void>) | undefined;
 
-/** Also called when a capture ends. If the panel is already open, it only reads the status again. */
+/** Opens the panel, also when a capture ends. If the panel is already open, only its status is read again. */
 export const openSwitching = () => readAgain?.() ?? showPanel();
 
 function showPanel() {
   const { switching } = qv2;
   let current: CaptureStatus = { active: false, status: 'idle' };
   let isPending = false;
-  /** Shown in place of the status while an action runs. */
+  /** The text shown in place of the status while an action runs. */
   let doing: 'working' | 'sw_finishing' = 'working';
   let failed = '';
   let isLost = false;

@@ -126,7 +126,10 @@ export function runSkillForm(skill: Skill, opener: HTMLElement) {
   return { form, follow };
 }
 
-/** The choice of an agent, initially the open one. The manager can't run skills: if it is open, none is selected. */
+/**
+ * The choice of an agent, initially the open one. The manager can't run skills: if the manager is open, no agent is
+ * selected.
+ */
 function agentPicker() {
   const agents = state.roster.agents.map(({ agent }) => agent);
   const chosen = place.agentId ? agents.find(({ id }) => id === place.agentId) : agents[0];

@@ -3,7 +3,7 @@ import type { Skill, SkillList } from '../../../../shared/records/panel.ts';
 const MOST_TOOL_NAMES = 8;
 const RAW_TOOL_ID = /^[a-z0-9_]+([.:][a-z0-9_]+)+$/;
 
-/** The number of steps that use a tool, and the names of the tools that have a readable one. */
+/** The number of steps that use a tool, and the names of the tools that have a readable name. */
 export function recipeOf({ recipe }: Skill, { tool_labels, generic_label }: SkillList) {
   const tools = (recipe ?? []).flatMap(({ tool }) => tool || []);
   const labels = new Map(Object.entries(tool_labels ?? {}));

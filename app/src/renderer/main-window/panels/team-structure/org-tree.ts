@@ -25,7 +25,7 @@ export function openHierarchy() {
   const own = qv2OfOpenBusiness();
   /** The agents as stored by the platform. */
   let stored: Agent[] = [];
-  /** Moves that aren't confirmed yet, oldest first. They are sent one after the other, so that the last one wins. */
+  /** Moves that aren't confirmed yet, oldest first. Moves are sent one after the other, so that the last one wins. */
   const moves = new Set<{ agentId: string; managerId: string }>();
   let lastMove: Promise<unknown> = Promise.resolve();
 
@@ -88,7 +88,9 @@ export function openHierarchy() {
   return read();
 }
 
-/** Reads the whole business through one agent: the answer for any agent's team lists them all. */
+/**
+ * Reads all agents of the business through one of them: the platform's answer for any agent's team lists all agents.
+ */
 async function readAgents(): Promise<Agent[]> {
   const own = qv2OfOpenBusiness();
   const team = await readTeam();

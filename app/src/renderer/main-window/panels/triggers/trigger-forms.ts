@@ -133,7 +133,10 @@ export function watchForm(opener: HTMLElement, create: Create, next: CopyPlace) 
   return form;
 }
 
-/** Suggests the connected services and lists them below the field. Not essential, so a failure isn't shown. */
+/**
+ * Suggests the connected services for the field and lists them below it. The list isn't essential, so a failure isn't
+ * shown.
+ */
 function connectedServices(service: HTMLInputElement) {
   const suggestions = h('datalist', { id: `services-${crypto.randomUUID()}` });
   const note = h('p.panel-hint.watch-services');

@@ -15,7 +15,7 @@ export function startUpdates() {
     const { required, update } = updateState() ?? {};
     void views[required || update ? 'use' : 'useIfRequested']((it) => it.paintUpdate());
   });
-  // doesn't wait for the sign-in: a required update applies there too, even without a network
+  // doesn't wait for the sign-in: a required update also applies to the sign-in view, even without a network
   const first = refreshUpdateState().catch(() => null); // if this fails, the next change of state shows the views
   whenSignedIn(async () => void ((await first)?.supported && offerWhatsNew()), { wait: false });
 }

@@ -57,7 +57,7 @@ export function notesPart({ most = Infinity, heading = '' } = {}) {
   };
 }
 
-/** A button for the full download. `tell` gets the reason if it can't be opened, else an empty text. */
+/** A button for the full download. `tell` gets the reason if the download can't be opened, else an empty text. */
 export function downloadButton(label: () => string, tell: (sentence: () => string) => void) {
   return button('', label, async () => {
     const answer = await qv2.updateOpenDownload().catch(() => null);

@@ -26,7 +26,7 @@ function hasCard(state: UpdateStatus) {
   const { phase, update, required } = state;
   if (required || !update || storedChoice(HIDDEN_VERSION) === update.version) return false;
   if (isOffered(state) || (phase === 'error' && update.download_url)) return true;
-  // an update started here also shows its progress and result here
+  // the card also shows the progress and the result of an update that was started in this window
   return (updateNowBusy() && phase !== 'blocked') || (phase === 'error' && updateNowError() !== '');
 }
 

@@ -6,7 +6,10 @@ import { mayDropWork } from '../../../shared/unsaved-work.ts';
 import { refreshUpdateState, updateFailure } from '../../ground/notices/index.ts';
 import { t } from './words.ts';
 
-/** Normally the app has restarted by then, or closed for the installer. If not, the button works again. */
+/**
+ * How long after "Update now" the button works again. Normally the app has restarted by then, or closed for the
+ * installer.
+ */
 const GONE_WITHIN_MS = 60_000;
 
 const changed = listeners();

@@ -22,13 +22,16 @@ export const namesOf = (secrets: CloudSecret[]) => secrets.map(({ name }) => iso
 
 export function loginCard(login: VaultLogin, readAgain: () => Promise<void>): LiveRow<VaultLogin> {
   const { row, actions, show } = panelCard(h('p.panel-row-line', literal(handlesOf(login.id))));
-  // below the buttons, so that the buttons stay under the pointer
+  // the warnings stand below the buttons, so that the buttons stay under the pointer
   const flaw = h('p.panel-row-line.warn');
   const willDelete = h('p.panel-row-line.bad.login-will-delete');
   const notDeleted = h('p.panel-row-line.bad', { role: 'alert' });
   let editor: GrantEditor | undefined;
 
-  /** Starts from the platform's current grants, because the key vault changes the same secrets. */
+  /**
+   * Shares the login with an agent, or stops sharing it. Starts from the platform's current grants, because the key
+   * vault changes the same secrets.
+   */
   async function share(agentId: string, isWanted: boolean) {
     const own = qv2OfOpenBusiness();
     let latest: VaultLogin | undefined;

@@ -1,5 +1,5 @@
-// Connects, shares and declines a service for all agents that asked for it. The progress is kept here by service, even
-// when its card is closed. Has no view.
+// Connects, shares and declines a service for all agents that asked for it. The progress is kept by service, even when
+// the service's card is closed. This module draws nothing.
 import type { BusinessCalls } from '../../../../shared/channels.ts';
 import type { OAuthAttempt, RequestDecided } from '../../../../shared/records/connection.ts';
 import type { WaitingRequest } from '../../../../shared/records/waiting.ts';
@@ -20,7 +20,7 @@ export interface AccessStep {
   /** A request to the platform is under way. */
   busy: boolean;
   attemptId: string;
-  /** Empty for a service that is connected for the whole account. */
+  /** The id of the connected account; empty for a service that is connected for the whole account. */
   instanceId: string;
   note?: Note;
 }

@@ -28,7 +28,7 @@ export function answerChoices(
     button.classList.toggle('picked', isPicked);
   }
   controls.replace(buttons);
-  controls.element.onclick = (event) => event.stopPropagation(); // the row around them may react to clicks
+  controls.element.onclick = (event) => event.stopPropagation(); // the row around the buttons may react to clicks
   return controls.element;
 }
 
@@ -48,7 +48,7 @@ export async function answerInConversation(
   const calls = qv2OfOpenBusiness();
   const isThere = () => place.agentId === agent_id && ['', place.conversationId].includes(conversation_id);
   const opening = open();
-  // checked before waiting; false if another business must be opened first
+  // checked before the wait; false if another business must be opened first
   const wasThere = conversation_id !== '' && isThere();
   await opening;
   if (!isThere() && !wasThere) return false;

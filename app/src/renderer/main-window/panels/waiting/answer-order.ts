@@ -1,7 +1,7 @@
 import type { WaitingQuestion } from '../../../../shared/records/waiting.ts';
 import type { Choice } from '../../chat/cards/index.ts';
 
-/** The answers to choose from, recommended ones first. A single answer is no choice, so there are none then. */
+/** The answers to choose from, recommended ones first; none if there is only a single answer. */
 export function answersOf({ choices, options }: WaitingQuestion): Choice[] {
   const labels = (Array.isArray(choices) ? choices : []).filter(
     (label): label is string => typeof label === 'string' && label.trim() !== '',

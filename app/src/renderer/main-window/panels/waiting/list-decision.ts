@@ -36,7 +36,7 @@ interface Outcome {
 
 /**
  * The two buttons, with a note that later takes their place. The row keeps its height, because the owner may already be
- * clicking in the next one.
+ * clicking in the next row.
  */
 export function decisionControls(decide: (decision: Decision) => unknown) {
   const element = el('div', 'decision-line');

@@ -29,7 +29,7 @@ const underWay = stateOfVisit('business', () => ({
   answers: new Set<string>(),
 }));
 
-/** The row for requests on this computer. It leads to the card in which they are answered. */
+/** The row for requests on this computer. The row leads to the card in which the requests are answered. */
 export function localItem(): Item<ReturnType<typeof localWaiting>> {
   const { element, text } = itemFrame('display', 'waiting-local');
   const row = waitingRow(() => qv2.approvalFocus());

@@ -1,4 +1,4 @@
-// The list of everything that waits. Its rows are kept by id, so that an update moves only what it must.
+// The list of everything that waits. Its rows are kept by id, so that an update moves as few rows as possible.
 import './waiting.css';
 import { failedNote, loadingNote } from '../../../controls/load-notes.ts';
 import { panelSection } from '../../../controls/panel-parts.ts';
@@ -19,7 +19,7 @@ import { approvalItem, localItem, questionItem } from './waiting-items.ts';
 import { type Item } from './waiting-row.ts';
 import { dropSettled, isAllRead, onWaiting, readWhatWaits, tellWaiting, whatWaits } from './what-waits.ts';
 
-/** About as many as fit in the window. The others follow a frame later. */
+/** How many rows are drawn at first: about as many as fit in the window. The other rows follow a frame later. */
 const FIRST_ROWS = 10;
 
 let showStaleRequests = false;
@@ -43,7 +43,7 @@ export async function openWaiting() {
   if (list.isConnected) places.draw();
 }
 
-/** Shows what is known at once, and reads the rest again. */
+/** Shows at once what is known, and reads the lists again. */
 export function refreshWaiting() {
   void readWhatWaits();
   tellWaiting();

@@ -1,5 +1,5 @@
-// Shared by the rows of the list. A row is built once and painted often: unchanged parts are left alone, together with
-// their focus, selection and unfolded text.
+// Parts shared by the rows of the waiting list. A row is built once and painted often: unchanged parts are left alone,
+// together with their focus, selection and unfolded text.
 import { panelRow } from '../../../controls/panel-parts.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { el, type Words } from '../../../shared/element.ts';
@@ -26,7 +26,10 @@ export function itemFrame(icon: string, className: string) {
 
 let rowsMade = 0;
 
-/** A click anywhere opens the row. For the keyboard its title is the button, as the texts may contain others. */
+/**
+ * The content of a row, which opens with a click anywhere. For the keyboard the title is a button, because the texts
+ * may contain other buttons.
+ */
 export function waitingRow(open: () => unknown) {
   const element = el('div', 'waiting-row');
   const head = element.appendChild(el('button', 'waiting-head panel-row-title'));

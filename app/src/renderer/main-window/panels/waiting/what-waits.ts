@@ -1,4 +1,5 @@
-// What the agents of the open business wait for, and what the owner has settled since the last answer. Has no view.
+// What the agents of the open business wait for, and what the owner has settled since the last answer. This module
+// draws nothing.
 import type {
   Attention,
   PendingApproval,
@@ -20,7 +21,10 @@ import { localWaiting, onLocalWaiting } from '../../ground/notices/index.ts';
 import { stateOfVisit, onPlace } from '../../ground/place/index.ts';
 import { whenSignedIn } from '../../ground/sign-in/index.ts';
 
-/** A list may be this old when it arrives. If a later one still names a settled thing, it really waits again. */
+/**
+ * A list may be this old when it arrives. If a list that arrives later still names a settled thing, the thing really
+ * waits again.
+ */
 const ON_ITS_WAY_MS = 60_000;
 
 type Kind = 'approvals' | 'requests' | 'questions';
@@ -33,7 +37,10 @@ export interface WhatWaits {
   read: { approvals: boolean; attention: boolean };
   /** The error of the last read that this window has made. */
   failure?: unknown;
-  /** When the owner settled a thing, by id. It no longer counts, but stays in its list until the next answer. */
+  /**
+   * When the owner settled a thing, by id. A settled thing no longer counts, but stays in its list until the next
+   * answer.
+   */
   settled: Record<Kind, Map<string, number>>;
   /** The time at which this business was opened, or the page loaded. */
   since: number;
@@ -45,7 +52,7 @@ const settling = listeners<string>();
 /** Called with the id of anything that the owner settles, in the list or in its conversation. */
 export const onSettled = settling.add;
 
-/** The state of the open business. Get it before waiting, so that late answers are stored for the right business. */
+/** The state of the open business. Call this before a wait, so that late answers are stored for the right business. */
 export const whatWaits = stateOfVisit('business', (): WhatWaits => ({
   approvals: [],
   requests: [],
@@ -93,7 +100,7 @@ export function isAllRead(): boolean {
   return read.approvals && read.attention;
 }
 
-/** Reads what waits. Approvals only until the main process has sent its own, longer list. Never throws. */
+/** Reads what waits. Approvals are read only until the main process has sent its own, longer list. Never throws. */
 export async function readWhatWaits(): Promise<void> {
   const own = qv2OfOpenBusiness();
   const held = whatWaits();
@@ -143,7 +150,7 @@ function takeAttention(held: WhatWaits, { requests, questions }: Partial<Attenti
   took(held, ['requests', 'questions']);
 }
 
-/** Call it when a new list has arrived. `settled` has the times by id. */
+/** Forgets what was settled long ago. Call this when a new list has arrived. `settled` contains the times by id. */
 export function forgetOldSettled(settled: Map<string, number>) {
   for (const [id, at] of settled) if (Date.now() - at > ON_ITS_WAY_MS) settled.delete(id);
 }

@@ -8,7 +8,7 @@ import { dropBefore } from './sorting-and-nesting.ts';
 const AGENT = 'text/x-qv-agent';
 const SECTION = 'text/x-qv-section';
 
-/** The row's `data-list` names the list it is in. A row without one takes no drops. */
+/** The row's `data-list` names the list that the row is in. A row without `data-list` takes no drops. */
 export function dragAgent(row: HTMLElement, ownId: string) {
   dragAs(row, AGENT, ownId);
   const drop = (agentId: string) => {

@@ -9,7 +9,7 @@ import { sideLayout } from './open-layout.ts';
 import { displayName, groupAgents, sortAgents, type PlacedAgent } from './sorting-and-nesting.ts';
 
 export interface ListWiring extends RowWiring {
-  /** Rows that belong right below an agent's own. */
+  /** Rows that belong right below an agent's own row. */
   below(agentId: string): HTMLElement[];
 }
 
@@ -33,7 +33,7 @@ export function arrangedRows(agents: AgentSummary[], query: string, wiring: List
 
   return groupAgents(agents, layout).flatMap((group) => {
     const header = group.kind === 'plain' ? [] : [groupHeader(group)];
-    // the folded strip shows no headers, so a collapsed group couldn't be opened there
+    // the folded strip shows no headers, so a collapsed group couldn't be opened in the strip
     if (group.collapsed && !sideFold.folded()) return header;
     if (group.kind === 'section' && !group.agents.length) return [...header, emptySectionNote(group.key)];
     const list = group.kind === 'fixed' ? '' : group.key;

@@ -12,7 +12,7 @@ const arranged = {
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** A keeper whose reads and saves wait until the test answers them. */
+/** A layout keeper whose reads and saves wait until the test answers them. */
 function open() {
   type Waiting = {
     sent?: SidebarLayout;

@@ -9,7 +9,7 @@ import {
 interface LayoutStore {
   read(): Promise<{ layout?: unknown }>;
   save(layout: SidebarLayout): Promise<{ layout?: unknown }>;
-  /** Called after a change by the owner and after a save, but not after `load`: its caller redraws. */
+  /** Called after a change by the owner and after a save, but not after `load`, whose caller redraws. */
   onChange(): void;
   onNotSaved(): void;
 }
@@ -22,7 +22,7 @@ export type LayoutKeeper = ReturnType<typeof keepLayout>;
 export function keepLayout(store: LayoutStore) {
   let layout = normalLayout();
   let isRead = false;
-  /** Changes not sent yet. A save applies them to the platform's latest copy, as others may have changed that. */
+  /** Changes not sent yet. A save applies them to the platform's latest copy, which others may have changed. */
   let unsent: LayoutChange[] = [];
   let isSaving = false;
   /** True while a save reads the latest copy, before it has sent anything. */
@@ -40,7 +40,7 @@ export function keepLayout(store: LayoutStore) {
     store.onChange();
   }
 
-  /** A failed read changes nothing. The next one catches up. */
+  /** Reads the arrangement again. A failed read changes nothing; the next read catches up. */
   async function load() {
     const asked = version;
     const answer = await store.read().catch(() => undefined);

@@ -5,7 +5,7 @@ import { sideChanged, sideLayout } from './open-layout.ts';
 
 const LINK = 'text/x-qv-nav';
 
-/** The name a link is saved under, and the id of its button. */
+/** The id of each link's button, by the name under which the link is saved. */
 const SIDE_NAV = new Map([
   ['core', 'btn-core'],
   ['team', 'btn-team-live'],

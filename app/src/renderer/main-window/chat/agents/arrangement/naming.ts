@@ -44,7 +44,7 @@ export async function newSection(agentId = '') {
   await renameSection(id);
 }
 
-/** Null when the name wasn't changed, or its row isn't shown. */
+/** Lets the owner edit a name in its row. Null if the name wasn't changed, or its row isn't shown. */
 async function ask(selector: string, value: string, prompt: WordKey) {
   const text = $('agent-list').querySelector<HTMLElement>(selector);
   if (!text) return null;

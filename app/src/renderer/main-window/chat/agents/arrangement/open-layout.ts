@@ -1,5 +1,5 @@
-// The sidebar arrangement of the open business. Each business has its own keeper, so a change is saved to the right one
-// even after the owner has switched.
+// The sidebar arrangement of the open business. Each business has its own keeper, so a change is saved to the right
+// business even after the owner has opened another one.
 import type { BusinessCalls } from '../../../../../shared/channels.ts';
 import type { LayoutChange } from '../../../../../shared/records/sidebar-layout.ts';
 import { t } from '../../../../words/lookup.ts';
@@ -16,14 +16,17 @@ export function startOpenLayout(redraw: () => void) {
 }
 
 /**
- * The arrangement of the business that is open now. A change that takes a while goes there, even if another business is
- * open by then.
+ * The arrangement of the business that is open now. Use the returned functions for a change that takes a while: they
+ * change this business even if another one is open by then.
  */
 export const layoutHere = () => openKeeper();
 
 export const sideLayout = () => openKeeper().layout();
 
-/** Every change of the arrangement goes through here. It shows at once and is saved a moment later. */
+/**
+ * Every change of the arrangement goes through this function, which shows the change at once and saves it a moment
+ * later.
+ */
 export const sideChanged = (change: LayoutChange) => openKeeper().change(change);
 
 export const loadSidebarLayout = () => openKeeper().load();

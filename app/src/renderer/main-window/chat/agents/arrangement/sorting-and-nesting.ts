@@ -144,7 +144,7 @@ export function dropBefore(
     ({ agent: { id } }) => !layout.pinned.includes(id) && listOf(layout, id) === list,
   );
   const shown = sortAgents(members, layout, sortOf(layout, list), list).map(({ agent }) => agent.id);
-  // keep agents that the roster doesn't list: for a large business the platform sends only some
+  // keep agents that the roster doesn't list: for a large business the platform sends only some agents
   const unlisted = orderOf(layout, list).filter((id) => !roster.some(({ agent }) => agent.id === id));
   moveAgent(layout, agentId, list);
   layout.order[list] = [...putBefore(shown, agentId, targetId), ...unlisted];

@@ -1,5 +1,5 @@
 // The open agent's card, in a drawer over the chat. Each change is sent alone, with only the fields it affects: the
-// platform merges them into the current agent, and other fields could overwrite newer changes.
+// platform merges these fields into the current record, and other fields could overwrite newer changes.
 import './agent-card.css';
 import type { Agent } from '../../../../../shared/records/basics.ts';
 import { iconButton } from '../../../../controls/icon-button.ts';
@@ -31,7 +31,7 @@ export function startAgentCard() {
 
 export const toggleAgentDrawer = () => (shown ? closeAgentDrawer() : openAgentDrawer());
 
-/** Reads everything afresh each time. A section whose read fails is left out. */
+/** Opens the card and reads all its data afresh. A section whose read fails is left out. */
 async function openAgentDrawer() {
   const own = qv2OfOpenBusiness();
   const { agentId } = place;

@@ -1,4 +1,4 @@
-// The agent's capabilities and the tools in each. Their names come from the platform.
+// The agent's capabilities and the tools in each capability, with the platform's names.
 import { isUnderWay } from '../../../../shared/under-way.ts';
 import type { AgentCapabilities, AgentChanges } from '../../../../../shared/records/agent.ts';
 import { whileBusy } from '../../../../controls/busy-button.ts';

@@ -42,7 +42,10 @@ export function headSection(agent: Agent): HTMLElement {
   return top;
 }
 
-/** Updates only itself and the badge: redrawing the card would lose a persona that is being typed. */
+/**
+ * The button that pauses or resumes the agent. A press redraws only button and badge: redrawing the card would lose a
+ * persona that is being typed.
+ */
 function runControl(agent: Agent, badge: HTMLElement) {
   const own = qv2OfOpenBusiness();
   const isPaused = () => agent.status === 'paused';

@@ -72,7 +72,7 @@ export function addPastedText(text: string, lines: number) {
   keepInBox({ attachments: [...boxDraft().attachments, attachment] });
 }
 
-/** Also cancels its upload. */
+/** Removes an attachment and cancels its upload. */
 export function removeAttachment(attachment: Attachment) {
   waiting.delete(attachment);
   underWay.get(attachment)?.();

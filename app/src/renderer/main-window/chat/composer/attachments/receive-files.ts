@@ -27,7 +27,8 @@ export function pickFiles() {
 }
 
 /**
- * Whether the composer takes files dropped or pasted there: only while the chat is visible, and not near a drop zone.
+ * Whether the composer takes files dropped or pasted at `target`: only while the chat is visible, and not near a drop
+ * zone.
  */
 const takesFilesAt = (target: EventTarget | null) =>
   place.agentId !== '' && isChatShown() && !isDialogOpen() && !isNearDropZone(target);

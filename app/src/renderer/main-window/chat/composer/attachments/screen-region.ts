@@ -35,7 +35,10 @@ async function attachRegion() {
   }
 }
 
-/** Returns the part in the picture's own pixels, or nothing if the owner cancels. */
+/**
+ * Lets the owner select a part of the picture. Returns the part in the picture's own pixels, or nothing if the owner
+ * cancels.
+ */
 async function askForPart(picture: HTMLImageElement): Promise<Rectangle | undefined> {
   const dialog = makeDialog(
     { title: () => t('region_title'), body: () => t('region_hint') },

@@ -16,7 +16,7 @@ interface Command {
   name: string;
   icon: string;
   label: WordKey;
-  /** A command without it is left out of the list. */
+  /** What the command does. A command without `run` is left out of the list. */
   run?(): unknown;
   on?: boolean;
 }

@@ -1,4 +1,4 @@
-// The lists for "@" and "/". The window's own rows show at once. The platform's are added when typing has paused.
+// The lists for "@" and "/". The window's own rows show at once; the platform's rows are added when typing has paused.
 import { qv2OfOpenBusiness } from '../../../ground/businesses/index.ts';
 import { lookupLanguage, t } from '../../../../words/lookup.ts';
 import { searchable } from '../../../../words/searchable.ts';
@@ -35,7 +35,7 @@ function onTyping() {
   const rows = known(wanted);
   const refill = openList(token.kind, rows, { replaces: token });
   asking = setTimeout(async () => {
-    const more = await asked(wanted).catch(() => []); // without them, the list still works
+    const more = await asked(wanted).catch(() => []); // without the platform's rows, the list still works
     if (more.length) refill([...rows, ...more]);
   }, pauseMs);
 }

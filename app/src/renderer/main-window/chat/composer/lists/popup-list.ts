@@ -18,7 +18,7 @@ export interface PopItem {
   insert?: string;
   /** Marks the current choice. */
   on?: boolean;
-  /** Runs after the list has closed, so it may open another. */
+  /** Called after the list has closed, so `run` may open another list. */
   run?(): unknown;
 }
 
@@ -35,7 +35,7 @@ interface OpenList extends Opening {
   active: number;
 }
 
-/** Replaces the rows of this list. Does nothing if it has been closed or replaced. */
+/** Replaces the rows of this list. Does nothing if the list has been closed or replaced. */
 type Refill = (rows: PopItem[]) => void;
 
 /** A list without rows is open but hidden, as rows may still arrive. */

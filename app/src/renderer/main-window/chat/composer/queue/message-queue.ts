@@ -1,5 +1,5 @@
-// Messages that the live run can't take are queued above the text box. When a turn ends in their conversation, open or
-// not, the next one is sent. If the turn ended unexpectedly, they wait for the owner.
+// Messages that the live run can't take are queued above the text box. When a turn ends in a conversation, open or not,
+// the next message of its queue is sent. If the turn ended unexpectedly, the queued messages wait for the owner.
 import { cut } from '../../../../../shared/cut.ts';
 import type { RunSettled } from '../../../../../shared/run-events.ts';
 import { iconButton } from '../../../../controls/icon-button.ts';
@@ -41,7 +41,9 @@ import {
   type WaitingMessage,
 } from './waiting-messages.ts';
 
-/** Leaves time to show the end of the run, and for a question or another run to appear. */
+/**
+ * The pause before the next message is sent: the end of the run has to show, and a question or another run may appear.
+ */
 const releasePause = 120;
 /** A queued message may contain a whole file, so only its beginning is shown. */
 const longestShown = 400;
@@ -59,7 +61,7 @@ const stoppedHere = new Set<string>();
 /** Conversations whose run can't be followed any more, so its end won't be reported. */
 const lost: DraftPlace[] = [];
 const releasing = new Set<string>();
-/** Ids of queued messages that are being sent. They already show in the conversation. */
+/** Ids of queued messages that are being sent, and therefore already show in the conversation. */
 const leaving = new Set<string>();
 
 const keyOf = ({ agentId, conversationId }: DraftPlace) => `${agentId} ${conversationId}`;
@@ -104,7 +106,7 @@ export function holdQueueWhile(waits: () => boolean) {
   holds.push(waits);
 }
 
-/** Whether earlier messages are queued there: a new one has to wait behind them. */
+/** Whether earlier messages are queued in the conversation: a new message has to wait behind them. */
 const isAhead = (place: DraftPlace) => readQueue(place).some(waitsForItsTurn);
 const isLeaving = ({ id = '' }: WaitingMessage) => leaving.has(id);
 const waitsForItsTurn = (one: WaitingMessage) => !one.held && !isLeaving(one);
@@ -123,7 +125,7 @@ function queueNote(writtenIn: DraftPlace, text: string, business: string): boole
   return true;
 }
 
-/** Holds the queue for this reason. Messages already held keep theirs. */
+/** Holds the queue for this reason. Messages that are already held keep their reason. */
 function hold(place: DraftPlace, why: Hold) {
   holdMessages(place, ({ held }) => held ?? why);
   if (isOpen(place.agentId, place.conversationId)) paintQueue();
@@ -139,7 +141,7 @@ function hearEnd(settled: RunSettled) {
   if (!active_run) releaseAnswered(settled);
 }
 
-/** Releases the messages that waited because the agent asked the owner something: that turn is over. */
+/** Releases the messages that waited because the agent asked the owner something: the owner has answered. */
 function releaseAnswered(place: DraftPlace) {
   holdMessages(place, ({ held }) => (held === 'asked' ? undefined : held));
   releaseSoon(place);
@@ -160,7 +162,7 @@ const asksOwner = ({ agentId, conversationId }: DraftPlace) =>
 
 function release(place: DraftPlace) {
   const isHere = isOpen(place.agentId, place.conversationId);
-  // when that turn ends, the next message is released
+  // the agent is busy; when its turn ends, the next message is released
   if ((isHere && state.run.busy) || isBusyWith(place.agentId, place.conversationId)) return;
   if (asksOwner(place)) return hold(place, 'asked');
   const next = readQueue(place).findIndex(waitsForItsTurn);
@@ -194,7 +196,8 @@ async function goOn(place: DraftPlace) {
   const next = readQueue(place).find(waitsForItsTurn);
   const { agentId, conversationId } = place;
   if (!next || !conversationId || isBegun(conversationId)) return;
-  if (isBusyWith(agentId, conversationId)) return; // when that turn ends, the next message is released
+  // the agent is busy; when its turn ends, the next message is released
+  if (isBusyWith(agentId, conversationId)) return;
   if (asksOwner(place)) return hold(place, 'asked');
   const calls = callsOf(next);
   try {
@@ -222,7 +225,7 @@ async function goOn(place: DraftPlace) {
 function edit(index: number) {
   const { text = '', id } = takeOut(openPlaceKeys(), index) ?? {};
   paintQueue();
-  // it may already have been sent: with the same id, the platform won't take it twice
+  // the message may already have been sent: with the same id, the platform won't take it twice
   drafts.add(openPlaceKeys(), text, { message: id });
   box().focus();
 }
@@ -273,7 +276,7 @@ function drawMessage({ text, held }: WaitingMessage, index: number) {
   drop.classList.add('composer-queue-drop');
   const item = el('li', 'composer-queue-item');
   item.append(words);
-  // during a run it couldn't be sent anyway
+  // no button during a run, when the message couldn't be sent anyway
   if (held && !state.run.busy)
     item.append(
       button(

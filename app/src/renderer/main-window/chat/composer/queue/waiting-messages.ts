@@ -1,4 +1,4 @@
-// The stored queue of each conversation, oldest message first. It survives a reload.
+// The stored queue of each conversation, oldest message first. Queues survive a reload.
 import {
   choicesWith,
   forgetChoices,
@@ -23,7 +23,10 @@ export interface WaitingMessage {
   business: string;
   /** When it was queued. */
   at: number;
-  /** Set on the first try to send it. The message stays queued until that is answered, so that it can't get lost. */
+  /**
+   * The message's id, set on the first try to send it. The message stays queued until the platform has answered, so
+   * that it can't get lost.
+   */
   id?: string;
   held?: Hold;
 }
@@ -67,7 +70,7 @@ export function enqueue(
   return write(place, [...queue, { ...message, text, at: Date.now() }]) ? 'queued' : 'not-stored';
 }
 
-/** Gives the message an id before it is sent. Retries use the same one, so that it arrives only once. */
+/** Gives the message an id before it is sent. Retries use the same id, so that the message arrives only once. */
 export function nameWaiting(place: DraftPlace, index: number): (WaitingMessage & { id: string }) | undefined {
   const queue = readQueue(place);
   const message = queue[index];
@@ -90,7 +93,7 @@ export function takeOut(place: DraftPlace, index: number): WaitingMessage | unde
   return write(place, queue) ? taken : undefined;
 }
 
-/** `why` returns the new hold for each message, or undefined to release it. */
+/** Holds or releases queued messages. `why` returns the new hold for each message, or undefined to release it. */
 export function holdMessages(place: DraftPlace, why: (message: WaitingMessage) => Hold | undefined) {
   const queue = readQueue(place);
   if (queue.length)

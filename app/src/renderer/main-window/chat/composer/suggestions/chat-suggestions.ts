@@ -31,6 +31,6 @@ export function startChatSuggestions() {
   });
   paintWithBox(ghost.dropIfStale);
   onPlace('left', ghost.clear);
-  // once a message is sent, the suggestion for it is outdated
+  // once a message is sent, the suggestion for its text is outdated
   onRunChanged(() => state.run.busy && !box().value && ghost.clear());
 }

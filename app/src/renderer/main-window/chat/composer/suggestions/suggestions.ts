@@ -26,7 +26,7 @@ export interface GhostHandle {
   clear(): void;
   /** Call this after code has changed the text of the box. */
   dropIfStale(): void;
-  /** Suggests the owner's next message if the box is empty after an agent's answer. Once for each answer. */
+  /** Suggests the owner's next message if the box is empty after an agent's answer, once for each answer. */
   askNext(): void;
   element: HTMLElement;
 }
@@ -38,7 +38,7 @@ const quietKeys = new Set(
   'Shift Control Alt Meta CapsLock AltGraph Fn OS Dead Process Unidentified'.split(' '),
 );
 
-/** Undefined if the box already has suggestions or isn't on the page. */
+/** Adds suggestions to a text box. Undefined if the box already has suggestions or isn't on the page. */
 export function attachComposerGhost(
   box: HTMLTextAreaElement,
   options: GhostOptions = {},

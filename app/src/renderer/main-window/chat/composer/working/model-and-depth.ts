@@ -26,20 +26,20 @@ export function startModelAndDepth() {
 export const offeredModels = () => known().choice.models ?? [];
 export const shownDepth = (): Depth => DEPTHS.find((one) => one === known().choice.depth) ?? 'normal';
 
-/** Undefined while the platform's default applies. */
+/** The model that the owner has chosen; undefined while the platform's default applies. */
 export function ownModel() {
   const { current } = known().choice;
   return current?.source === 'owner_choice' ? current : undefined;
 }
 
-/** If the read fails, the known values stay. */
+/** Reads the agent's model and depth. If reading fails, the known values stay. */
 export async function refreshModel() {
   const ours = qv2OfOpenBusiness();
   const { agentId } = place;
   if (!agentId) return;
   const own = known();
   const turn = ++own.turn;
-  ours.composerSkills(agentId, lookupLanguage()).catch(() => {}); // ready for the first "/"
+  ours.composerSkills(agentId, lookupLanguage()).catch(() => {}); // loads the skills in advance, for the first "/"
   const choice = await ours.composerModel(agentId).catch(() => undefined);
   if (!choice || turn !== own.turn) return;
   own.choice = choice;

@@ -50,7 +50,7 @@ function paintButton() {
   localize(settingsButton(), name, 'ariaLabel');
 }
 
-/** Names only the choices that aren't the default. Without any, the button is just its icon. */
+/** Names only the choices that aren't the default. If all are, the button shows just its icon. */
 function unusualChoices() {
   const [mode, model, depth] = [shownMode(), ownModel(), shownDepth()];
   return joined(

@@ -1,4 +1,5 @@
-// The usage of the open conversation, and continuing it in a new one that begins with its summary.
+// The usage of the open conversation, and the way to continue in a new conversation that begins with a summary of this
+// one.
 import type { ConversationUsage } from '../../../../../shared/records/chat.ts';
 import { qv2 } from '../../../../shared/qv2.ts';
 import { isUnderWay, once } from '../../../../shared/under-way.ts';
@@ -24,7 +25,7 @@ export function startUsageMeter(open: typeof openConversation) {
   openConversation = open;
   onPlace('entered', () => {
     clearTimeout(afterTurn);
-    // in a microtask, as the activity line is first cleared for this conversation
+    // in a microtask, because entering the conversation first clears the activity line
     queueMicrotask(() => isUnderWay(continuing()) && setActivity(() => t('composer_meter_continuing')));
     void refreshUsage();
   });
@@ -51,17 +52,20 @@ export async function refreshUsage() {
   if (reading === own.readings) own.usage = usage;
 }
 
-/** Identifies this work, so that it still shows as running after the conversation is reopened. */
+/** Identifies the work of `continueInNew`, so that it still shows as running after the conversation is reopened. */
 const continuing = () => `continue ${place.agentId} ${place.conversationId}`;
 
-/** The summary can take a minute. If the owner has moved on by then, the new conversation is in the list. */
+/**
+ * Continues in a new conversation, whose summary can take a minute. If the owner has moved on by then, the new
+ * conversation is in the list.
+ */
 export async function continueInNew() {
   if (place.conversationId && !state.run.busy) await once(continuing(), beginNew);
 }
 
 async function beginNew() {
   const { agentId, conversationId } = place;
-  // also true if the owner has left and come back
+  // also true if the owner has left the conversation and come back
   const stillWanted = () => isOpen(agentId, conversationId) && !state.run.busy;
   setActivity(() => t('composer_meter_continuing'));
   try {

@@ -85,7 +85,7 @@ export function notificationRows(): Row[] {
   ];
 }
 
-/** If the WhatsApp status can't be read, the switch stays usable. */
+/** Reads the notification settings. If the WhatsApp status can't be read, the switch for WhatsApp stays usable. */
 async function readNotify(): Promise<Notify> {
   const own = ownCalls();
   const [prefs, status] = await Promise.all([own.settingsNotify(), own.waVerifyStatus().catch(() => null)]);
@@ -95,7 +95,7 @@ async function readNotify(): Promise<Notify> {
 const reaches = ({ channels, whatsappVerified }: Notify, channel: NotifyChannel) =>
   channels.includes(channel) && (channel !== 'whatsapp' || whatsappVerified);
 
-/** Saves one after the other. The channels are stored as one list, so each save starts from the latest one. */
+/** Saves one change after the other. The channels are stored as one list, so each save starts from the latest list. */
 function savesInTurn(notify: Reading<Notify>) {
   let last: Promise<unknown> = Promise.resolve();
   return (change: (prefs: Notify) => Partial<NotifyChoices>): Promise<void> => {

@@ -61,7 +61,7 @@ export function openBusinessManager({ onMoved }: ManagerOptions) {
   });
 }
 
-/** What is typed here belongs to the account, whichever business is open. */
+/** Where the dialog's typed texts are stored. They belong to the account, whichever business is open. */
 const copyAt = (id: string): CopyPlace => ({
   id: [state.user?.id, 'businesses', id].join('|'),
   ...{ isRecord: false, name: () => t('manage_title') },
@@ -115,7 +115,7 @@ function moveForm(onMoved: ManagerOptions['onMoved']) {
     const open = businesses.items.find(({ id }) => id === businesses.selected);
     const others = businesses.items.filter((one) => one !== open);
     const agents = state.roster.agents.map((row) => row.agent);
-    // no agent is preselected, as a double click would then move the next one too
+    // no agent is preselected, because a double click would then move the next agent too
     offer(agent, [{ id: '', name: '' }, ...agents]);
     localize(agent.options[0]!, () => t('manage_choose'));
     offer(
@@ -135,7 +135,7 @@ function moveForm(onMoved: ManagerOptions['onMoved']) {
   return { node: h('section', heading, hint, form, done), paint, kept };
 }
 
-/** Keeps the current choice if it is still offered. */
+/** Fills a list with choices. The current choice stays if it is still offered. */
 function offer(select: HTMLSelectElement, choices: { id: string; name: string }[]) {
   const chosen = select.value;
   fill(
