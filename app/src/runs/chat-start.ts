@@ -1,4 +1,4 @@
-// Sends chat messages. The platform starts a run for each, which the app then follows.
+// Sends chat messages. The platform starts a run for each message, which the app then follows.
 import { randomUUID } from 'node:crypto';
 import { ownerSettled } from '../foundation/event-hub.ts';
 import { asFields, asList, textOrJson, type Fields } from '../foundation/outside-values.ts';
@@ -116,7 +116,10 @@ export async function sentMessage(id: string): Promise<SentMessage> {
   return { arrived: answer !== undefined && answer.steered !== false, ...begunBy(answer ?? {}) };
 }
 
-/** Never throws: the message was accepted, and after an error the owner would send it again. */
+/**
+ * Moves the folder to the new conversation. Never throws: the message was accepted, and after an error the owner would
+ * send it again.
+ */
 async function handPlaceOver({ adopt }: WorkPlaces, whose: Whose, begun: string) {
   try {
     await adopt(whose, begun);

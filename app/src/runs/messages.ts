@@ -226,8 +226,8 @@ function accepted(id: string, { conversation, run_id, followup_run_id }: Fields)
 }
 
 /**
- * The answer to a message, for callers that didn't send it, even after a restart. Undefined if it surely didn't arrive;
- * fails if it was refused or if the result is unknown.
+ * The answer to a message, for callers that didn't send it, even after a restart. Undefined if the message surely
+ * didn't arrive. Fails if the message was refused, or if its result is unknown.
  */
 export async function endOfMessage(id: string): Promise<Fields | undefined> {
   const here = leaving.get(id);

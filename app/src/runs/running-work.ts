@@ -1,4 +1,4 @@
-// Lists the active runs of several agents. The platform only lists them for one agent at a time.
+// Lists the active runs of several agents. The platform lists runs only for one agent at a time.
 import { asList } from '../foundation/outside-values.ts';
 import { api } from '../platform/client.ts';
 import { route } from '../shared/platform-path.ts';
@@ -8,7 +8,7 @@ const LIVE_RUN_STATUSES = new Set(['queued', 'running', 'awaiting_approval', 'aw
 const MOST_AGENTS = 60;
 const AT_ONCE = 5;
 
-/** Newest first, of the first 60 agents; `failed` names those that could not be read. */
+/** The active runs of the first 60 agents, the newest first. `failed` names the agents whose runs could not be read. */
 export async function runningWork(agentIds: unknown): Promise<{ runs: RunSummary[]; failed: string[] }> {
   const given = asList(agentIds).map((id) => String(id ?? ''));
   const ids = [...new Set(given.filter(Boolean))].slice(0, MOST_AGENTS);

@@ -1,4 +1,4 @@
-/** Requests of the business screens that the app draws itself. They may use any "/api/" route. */
+/** Requests of the business screens that the app draws itself. These screens may use any "/api/" route. */
 import { asRecords, type Fields } from '../foundation/outside-values.ts';
 import { api, apiBase, PlatformError, readData, textOf } from '../platform/client.ts';
 import { streamSSE } from '../platform/event-stream.ts';

@@ -23,7 +23,7 @@ import { relayedStreams } from './relayed-streams.ts';
 import { answerHeaders, methodName, refusal, textEntries } from './request-rules.ts';
 import { askWhereToSave, safeFileName, saveAt, saveInFolder } from './saved-files.ts';
 
-/** The time limit for plain calls. Streams and files have none, since they may take long. */
+/** The time limit for plain calls. Streams and files have no time limit, since they may take long. */
 const CALL_WAIT = 120_000;
 const LARGEST_UPLOAD = 60 * 1024 * 1024;
 const LARGEST_SAVED = 1024 * 1024 * 1024;

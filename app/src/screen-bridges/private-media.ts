@@ -30,7 +30,7 @@ export async function fetchMedia(
   if (!checked.ok) return { status: 'refused', reason: checked.reason, ...nothing };
 
   const limit = PLAYABLE_EXT.test(checked.path) ? MAX_INLINE_PLAYABLE_BYTES : MAX_INLINE_BYTES;
-  // the time avoids caches, since a live picture changes under the same path
+  // the time in the address avoids caches, since a live picture changes under the same path
   const fetched = await fetchBytes(`${apiBase()}${checked.path}?t=${Date.now()}`, limit);
   if (fetched.status !== 'ok') return { ...fetched, ...nothing };
   const { body, type, lastModified } = fetched;

@@ -19,7 +19,7 @@ export function safeFileName(given: unknown, otherwise: string): string {
   return /^\.{0,2}$/.test(name) ? otherwise : fittingName(name, ' (9999)'.length);
 }
 
-/** Null when the owner cancels. */
+/** The path that the owner chooses; null if they cancel. */
 export function askWhereToSave(name: string): Promise<string | null> {
   return shell.desktop.dialogs.save(join(shell.app.folder('downloads'), name));
 }
@@ -37,7 +37,7 @@ export async function saveInDownloads(name: string, bytes: Uint8Array): Promise<
   return saveInFolder(folder, name, bytes);
 }
 
-/** Never replaces a file: if the name is taken, it becomes "name (1).ext". */
+/** Never replaces a file: if the name is taken, the file becomes "name (1).ext". */
 export async function saveInFolder(folder: string, name: string, bytes: Uint8Array): Promise<string> {
   const ending = extname(name);
   const stem = name.slice(0, name.length - ending.length);

@@ -96,7 +96,7 @@ async function forPage(
   return { status: answer.status, statusText: answer.statusText, headers, body };
 }
 
-/** Returns a body that isn't JSON unchanged. */
+/** A body that isn't JSON is returned unchanged. */
 async function shortened(
   body: Uint8Array,
   { omit, pack }: Pick<WebScreenFetchRequest, 'omit' | 'pack'>,

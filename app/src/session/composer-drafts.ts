@@ -29,7 +29,7 @@ type Drafts = Map<string, Draft>;
 
 let store: ReturnType<typeof createDraftStore> | undefined;
 
-/** Created on first use, since the keyring isn't ready earlier. */
+/** The store of the drafts, created on first use, since the keyring isn't ready earlier. */
 export function composerDrafts() {
   return (store ??= createDraftStore(join(shell.app.folder('profile'), 'drafts'), shell.secrets));
 }
@@ -141,7 +141,10 @@ function prune(drafts: Drafts) {
   }
 }
 
-/** Empty if the file is missing. Keeps a damaged file under another name. Throws if the file can't be read. */
+/**
+ * The drafts in the file: none if the file is missing. Keeps a damaged file under another name. Throws if the file
+ * can't be read.
+ */
 function storedDrafts(file: string, secrets: SecretStorage): Drafts {
   const size = statSync(file, { throwIfNoEntry: false })?.size;
   if (size === undefined) return new Map();

@@ -6,7 +6,7 @@ export type StopReason = 'signed_out' | 'signing_in';
 
 export interface SessionService {
   start(): void;
-  /** The next service is stopped after this has resolved. */
+  /** The next service is stopped only when this promise has resolved. */
   stop(reason: StopReason): void | Promise<void>;
 }
 
@@ -23,7 +23,7 @@ export function addSessionService(service: SessionService) {
 export function startServices() {
   if (running) return;
   running = true;
-  // for no business: the services' timers would otherwise keep the business of the present call for ever
+  // the services run for no business: their timers would otherwise keep the business of the present call for ever
   withBusiness('', () => services.forEach((service) => service.start()));
 }
 

@@ -13,7 +13,7 @@ import { readAccount } from './session-state.ts';
 
 let attempt = new AbortController();
 
-/** Cancels a running attempt. It no longer stores or reports anything. */
+/** Cancels a running attempt. The attempt no longer stores or reports anything. */
 export function cancelSignIn() {
   attempt.abort();
 }

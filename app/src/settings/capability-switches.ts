@@ -38,7 +38,7 @@ export function enabled(name: string): boolean {
   return isFeature(name) && resolve(name).enabled;
 }
 
-/** Stores the owner's choice. It has no effect while an environment variable sets the switch. */
+/** Stores the owner's choice. The choice has no effect while an environment variable sets the switch. */
 export function set(name: string, value: unknown): FeatureView[] {
   if (!isFeature(name)) throw new Error(`unknown capability: ${name}`);
   saveConfig({ features: { ...loadConfig().features, [name]: Boolean(value) } });

@@ -22,8 +22,8 @@ let generated = new Map<string, Words>();
 let systemLocale = () => '';
 
 /**
- * English and Hebrew are built in. The build puts all other languages into one file; without that file they show
- * English.
+ * English and Hebrew are built in. The build puts all other languages into one file; without that file their texts are
+ * shown in English.
  */
 export function openMainWords(locale: () => string, generatedFile = besideThisModule) {
   systemLocale = locale;

@@ -32,7 +32,7 @@ export function openSessionSecret(
 export function saveSessionSecret(secret: string): SecretStorageMode {
   memorySecret = secret;
   if (secret && platform) {
-    // first, so that a crash can't leave the old secret with the new address
+    // the old secret is removed first, so that a crash can't leave it with the new address
     if (wasSignedInElsewhere()) rmSync(file, { force: true });
     saveConfig({ session_platform: platform() });
   }

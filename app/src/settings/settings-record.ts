@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { changeJson, readJson } from '../foundation/json-file.ts';
 import { asFields } from '../foundation/outside-values.ts';
 
-/** A missing key means "not set". The default is up to each reader. */
+/** A missing key means "not set". Code that reads a key has its own default for it. */
 export interface Settings {
   /** Address of the platform; the built-in one when missing or empty. */
   api_base?: string;

@@ -27,7 +27,7 @@ interface Download {
   url: string;
   name: string;
   sha256: string;
-  /** 0 if the platform didn't tell it. */
+  /** The size in bytes; 0 if the platform didn't tell the size. */
   size: number;
   dir: string;
   onProgress(share: number): void;

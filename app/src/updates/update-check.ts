@@ -72,7 +72,10 @@ function stop() {
   running?.abort.abort();
 }
 
-/** Never fails. Joins a running check. With `manual` it also downloads if automatic updates are off. */
+/**
+ * Checks for updates, or waits for a check that is already running. Never fails. With `manual` an update is downloaded
+ * even if automatic updates are off.
+ */
 export function check({ manual = false } = {}): Promise<UpdateStatus> {
   const loader = activeLoader();
   if (!loader) return Promise.resolve(updateStatus());

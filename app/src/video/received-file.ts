@@ -35,7 +35,8 @@ export async function receiveFile(answer: Response, target: string, receiving: R
     return received;
   } finally {
     clearTimeout(silence);
-    reader?.cancel().catch(() => {}); // not awaited: a dead connection may never confirm
+    // not awaited: a dead connection may never confirm that it was cancelled
+    reader?.cancel().catch(() => {});
     await file.close();
   }
 }

@@ -11,7 +11,8 @@ import { isPublicAddress, type IsPublic } from '../foundation/public-host.ts';
 import { receiveFile } from './received-file.ts';
 
 /**
- * Paths of the account's files on the platform. No others are fetched, since the session opens every other route too.
+ * Paths of the account's files on the platform. No other paths are fetched, since the session would open every other
+ * route too.
  */
 const PLATFORM_PREFIXES = ['/api/agents/files/', '/api/uploads/', '/api/agent-media/'];
 const MAX_ASSET_BYTES = 2 * 1024 ** 3;
@@ -51,7 +52,7 @@ export interface ResolveOptions {
   isPublic?: IsPublic;
 }
 
-/** The files by source, as the plan names it. */
+/** Returns the files of the plan's sources. The keys are the sources as the plan names them. */
 export async function resolveSources(plan: VideoPlan, options: ResolveOptions): Promise<Map<string, string>> {
   const folder = join(options.folder, 'dl');
   await mkdir(folder, { recursive: true });
@@ -85,11 +86,11 @@ async function fetchSource(source: string, { folder, signal, isPublic }: Resolve
   return fetched + ending;
 }
 
-/** Sends the session, so it follows no redirects. */
+/** Loads a file of the platform. Sends the session, so it follows no redirects. */
 export const fetchPlatformFile = (path: string, signal?: AbortSignal) =>
   answerOf((timedSignal) => request(path, { signal: timedSignal, follow: false, business: false }), signal);
 
-/** Follows redirects itself, to check each address. */
+/** Loads a file from a public address. Follows redirects itself, to check each address. */
 async function fetchPublic(source: string, signal?: AbortSignal, isPublic: IsPublic = isPublicAddress) {
   let address = source;
   for (let redirects = 0; ; redirects++) {

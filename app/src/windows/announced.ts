@@ -1,4 +1,4 @@
-// Remembers which notices were shown. Both the watcher and followed runs report the same things.
+// Remembers which notices were shown. The watcher and a followed run may report the same thing.
 
 const seenApprovals = new Set<string>();
 /** Things reported by a run, whose events don't contain the id that the watcher will see. */

@@ -13,7 +13,7 @@ let isQuiting = false;
 const mayRepair = rateLimit(3, 60_000);
 let repairLeft: (() => void) | undefined;
 
-/** After this the window can really be closed. */
+/** After this call the main window can really be closed. */
 export function beginQuitting() {
   isQuiting = true;
 }

@@ -36,7 +36,7 @@ export function showSignInCard(request: SignInRequest, openSignIn: () => unknown
   };
 }
 
-/** False if there is no such card. */
+/** False if there is no card with this id. */
 export async function openSignInOf(id: string): Promise<boolean> {
   const kept = signInCards.get(id);
   if (!kept) return false;
@@ -53,12 +53,12 @@ export function closeSignInCard(id: string) {
   signInCards.delete(id);
 }
 
-/** For the sign-out. */
+/** Closes all cards at the sign-out. */
 export function closeSignInCards() {
   for (const id of signInCards.keys()) closeSignInCard(id);
 }
 
-/** Oldest first. */
+/** All cards, the oldest first. */
 export function listSignInCards(): SignInCard[] {
   return Array.from(signInCards.values(), ({ card }) => card);
 }

@@ -73,7 +73,7 @@ function relaunchIntoUpdate() {
   return { ok: true } as const;
 }
 
-/** Waits a moment, so that the page gets its answer. */
+/** Quits after a moment, so that the page gets its answer first. */
 function quitIn(ms: number) {
   beginQuitting();
   setTimeout(() => shell.app.quit(), ms);

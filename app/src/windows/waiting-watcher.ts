@@ -130,7 +130,8 @@ async function watchOpenBusiness(run: Watch) {
     if (isNews(approval.id) && isSince(approval)) announceApproval(approval);
   }
   run.wasFull = approvals.length >= MOST_LISTED;
-  run.lookedAt = began; // not the time of the answer: while it was on its way, others may have come
+  // not the time of the answer: while the answer was on its way, other approvals may have come
+  run.lookedAt = began;
 
   const attention = await readAttention();
   if (!isWanted() || began < run.counted.began) return; // a later check may have been answered first
@@ -144,7 +145,10 @@ async function watchOpenBusiness(run: Watch) {
   tellWindow('attention:changed', { ...attention, approvals: approvals.length, total });
 }
 
-/** Undefined after a failure. Empty on an older platform, which doesn't have these lists. */
+/**
+ * The waiting requests and questions. Undefined after a failure; none on an older platform, which doesn't have these
+ * lists.
+ */
 async function readAttention(): Promise<Attention | undefined> {
   try {
     const { requests, questions } = await api<Partial<Attention>>('GET', '/api/agents/attention');
@@ -166,7 +170,7 @@ function announceNeeds(run: Watch, { requests, questions }: Attention) {
   run.attentionPrimed = true;
 }
 
-/** Shown even if the main window is focused. */
+/** Shows a notice for an approval, even if the main window is focused. */
 function announceApproval({ id, agent_id, _human: words, _context: context }: PendingApproval) {
   const title = tm('notify_approval', { agent: context?.agent?.name || tm('agent') });
   const businessId = openBusiness();
@@ -199,7 +203,8 @@ async function watchOtherBusinesses(run: Watch) {
 
   // the answer is about all businesses, so it doesn't matter if another one was opened meanwhile
   const open = openBusiness();
-  const isHere = ({ business_id }: BusinessItem) => business_id === open; // `watchOpenBusiness` announces it, with the same key
+  // `watchOpenBusiness` announces the items of the open business, with the same keys
+  const isHere = ({ business_id }: BusinessItem) => business_id === open;
   for (const item of waiting) {
     if (isHere(item)) continue;
     const key = keyOf(item);

@@ -7,8 +7,8 @@ export interface Microphone {
   /** The current loudness of each frequency, from low to high: 128 numbers from 0 to 255. */
   pitches(): Uint8Array;
   /**
-   * Passes on the sound as a single channel, in blocks of about a tenth of a second. Resolves once the first sound can
-   * arrive.
+   * Passes on the sound as a single channel, in blocks of about a tenth of a second. The promise resolves when the
+   * capture has started.
    */
   capture(heard: (block: Float32Array, samplesPerSecond: number) => void): Promise<void>;
   /** Called when the microphone was unplugged or access was withdrawn. */

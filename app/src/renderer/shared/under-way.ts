@@ -16,7 +16,10 @@ export const isUnderWay = (thing: Thing): boolean => all.has(thing);
 /** A signal that fires when the action has its answer; undefined if it isn't under way. */
 export const answerTo = (thing: Thing): AbortSignal | undefined => all.get(thing)?.answered.signal;
 
-/** Marks an action as under way until the returned function is called. `isSent`: a form, which closing can't recall. */
+/**
+ * Marks an action as under way until the returned function is called. `isSent` is for a form, which is sent even if it
+ * is closed.
+ */
 export function markUnderWay(thing: Thing, { isSent = false } = {}): () => void {
   const begun = { answered: new AbortController(), isSent };
   all.set(thing, begun);
@@ -40,7 +43,7 @@ export async function once<Answer>(
   }
 }
 
-/** A signal that fires when the form sent from within `box` has its answer; undefined if none is being sent. */
+/** A signal that fires when the form sent from within `box` has its answer; undefined if no form is being sent. */
 export function sentFrom(box: Element): AbortSignal | undefined {
   for (const [thing, { answered, isSent }] of all)
     if (isSent && thing instanceof Element && box.contains(thing)) return answered.signal;

@@ -20,7 +20,10 @@ export interface UnsavedWork {
 
 /** The names of everything that would be lost. */
 export interface AtStake extends Record<'unsaved' | 'coming' | 'uncopied', string[]> {
-  /** Set if nothing would be lost, as all of it is being saved. Fires when that is done, and closes the question. */
+  /**
+   * Set if nothing would be lost, since all the work is being saved. Fires when the saving is done, and closes the
+   * question.
+   */
   answered?: AbortSignal;
 }
 
@@ -54,7 +57,7 @@ export function releaseWork(work: UnsavedWork) {
 
 const isOnlyHere = ({ isStored }: UnsavedWork) => !isStored;
 
-/** Call it before the page closes. If false, the owner stays and nothing may change. */
+/** Call it before the page closes. If it returns false, the owner stays and nothing may change. */
 export const mayDropWork = askedOnce(() => {
   asking.tell();
   return [...held].filter(isOnlyHere);
@@ -85,8 +88,8 @@ export const mayChangeLanguage = askedOnce(() => [...held].filter((work) => isOf
 export const holdsWorkIn = (box: Element) => [...held].some((work) => work.box === box);
 
 /**
- * A web screen's editor with a working copy. It isn't listed itself, because the copy is. If somebody has deleted the
- * record, the copy has ended and there is nothing to list.
+ * Whether the work is that of a web screen's editor with a working copy. Such an editor isn't listed, because its copy
+ * is. If somebody has deleted the record, the copy has ended and there is nothing to list.
  */
 const isOfCopy = ({ box, isStored }: UnsavedWork) => !!box && !!isStored;
 
@@ -101,7 +104,7 @@ function askedOnce(atStake: () => UnsavedWork[] | Promise<UnsavedWork[]>) {
   return () => (answer ??= ask().finally(() => (answer = undefined)));
 }
 
-/** Call it before a single editor makes room for another. */
+/** Call it before a single editor is replaced by another one. */
 export const mayDropThis = (work: UnsavedWork) => (held.has(work) ? settle([work]) : Promise.resolve(true));
 
 /** Call it before an unfinished text is replaced that isn't registered here, because its form keeps it. */

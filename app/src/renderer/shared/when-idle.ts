@@ -28,7 +28,10 @@ const goOn = inSlices((hasTime) => {
   return due.length > 0;
 });
 
-/** Runs small pieces of work when the page is idle, latest first: they probably belong to what the owner sees. */
+/**
+ * Runs small pieces of work when the page is idle, latest first: the latest pieces probably belong to what the owner
+ * sees.
+ */
 export function whenIdle(work: () => void) {
   due.push(work);
   goOn();

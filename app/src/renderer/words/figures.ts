@@ -37,7 +37,7 @@ export const dollars = (amount: number, digits = centsOf(amount), useGrouping = 
 /**
  * Reads an amount as people type it. "2.50" and "2,50" are the same in any language, with or without "$". A separator
  * before three digits groups thousands only if the owner's language uses it so: "1,000" in English, "1.000" in German.
- * Otherwise it is ambiguous, and the result is undefined.
+ * Otherwise the text is ambiguous, and the result is undefined.
  */
 export function readAmount(text: string): number | undefined {
   const typed = text

@@ -55,7 +55,7 @@ export function followLanguage(onChange?: () => void): Promise<void> {
   return speak();
 }
 
-/** Fills both language pickers. It may be called again. */
+/** Fills both language pickers, and may be called again. */
 export function initLangPickers() {
   for (const id of pickers) {
     const picker = $<HTMLSelectElement>(id);

@@ -23,7 +23,7 @@ export function relTime(value: PlatformTime, now = new Date()): string {
   return format(days === 0 ? 'clock' : 'day').format(date);
 }
 
-/** The time of day, with the day if it isn't today, and the year if it isn't this one. */
+/** The time of day, with the day if it isn't today, and the year if it isn't the present year. */
 export function messageTime(ms: number, now = new Date()): string {
   const date = new Date(ms);
   const clock = format('clock').format(date);

@@ -9,7 +9,7 @@ export interface RunOptions {
   onProgress?(seconds: number): void;
   /** Called for each line of the program's log. */
   onLine?(line: string): void;
-  /** The program's standard input. If it fails, the run rejects with that failure. */
+  /** The program's standard input. If the input fails, the run rejects with that failure. */
   input?: Readable;
   /** 0 means no limit. */
   timeoutMs?: number;
@@ -25,7 +25,7 @@ const KEPT_CHARACTERS = 24_000;
 /** How long a stopped encoder may take to end. Nobody needs the file that it would still finish. */
 const GRACE_MS = 200;
 
-/** Statistics that an encoder prints even after a failure. They would hide the reason. */
+/** Statistics that an encoder prints even after a failure. They would hide the reason of the failure. */
 const STATISTICS = /^\[(libx264|aac) @ \w+\] (?!.*(error|fail|invalid))/i;
 
 /** On a full disk the encoder may leave half a file, log this and still end with code 0. */

@@ -4,7 +4,7 @@ import type { PageFiles } from '../pages/page-frames.ts';
 import type { CaptionWord, Fit, VideoPlan } from '../plan/video-plan.ts';
 import type { Frame } from './encoder-args.ts';
 
-/** Shared by all steps of an export. */
+/** What all steps of an export share. */
 export interface ExportContext {
   plan: VideoPlan;
   ff: EncoderInfo;
@@ -13,13 +13,13 @@ export interface ExportContext {
   frame: Frame;
   signal: AbortSignal;
   pageFiles: PageFiles;
-  /** The files by source, as the plan names it. */
+  /** The files of the plan's sources. The keys are the sources as the plan names them. */
   sources: ReadonlyMap<string, string>;
   /** Facts about footage and b-roll, by file. */
   info: ReadonlyMap<string, MediaFile>;
   /** Number for the next temporary file. */
   seq: number;
-  /** For footage that doesn't say how it fits. If empty, its shape decides. */
+  /** How footage fits into the frame if the plan doesn't say so. If this is empty, the footage's shape decides. */
   fit: Fit | '';
   agentId: string;
   /** Results that all exports of a render share. */

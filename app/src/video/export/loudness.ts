@@ -8,7 +8,7 @@ import { asFields } from '../../foundation/outside-values.ts';
 
 const PEAK = -1.5;
 const RANGE = 11;
-/** A larger difference in LU is corrected with a plain gain and a limiter. */
+/** A larger difference from the target, in LU, is corrected with a plain gain and a limiter. */
 const FINE_ENOUGH = 0.2;
 const PLAIN = ['-c:a', 'pcm_f32le', '-ar', '48000', '-ac', '2'];
 
@@ -34,7 +34,7 @@ export async function evenLoudness(context: Run, sound: string, target: number):
   return final;
 }
 
-/** Undefined for silence. */
+/** The measured loudness; undefined for silence. */
 async function measure({ ff, signal }: Run, sound: string, wished: string) {
   const report = ['-af', `${wished}:print_format=json`, '-f', 'null', '-'];
   const { stderr } = await run(ff.ffmpeg, ['-i', sound, ...report], { signal });

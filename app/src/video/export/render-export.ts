@@ -169,7 +169,9 @@ async function captionWords(context: ExportContext, base: string): Promise<Capti
   return offsetWords(shared.voiceWords, voiceover.start);
 }
 
-/** Returns undefined if there are neither captions nor page overlays. */
+/**
+ * Writes the page with the captions and overlays. Returns undefined if there are neither captions nor page overlays.
+ */
 async function writeLayer(context: ExportContext, words: CaptionWord[], total: number) {
   const { plan, dir, frame } = context;
   const overlays = plan.overlays.flatMap((overlay) =>

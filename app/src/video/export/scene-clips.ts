@@ -176,7 +176,7 @@ async function concatCopy({ ff, dir, signal, seq }: ExportContext, parts: string
   await run(ff.ffmpeg, ['-y', '-f', 'concat', '-safe', '0', '-i', list, '-c', 'copy', output], { signal });
 }
 
-/** Returns by how many frames neighbouring clips overlap. */
+/** Joins the clips with transitions. Returns by how many frames neighbouring clips overlap. */
 export async function joinClips(
   context: ExportContext,
   clips: string[],

@@ -36,7 +36,7 @@ export function runLayer({ pages, overlays, style }: LayerData) {
     container.append(box);
   }
 
-  /** Draws the captions at time `t`. The answer changes whenever their look changes. */
+  /** Draws the captions at time `t`. Returns a text that changes whenever the captions look different. */
   function paint(t: number): string {
     const page = pages.find(([start, end]) => start <= t && t < end);
     if (page !== painted) {

@@ -1,5 +1,6 @@
 /**
- * Reads which sounds a page wants in its video. The answer can't be trusted, and its numbers go into a filter graph.
+ * Reads which sounds a page wants in its video. The page's answer can't be trusted, so its numbers are checked: they go
+ * into a filter graph.
  */
 import { asFields, asList, textOrJson } from '../../foundation/outside-values.ts';
 import { clamp, num } from '../plan/values.ts';

@@ -1,4 +1,4 @@
-/** Draws a page frame by frame. Its own clock sets the time, so this computer's speed doesn't matter. */
+/** Draws a page frame by frame. The page's own clock sets the time, so this computer's speed doesn't matter. */
 import { basename } from 'node:path';
 import { serveFile } from '../../foundation/serve-file.ts';
 import { makeBarrier } from '../../platform/page-barrier.ts';

@@ -140,7 +140,7 @@ function readScene(raw: Fields, where: string): VideoScene {
   };
 }
 
-/** A missing grade means the plan's grade; null means none. */
+/** A missing grade means the plan's grade; null means no grade. */
 const ownGrade = (raw: Fields) => ('grade' in raw ? { grade: raw.grade } : {});
 
 const readSilenceRemoval = (raw: Fields): SilenceRemoval => ({
@@ -177,7 +177,7 @@ function cleanZooms(list: unknown, where: string): PunchIn[] {
     });
 }
 
-/** Reads the overlays before it checks their number, so that a mistake in one is reported first. */
+/** Reads the overlays before it checks their number, so that a mistake in an overlay is reported first. */
 function readOverlays(list: unknown[]): VideoOverlay[] {
   const overlays = list
     .slice(0, MAX_OVERLAYS)

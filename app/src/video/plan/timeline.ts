@@ -10,7 +10,7 @@ const SHORTEST_CUT = 0.1;
 export interface KeepOptions {
   duration: number;
   inPoint?: number;
-  /** Null: the end of the source. */
+  /** Null means the end of the source. */
   outPoint?: number | null;
   cuts?: TimeRange[];
   silences?: TimeRange[];
@@ -19,7 +19,7 @@ export interface KeepOptions {
   minPiece?: number;
 }
 
-/** The parts that remain, in order. */
+/** The parts between `start` and `end` that remain without the `remove` ranges, in order. */
 export function subtractRanges(start: number, end: number, remove: TimeRange[]): Piece[] {
   let pieces: Piece[] = [[start, end]];
   for (const { from, to } of [...remove].sort((one, other) => one.from - other.from)) {

@@ -37,7 +37,7 @@ export type CaptionPosition = (typeof CAPTION_POSITIONS)[number];
 /** The name of a preset, or a record of settings. Only `gradeChain` reads it. */
 export type VideoGrade = unknown;
 
-/** In seconds of the source; `to` is excluded. */
+/** A range in seconds of the source. `to` is excluded. */
 export interface TimeRange {
   from: number;
   to: number;
@@ -80,13 +80,13 @@ export interface FootageScene {
   kind: 'footage';
   source: string;
   in: number;
-  /** Null: the end of the source. */
+  /** Null means the end of the source. */
   out: number | null;
   cuts: TimeRange[];
   remove_silences: SilenceRemoval | null;
   speed: number;
   zooms: PunchIn[];
-  /** If empty, chosen for each export. */
+  /** If empty, each export chooses how the footage fits. */
   fit: Fit | '';
   focus_x: number;
   volume: number;
@@ -188,7 +188,7 @@ export interface VideoPlan {
   exports: VideoExport[];
 }
 
-/** An error in a plan. The message tells the plan's author in which place. */
+/** An error in a plan. The message tells the plan's author where the error is. */
 export class PlanError extends Error {
   readonly code = 'invalid_plan';
 }
