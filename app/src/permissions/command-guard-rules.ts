@@ -1,4 +1,5 @@
-// Text patterns of commands that can do lasting harm. They don't parse the command line.
+// Text patterns of commands that can do lasting harm. The patterns search the whole text, without splitting the command
+// line into words.
 import type { Finding, RiskId } from '../shared/records/permission.ts';
 import {
   anywhere,

@@ -165,8 +165,8 @@ function exemptAreas(): string[] {
 }
 
 /**
- * Links among the settings, for owners who keep their settings in another folder. Leaves out links to the owner's main
- * folders.
+ * The links in programs' settings folders, since some owners keep their settings in another folder and link to them.
+ * Leaves out links to the owner's main folders.
  */
 function linkedSettings(): string[] {
   const home = homedir();

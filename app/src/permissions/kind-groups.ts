@@ -1,4 +1,4 @@
-// Sets of action kinds for the permission rules. They are made from the rows in `shared/action-kinds.ts`.
+// Sets of action kinds for the permission rules, made from the rows in `shared/action-kinds.ts`.
 import { kindsIn } from '../shared/action-kinds.ts';
 
 export const CONTENT_KINDS = kindsIn('content');

@@ -1,4 +1,5 @@
-// Lists commands and options that are known to be harmless. All others might start a program or write a file.
+// Lists commands and options that are known to be harmless. Any other command or option might start a program or write
+// a file.
 import type { Word } from './command-line.ts';
 import { programName } from './programs.ts';
 

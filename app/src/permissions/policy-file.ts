@@ -86,8 +86,8 @@ export function effectiveMode(policy: PermissionPolicy, agentId = '', now = plat
 }
 
 /**
- * The milliseconds until the bypass ends. They are measured by the platform's clock and by the computer's running time,
- * and the shorter time counts. A restart of the computer ends the bypass.
+ * The milliseconds until the bypass ends, by the platform's clock or by the computer's running time, whichever ends
+ * earlier. A restart of the computer ends the bypass.
  */
 export function bypassLeft({ bypass_until, bypass_uptime }: PermissionPolicy, now = platformNow()): number {
   if (!bypass_until) return Infinity;

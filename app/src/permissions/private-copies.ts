@@ -3,7 +3,7 @@
 import { join } from 'node:path';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
 
-/** `path` is the copy and `folder` the owner's folder. Both are real paths. */
+/** `path` is the real path of the copy, and `folder` that of the owner's folder. */
 interface PrivateCopy {
   path: string;
   folder: string;

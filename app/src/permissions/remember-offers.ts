@@ -14,8 +14,8 @@ import { protectionOf } from './protected-places.ts';
 import { groupClosedBy } from './rule-matching.ts';
 
 /**
- * Whether the request's card offers neither "always allow" nor a bypass. These are missing for protected places,
- * dangerous commands, changes without undo, and jobs in a folder that contains a closed place.
+ * Whether the request's card offers neither "always allow" nor a bypass. This is so for protected places, dangerous
+ * commands, changes without undo, and jobs in a folder that contains a closed place.
  */
 export function alwaysAsks(request: PolicyRequest, verdict: PolicyVerdict): boolean {
   const { risk, no_undo } = request;

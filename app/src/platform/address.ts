@@ -50,7 +50,7 @@ export function platformAddress(text: string): string {
   return origin + pathname.replace(/\/$/, '') + search + hash;
 }
 
-/** The platform's present address. It isn't cached, since a sign-in can change the platform. */
+/** The platform's present address, which isn't cached, since a sign-in can change the platform. */
 export function apiBase(): string {
   const { api_base: saved, api_base_from } = loadConfig();
   if (api_base_from && namedPlatform() && api_base_from !== defaultPlatform()) return defaultPlatform();

@@ -20,7 +20,7 @@ import { isDecision, messageIn, questionOf, tracedFields, type Sent } from './tr
  */
 export type Effect = 'none' | 'same' | 'new';
 
-/** Routes that only the app's own background loops call. These loops handle lost answers themselves. */
+/** Routes that only the app's own background loops call, which handle lost answers themselves. */
 const OWN_LOOPS = /^\/api\/(desktop|switching)\//;
 
 function effectOf(method = 'GET', path: string): Effect {
@@ -55,8 +55,8 @@ export interface Change {
 }
 
 /**
- * A change that is about to be sent. `printFor` makes its digest with another change's id, so that the two can be
- * compared.
+ * A change that is about to be sent. `printFor` makes the digest that the change would have with another change's id,
+ * so that the two changes can be compared.
  */
 export interface NewChange extends Change {
   printFor(id: string): string;

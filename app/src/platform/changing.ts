@@ -45,12 +45,12 @@ subscribe('undici:client:connectError', (told) => void unconnected.add((told as 
 /** The longest time that a change waits for its answer. */
 const LONGEST_MS = 60 * 60_000;
 /**
- * After a lost answer, the pauses between the looks on the platform. A busy platform may still be working on the
- * change.
+ * The pauses between the app's checks on the platform after an answer was lost. A busy platform may still be working on
+ * the change.
  */
 const LOOKS_AFTER_MS = [0, 1500, 4000];
 
-/** The result of a look on the platform that has failed. */
+/** The result of a check on the platform that has failed. */
 const UNKNOWN = {};
 
 const questions = new WeakMap<Underway, Promise<boolean>>();
@@ -97,8 +97,8 @@ export async function answeredBefore(next: NewChange, asker: Asker): Promise<Res
 }
 
 /**
- * Whether a request with the same content still counts as the same change. It does for some minutes, and without a
- * limit if the change was sent before the app was restarted and doesn't start a run.
+ * Whether a request with the same content still counts as the same change. The same content counts for some minutes, or
+ * without a limit if the change was sent before the app was restarted and doesn't start a run.
  */
 const isStillMeant = ({ sentAt, isInherited, sent }: Underway) =>
   Date.now() - sentAt < ALIKE_MS || (isInherited && !isRun(sent.path));

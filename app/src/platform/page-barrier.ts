@@ -14,8 +14,8 @@ export interface BarrierOptions {
   signal: AbortSignal;
   largestAnswer: number;
   /**
-   * The longest time for which the first file is held back until running requests have ended. These may load libraries
-   * that load further scripts.
+   * The longest time for which the first file is held back until running requests have ended. Running requests may load
+   * libraries that load further scripts.
    */
   holdMs: number;
   /** Whether a page may still read this address after it has got a file. Only GET requests are allowed. */
@@ -25,7 +25,7 @@ export interface BarrierOptions {
 export type Barrier = ReturnType<typeof makeBarrier>;
 
 const QUIET_MS = 150;
-/** The time limit until an answer begins. Its body may take longer. */
+/** The time limit until an answer begins. The body of the answer may take longer. */
 const UNANSWERED_MS = 30_000;
 
 export function makeBarrier({ signal, largestAnswer, holdMs, isPlatformFile }: BarrierOptions) {

@@ -1,5 +1,5 @@
 /**
- * Reads and writes the change register's file. It is encrypted, since it contains some of the owner's texts. On a
+ * Reads and writes the change register's file. The file is encrypted, since it contains some of the owner's texts. On a
  * computer that can't encrypt, the texts are left out.
  */
 import { rmSync } from 'node:fs';

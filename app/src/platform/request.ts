@@ -2,8 +2,7 @@
  * Sends all requests of the main process. Adds the owner's session and the business only to requests to the platform,
  * and limits redirects.
  */
-// importing the whole package would take four times as much time and memory
-import Agent from 'undici/lib/dispatcher/agent.js';
+import Agent from 'undici/lib/dispatcher/agent.js'; // the whole package takes four times as much time and memory
 import { tellWindow } from '../foundation/event-hub.ts';
 import { asFields } from '../foundation/outside-values.ts';
 import { lookupOutside } from '../foundation/public-host.ts';
@@ -42,7 +41,7 @@ export interface RequestOptions extends Content {
   staysOutside?: boolean;
   /** Aborts the request. Without a signal the request has no time limit, see `abortable`. */
   signal?: AbortSignal;
-  /** The id of a change, made when the owner pressed the button. It stays the same for each further try. */
+  /** The id of a change, made when the owner pressed the button. Each further try has the same id. */
   id?: string;
   /** For a change that got no answer: finds out whether the change was done. See `Change`. */
   lookUp?: Change['lookUp'];

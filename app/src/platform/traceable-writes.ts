@@ -99,7 +99,7 @@ async function newConversations(agent: string, look: Look): Promise<Fields[]> {
   return asRecords(answer.conversations).filter(isNew);
 }
 
-/** Finds the owner's message by its text. Its id is unknown, since the answer with the id was lost. */
+/** Finds the owner's message by its text, since the answer with the message's id was lost. */
 export const rowSaying = (
   rows: Fields[],
   isMeant: (words: string) => boolean,

@@ -1,5 +1,5 @@
-// Picks the sentence about a failed capture. Its panel, the bar above the captured application and the notice use the
-// same one.
+// Picks the sentence about a failed capture. The capture's panel, the bar above the captured application and the notice
+// use the same sentence.
 import type { CaptureStatus } from './records/capture.ts';
 
 /** The first pattern that matches a failure's code decides which sentence is shown. */

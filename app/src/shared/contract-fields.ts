@@ -1,6 +1,8 @@
 // The fields that signers can fill in on a contract.
 
-/** The form of a field's answer. It decides which rules a field can have, and how its answer is checked and shown. */
+/**
+ * The form of a field's answer, which decides which rules a field can have, and how its answer is checked and shown.
+ */
 export type Answer = 'text' | 'number' | 'date' | 'choice' | 'tick' | 'signature' | 'file';
 
 interface FieldFacts {

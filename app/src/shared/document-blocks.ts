@@ -33,8 +33,8 @@ export interface DocumentContent {
 }
 
 /**
- * A document, or the reason why there is none. "no_view": the app can't draw this type of file, or reading the file has
- * failed for this `reason`.
+ * A document, or the reason why there is none. "no_view" means that the app can't draw this type of file or, if there
+ * is a `reason`, that reading the file has failed.
  */
 export type DocumentBlocks =
   | ({ ok: true } & DocumentContent)

@@ -31,7 +31,7 @@ export async function mapFewAtOnce<Item, Result>(
   return results;
 }
 
-/** Makes a queue. It runs at most `count` pieces of work at a time; the others wait. */
+/** Makes a queue that runs at most `count` pieces of work at a time, while the others wait. */
 export function inTurns(count: number) {
   const waiting: (() => void)[] = [];
   let free = count;

@@ -3,7 +3,7 @@
 
 /** The change was sent but got no answer, so it may or may not have been done. */
 export const NO_ANSWER = 'NO_ANSWER';
-/** The change got no answer, and a look on the platform has shown that it wasn't done. */
+/** The change got no answer, and a check on the platform has shown that the change wasn't done. */
 export const NOT_ARRIVED = 'NOT_ARRIVED';
 /** The change wasn't sent, since an earlier change like it may have been done and the owner wants to check first. */
 export const CHECK_FIRST = 'CHECK_FIRST';

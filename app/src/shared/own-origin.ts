@@ -1,6 +1,6 @@
 /**
- * The origin of the app's own pages. It is a fixed name without a port, since the browser would lose the pages' stored
- * data if it changed.
+ * The origin of the app's own pages. The origin has a fixed name and no port, since the browser would lose the pages'
+ * stored data if the origin changed.
  */
 export const ownOrigin = 'http://app.zevovozo.localhost';
 

@@ -5,7 +5,7 @@ export function segment(id: string): string {
   return encoded;
 }
 
-/** A platform path made by `route`. Its values are encoded, so they can't change the route or add a query value. */
+/** A platform path made by `route`, whose values are encoded and so can't change the route or add a query value. */
 export type Route = string & { readonly encoded: unique symbol };
 
 /**

@@ -3,7 +3,7 @@ import type { ConversationMessages, RunPlan } from './records/chat.ts';
 
 /** One event of a run. Fields that aren't listed here are passed on unchanged. */
 export interface RunEvent {
-  /** The event's id. A broken stream can be continued after the event with this id. Some events have none. */
+  /** The event's id. A broken stream can be continued after the event with this id. Some events have no id. */
   id?: string | number;
   run_id?: string;
   event_type: string;
@@ -70,7 +70,7 @@ export interface Followed {
 export type FollowReason =
   'chat' | 'input_reply' | 'approval' | 'continuation' | 'restore' | 'split' | 'follow';
 
-/** The state of the connection to a run. It doesn't tell whether the run has ended; only `RunSettled` does. */
+/** The state of the connection to a run. Only `RunSettled` tells whether the run has ended. */
 export type FollowPhase =
   'connecting' | 'streaming' | 'reconnecting' | 'waiting' | 'terminal' | 'continuing' | 'lost';
 

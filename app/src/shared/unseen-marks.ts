@@ -1,6 +1,7 @@
 /**
  * Finds invisible characters and those that change the direction of writing, since they could make a dangerous text
- * look harmless. The first pattern finds the ones that emoji and some scripts need. These aren't replaced.
+ * look harmless. The first pattern finds characters that emoji and some scripts need and that therefore aren't
+ * replaced.
  */
 const unseen = new RegExp(
   [

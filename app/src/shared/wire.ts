@@ -1,6 +1,6 @@
 // The format of messages between a page and the main process: JSON in which undefined list items and bytes are kept.
-// Long texts and long buffers would block other messages, so `pack` takes them out. They are sent separately, and
-// `unpack` gets them in the same order.
+// Long texts and long buffers would block other messages, so `pack` takes them out. The long values are sent
+// separately, and `unpack` gets them in the same order.
 
 /** A value that is sent separately from its message. */
 export type Long = Uint8Array | string;
@@ -66,7 +66,7 @@ export const asText = (long: Long | undefined) =>
   typeof long === 'string' ? long : new TextDecoder('utf-8', { ignoreBOM: true }).decode(long);
 
 /**
- * Whether the value is one of Node's buffers. Their method `toJSON` would turn them into lists of numbers before `pack`
+ * Whether the value is one of Node's buffers, whose method `toJSON` would turn them into lists of numbers before `pack`
  * sees them.
  */
 const isBuffer = (value: unknown): value is Uint8Array => value instanceof Uint8Array && 'toJSON' in value;

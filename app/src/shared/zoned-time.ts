@@ -13,7 +13,7 @@ export interface WallClock {
   weekday: number;
 }
 
-/** The formatters by time zone. They are kept, since making one is slow. */
+/** The formatters by time zone, which are kept, since making one is slow. */
 const readers = new Map<string, Intl.DateTimeFormat>();
 
 function readerOf(timeZone: string) {

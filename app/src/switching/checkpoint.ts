@@ -1,5 +1,5 @@
 // Stores a capture's progress on disk, so that the capture can continue after a restart. Each owner has one file for
-// each platform. It is written after every step of the crawl.
+// each platform, which is written after every step of the crawl.
 import { createHash } from 'node:crypto';
 import { chmod, mkdir, readFile, rename, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';

@@ -1,4 +1,4 @@
-// The bar above the captured application. It shows the state of the capture and receives the owner's clicks.
+// The bar above the captured application, which shows the state of the capture and receives the owner's clicks.
 import { inTime } from '../foundation/in-time.ts';
 import { currentLang } from '../settings/main-words.ts';
 import { captureFailureWord, pauseFailure } from '../shared/capture-failure.ts';
@@ -24,7 +24,7 @@ export interface ControlBarOptions {
 
 export type ControlBar = ReturnType<typeof makeControlBar>;
 
-/** The bar that was made last. It receives the clicks. */
+/** The bar that was made last, which receives the clicks. */
 let current: ControlBar | undefined;
 
 export function makeControlBar(source: SourceWindow, { getState, onAction, theme }: ControlBarOptions) {

@@ -11,7 +11,7 @@ const CANARY_MS = 5000;
 interface Frame {
   /** The frame's id in the DevTools protocol. */
   frameId: string;
-  /** The frame's number for the crawler. It stays the same during the capture; 0 is the top document. */
+  /** The frame's number for the crawler, which stays the same during the capture; 0 is the top document. */
   id: number;
 }
 
@@ -199,7 +199,7 @@ export function makePageSession(
   const session = {
     onEvent,
     onDetach,
-    /** The scripts that run before a page's own code. They are lost when the connection ends. */
+    /** The scripts that run before a page's own code, and that are lost when the connection ends. */
     scripts: new Map<string, ScriptRegistration & { identifier: string }>(),
     tabId,
     checkTab,

@@ -1,5 +1,5 @@
-// Decides which requests may leave the captured page. Every layer of the barrier uses this decision. It applies the
-// rules of `core/seal-rules.ts`, and adds what only the app knows, such as whether a body could be read.
+// Decides which requests may leave the captured page, for every layer of the barrier. Applies the rules of
+// `core/seal-rules.ts`, and adds what only the app knows, such as whether a body could be read.
 import { methodOverride } from '../shared/method-override.ts';
 import type { isStaticResource, requestGuard, RequestDecision, SealRequest } from './core/seal-rules.ts';
 
@@ -14,7 +14,7 @@ export function sourceRequestDecision(
   request: SealRequest,
 ): RequestDecision {
   try {
-    // only scripts, styles, fonts and pictures may come from another server
+    // only files such as scripts, styles, fonts and pictures may come from another server
     if (new URL(request.url).origin !== origin && !rules.isStaticResource(request))
       return { allow: false, reason: 'foreign-source' };
     // the body that can't be read may be a query that only reads, so the caller has to decide

@@ -37,8 +37,8 @@ export function makeCaptureService(options: CaptureServiceOptions) {
   let owner: CaptureOwner | undefined;
   let capture: Capture | undefined;
   /**
-   * The number of the present capture. It changes with every new capture and every sign-out, so that late events can be
-   * recognised.
+   * The number of the present capture, which changes with every new capture and every sign-out, so that late events can
+   * be recognised.
    */
   let epoch = 0;
 
@@ -222,7 +222,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
     await own?.source.dispose();
   }
 
-  /** Ends everything that belongs to the present owner. Their unfinished capture stays on the disk. */
+  /** Ends everything that belongs to the present owner, whose unfinished capture stays on the disk. */
   async function endAll() {
     const own = owner;
     own?.endCalls();
@@ -237,7 +237,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
   }
 
   const service = {
-    /** The status of the capture. This doesn't wait for other actions, because it shows their progress. */
+    /** The status of the capture. Doesn't wait for other actions, because it shows their progress. */
     status: async () => {
       if (!owner?.isSignedIn()) await queued(async () => owner?.isSignedIn() || identify());
       return snapshot();

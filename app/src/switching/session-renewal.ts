@@ -1,6 +1,7 @@
-// Finds applications that can't be captured because they would ask for a sign-in again and again. Some renew the
-// sign-in by a request that writes whenever a page loads. Others have the sign-in in their addresses. A capture allows
-// neither. To find out before it starts, a second page that can only read opens the application.
+// Finds applications that can't be captured because they would ask for a sign-in again and again. Some applications
+// renew the sign-in by a request that writes whenever a page loads, others have the sign-in in their addresses, and a
+// capture allows neither. To find out before the capture starts, a second page that can only read opens the
+// application.
 import { setTimeout as pause } from 'node:timers/promises';
 import { inTime } from '../foundation/in-time.ts';
 import type { ShellView } from '../shell/index.ts';

@@ -28,7 +28,7 @@ export const requests = {
   previewPlace: asks<[bounds?: PageRect], void>().on('preview:place'),
   previewHide: asks<[], void>().on('preview:hide'),
   previewGo: asks<[action: PreviewAction], PreviewState>().on('preview:go'),
-  /** `name` is the download's file name. It is needed if the address has no file ending. */
+  /** `name` is the download's file name, which is needed if the address has no file ending. */
   previewDoc: asks<[url: string, name?: string], DocumentBlocks>().inBusiness('preview:doc'),
   pageThumb: asks<[url: string, age?: number], PagePicture | null>().on('preview:thumb'),
 

@@ -33,7 +33,7 @@ export interface ActionServiceState {
   device_id: string;
   /** When the platform last answered a poll, in milliseconds since 1970; 0 before the first answer. */
   last_poll_at: number;
-  /** The latest failure. It stays here after things work again. */
+  /** The latest failure, which stays here after things work again. */
   last_error: string;
   revoked: boolean;
   session_expired: boolean;

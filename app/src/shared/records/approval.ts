@@ -80,7 +80,7 @@ export interface Unsent {
   to: number;
 }
 
-/** The first card in the queue. Its times are in milliseconds since 1970. */
+/** The first card in the queue, with its times in milliseconds since 1970. */
 export interface ApprovalCard extends ApprovalView {
   id: string;
   /** For each text that is too long, the part that the card leaves out. */

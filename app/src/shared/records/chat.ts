@@ -14,7 +14,7 @@ export interface ChatMessage {
   metadata?: {
     /** Whether the agent wrote this message while it was working. Such a message isn't the final answer. */
     not_completion?: boolean;
-    /** The summary at the end of the agent's turn. Its type is `NextStep`, but nobody has checked it yet. */
+    /** The summary at the end of the agent's turn: a `NextStep` whose fields haven't been checked yet. */
     next_step?: unknown;
     /** "joined" for a message that the owner sent while the agent was working. */
     lane_input?: string;
@@ -162,7 +162,7 @@ export const MOST_ATTACHED_BYTES = 25 * 1024 * 1024;
 export interface AttachResult {
   kind?: string;
   text?: string;
-  /** The platform's reference to an uploaded picture. It is sent with the message. */
+  /** The platform's reference to an uploaded picture, which is sent with the message. */
   image_ref?: string;
 }
 
@@ -176,8 +176,8 @@ export interface ConversationPatch {
 }
 
 /**
- * How the temporary id of a new conversation begins. It is used until the platform has given the conversation its final
- * id.
+ * How the temporary id of a new conversation begins. A conversation has a temporary id until the platform has given it
+ * the final one.
  */
 export const BEGUN = 'begun:';
 
@@ -201,8 +201,8 @@ export interface StoredDraft {
 }
 
 /**
- * A message that was sent but that the platform hasn't accepted yet. It is stored on the disk, so that it isn't lost if
- * the page or the app is closed.
+ * A message that was sent but that the platform hasn't accepted yet. The message is stored on the disk, so that it
+ * isn't lost if the page or the app is closed.
  */
 export interface LeavingMessage extends Pick<StoredDraft, 'text' | 'files'> {
   /** The message's id, made when the owner pressed "Send". Empty for a draft in a conversation that never got an id. */
@@ -226,7 +226,7 @@ export const MOST_PICTURES = 10;
 /** A message that the window sends. The platform gets only the fields listed here. */
 export interface ChatStartInput {
   message: string;
-  /** The message's id, made when the owner pressed "Send". It stays the same when the message is sent again. */
+  /** The message's id, made when the owner pressed "Send". The id stays the same when the message is sent again. */
   id?: string;
   /** The temporary id of a new conversation, see `BEGUN`. */
   begun?: string;

@@ -47,7 +47,7 @@ export interface ConnectionCatalog {
 export interface McpRequest {
   url: string;
   label?: string;
-  /** The server's token. It is sent to the platform and not stored on this computer. */
+  /** The server's token, which is sent to the platform and not stored on this computer. */
   token?: string;
 }
 
@@ -135,7 +135,7 @@ export interface UnknownAttempt {
   status: 'unknown';
 }
 
-/** An entry of the secret library. It has no value, since the platform never sends one. */
+/** An entry of the secret library, without the secret itself, since the platform never sends that. */
 export interface CloudSecret {
   id: string;
   name: string;

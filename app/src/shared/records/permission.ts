@@ -60,15 +60,15 @@ export type NewRule = Pick<PolicyRule, 'effect' | 'kind'> &
 
 export interface PermissionPolicy {
   version: number;
-  /** The stored mode. It may still be "bypass" after the bypass has ended, so use `effectiveMode`. */
+  /** The stored mode, which may still be "bypass" after the bypass has ended, so use `effectiveMode`. */
   mode: PermissionMode;
   /** The mode that applies again after a bypass with a time limit. */
   previous_mode: PermissionMode;
   /** When the bypass ends, in milliseconds since 1970; 0 if it has no time limit. */
   bypass_until: number;
   /**
-   * When the bypass began and ends, in seconds since the computer was started. This can't be changed by setting the
-   * computer's clock. `start` tells which start of the computer is meant.
+   * When the bypass began and ends, in seconds since the computer was started, so that setting the computer's clock
+   * can't extend the bypass. `start` tells which start of the computer is meant.
    */
   bypass_uptime?: [from: number, until: number, start?: number];
   /** Whether agents that have work folders must stay inside them. */
@@ -165,7 +165,7 @@ export interface PolicyRequest {
   is_started?: true;
   /** Further folders that another AI program gets access to. */
   dirs?: readonly string[];
-  /** Which folders of the job the agent has chosen. All others were chosen by the owner or this app. */
+  /** Which folders of the job the agent has chosen. The owner or this app has chosen the job's other folders. */
   chosen?: readonly string[];
   session_mode?: 'browser' | 'computer';
 }
@@ -183,7 +183,7 @@ export interface PolicyVerdict {
   folder_access?: FolderAccess;
 }
 
-/** One of the choices for "always allow" on an approval card. It applies only to the agent that asked. */
+/** One of the choices for "always allow" on an approval card. The choice applies only to the agent that asked. */
 export type RememberOption =
   | { id: 'folder'; type: 'folder'; folder: string; access: FolderAccess }
   | {

@@ -11,8 +11,8 @@ export interface PreviewState {
   back: boolean;
   forward: boolean;
   /**
-   * The colour of the page's background, as in CSS. It is shown while the page itself is hidden. Empty until the page
-   * is ready.
+   * The colour of the page's background, as in CSS, which is shown while the page itself is hidden. Empty until the
+   * page is ready.
    */
   background: string;
 }

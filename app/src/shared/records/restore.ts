@@ -20,7 +20,7 @@ export interface CheckpointSummary extends ActionOrigin {
   folder: string;
   /** When the folder was created; 0 if the file system doesn't tell. */
   folder_born: number;
-  /** The folder's number on its disk. It tells folders apart that were created at the same moment. */
+  /** The folder's number on its disk, which tells folders apart that were created at the same moment. */
   folder_inode?: number;
   owner_id: string;
   /**

@@ -2,17 +2,17 @@
 import type { Route } from '../platform-path.ts';
 
 /**
- * HTTP methods, and two of our own that are sent as POST. They tell what happens if a request is sent twice. `ASK`
- * changes nothing that the owner would notice: it gets a preview, for example, or the link to a payment page. `SET` has
- * the same result however often it is sent: it stops or sets something, or has an id by which the platform recognises
- * it. Such an id must be saved with the draft. `POST` does something new each time, so after a lost answer it is sent
- * again only if the owner agrees.
+ * HTTP methods, and two of our own that are sent as POST. The method tells what happens if a request is sent twice.
+ * `ASK` changes nothing that the owner would notice: it gets a preview, for example, or the link to a payment page.
+ * `SET` has the same result however often it is sent: it stops or sets something, or has an id by which the platform
+ * recognises the request. This id must be saved with the draft. `POST` does something new each time, so after a lost
+ * answer it is sent again only if the owner agrees.
  */
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE' | 'ASK' | 'SET';
 
 export const sentMethod = (method: string) => (method === 'ASK' || method === 'SET' ? 'POST' : method);
 export type HeaderValues = Record<string, string>;
-/** The fields of a form. Their values are converted to text. */
+/** The fields of a form, whose values are converted to text. */
 export type FormFields = Record<string, unknown>;
 
 export interface ScreenApiRequest {
@@ -85,7 +85,7 @@ export type ScreenStreamEvent =
 export interface RealtimeRequest {
   model: string;
   sdp: string;
-  /** The key that the platform gave to the screen. It can be used once. */
+  /** The key that the platform gave to the screen, which can be used once. */
   ephemeral: string;
 }
 

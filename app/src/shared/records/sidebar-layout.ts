@@ -150,7 +150,7 @@ export function newSectionId(layout: SidebarLayout): string {
   return id === 'sec_' || sectionOf(layout, id) ? newSectionId(layout) : id;
 }
 
-/** Adds a section. Its name is `word` and the first free number. */
+/** Adds a section, whose name is `word` and the first free number. */
 export function addSection(layout: SidebarLayout, id: string, word: string) {
   if (!hasRoomForSection(layout) || sectionOf(layout, id)) return;
   let number = layout.sections.length + 1;

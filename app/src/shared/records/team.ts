@@ -42,7 +42,7 @@ export interface TeamFeedPerson {
 
 /** A message to an agent. The app sends it even if the canvas is closed. */
 export interface TeamMessage {
-  /** The message's id. It stays the same when the message is sent again. */
+  /** The message's id, which stays the same when the message is sent again. */
   id: string;
   agentId: string;
   /** The body of the request, without the conversation's id and without the content of `files`. */

@@ -5,7 +5,7 @@ export interface PendingApproval {
   id: string;
   agent_id?: string;
   created_at?: string;
-  /** A description of the action that needs approval. It isn't always a string. */
+  /** A description of the action that needs approval, which isn't always a string. */
   _human?: unknown;
   _context?: {
     agent?: { id?: string; name?: string };

@@ -74,7 +74,7 @@ export interface WorkDifference {
   cut: boolean;
 }
 
-/** What happened to removed files. They are deleted if there is no recycle bin. */
+/** What happened to removed files, which are deleted if there is no recycle bin. */
 export type Discarded = 'recycled' | 'deleted';
 
 export type WorkUndone =
@@ -91,7 +91,7 @@ export interface CopyComparison {
   remove: string[];
   /** Files that were changed both in the copy and in the folder. */
   both: string[];
-  /** Links and repositories that are new in the copy. They can't be brought back to the folder. */
+  /** Links and repositories that are new in the copy, and that can't be brought back to the folder. */
   other: string[];
 }
 

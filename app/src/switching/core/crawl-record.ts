@@ -190,8 +190,8 @@ export function openCrawl({ storage }: CaptureHost) {
     record: undefined as CrawlRecord | undefined,
     lastError: '',
     /**
-     * What each control did when it was clicked. This isn't stored on disk, since it does no harm to click again after
-     * a restart.
+     * What each control did when it was clicked. Not stored on disk, since it does no harm to click again after a
+     * restart.
      */
     pressed: new Map<string, string>(),
     /**

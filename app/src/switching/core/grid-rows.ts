@@ -143,9 +143,7 @@ export function holdRows(deep: DeepRecord, headers: string[], most: number, scop
       }
       return added;
     },
-    /**
-     * Call this after the last reading. It notes which columns were never read, and how many rows lack some columns.
-     */
+    /** Notes which columns were never read, and how many rows lack some columns. Call this after the last reading. */
     close() {
       deep.rows_captured = held.size;
       if (deep.mode === 'none' && held.size) deep.mode = 'dom-only';
@@ -180,8 +178,8 @@ export interface GridResult {
 }
 
 /**
- * Adds the result of reading a list to its table. The table keeps as many sample rows as it had; facts about all rows
- * are added to its columns.
+ * Adds the result of reading a list to the list's table in the screen's record. The table keeps as many sample rows as
+ * it had; facts about all rows are added to its columns.
  */
 export function fillTable(table: TableRecord, { deep, rows, headers }: GridResult) {
   table.deep = deep;

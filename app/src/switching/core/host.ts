@@ -78,7 +78,7 @@ export interface CaptureHost {
   /** Loads a file of the captured application with the owner's cookies. */
   sourceFetch(url: string): Promise<Response>;
   /**
-   * Loads a file from any other site without cookies. It doesn't follow redirects, so that the crawler can check them
+   * Loads a file from any other site without cookies. Redirects aren't followed, so that the crawler can check them
    * first.
    */
   outsideFetch(url: string): Promise<Response>;

@@ -22,7 +22,8 @@ const NAMES =
 const VALUES =
   /(?:^|[_.-])(?:value(?:_sample)?|val|v|current|default|initial|old|new|saved|stored|content|data|text|string)$/i;
 /**
- * Keys whose values aren't secrets, even beside the name of one. They only say how something works, looks or is found.
+ * Keys whose values aren't secrets, even beside the name of one, since these values only say how something works, looks
+ * or is found.
  */
 const DESCRIBES =
   /(?:selector|signature|scope|ref|cls|class(?:es|name)?|ur[il]|href|for|link|src|icon|image|colou?r|type|kind|widget|component|id|target|controls|version|date|time|_at|e-?mail|phone|script|style|sku|ean|barcode|variant|number|order|booking|seats?|customer|price|due|status|pattern|format|owner|assignee|project|category|group)$/i;
@@ -200,7 +201,7 @@ function inElements(text: string, index: number): Written[] {
   const fields: Written[] = [];
   let first = '';
   let depth = 0;
-  // six blanks for "&nbsp;", so that all places in the text stay the same
+  // "&nbsp;" has six characters, so six blanks in its stead keep all places in the text the same
   const part = text.slice(start, start + FARTHEST).replace(/&nbsp;/g, ' '.repeat(6));
   for (const element of part.matchAll(ELEMENT)) {
     const { 0: whole, index: at, 1: isEnd, 2: tag = '', 3: attributes = '', 4: value = '' } = element;

@@ -112,7 +112,7 @@ export function makeNetworkEvidence(
     version: 0,
     /** The names of the cookies that the server's answers have set. */
     cookiesAnswered: new Set<string>(),
-    /** The control that was clicked last. It is stored with every request that begins now. */
+    /** The control that was clicked last, which is stored with every request that begins now. */
     trigger: undefined as Trigger | undefined,
     statusOf: (url: string) => documentStatus.get(bare(url)) ?? 0,
     forgetDocuments: () => void (documentStatus = new Map()),
@@ -337,8 +337,8 @@ export function makeNetworkEvidence(
   }
 
   /**
-   * Uploads records of requests. It doesn't try again after a failure, because the platform might store the same
-   * records twice.
+   * Uploads records of requests. A failed upload isn't repeated, because the platform might store the same records
+   * twice.
    */
   async function upload(batch: object[]) {
     let stored = 0;

@@ -100,8 +100,8 @@ export function makeOverlayProbing(
   }
 
   /**
-   * The controls of the open menu or dialog. They have to be listed again before each click, because capturing a state
-   * gives all controls new numbers.
+   * The controls of the open menu or dialog. Call this again before each click, because capturing a state gives all
+   * controls new numbers.
    */
   async function controlsOf(frameId: number | undefined): Promise<OverlayControl[]> {
     const most = 3 * crawl.now.settings.probesPerOverlay;

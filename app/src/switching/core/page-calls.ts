@@ -79,7 +79,7 @@ export function makePageCalls(crawl: Crawl, host: CaptureHost) {
       calls.words = hideEverywhere(found);
       return found.length > 0;
     },
-    /** Secrets of the present page that are ordinary words. They are hidden only in data of this page. */
+    /** Secrets of the present page that are ordinary words, and so are hidden only in data of this page. */
     words: [] as string[],
   };
   return calls;

@@ -5,8 +5,7 @@
 import type { LanguageCode } from '../../shared/languages.ts';
 
 /**
- * The words of one language. Each field is a part of a regular expression. It is empty if the language has no such
- * word.
+ * The words of one language, each as a part of a regular expression. A field is empty if the language has no such word.
  */
 interface PageWords {
   /** The words for passwords, tokens and other secrets. */

@@ -9,7 +9,7 @@ export interface Pass {
   item: CrawlItem;
   /** The content frame if it is the explored document, or null for the page itself. */
   frame: ContentFrame | null;
-  /** The present number of the frame. It changes when the document around the frame is loaded again. */
+  /** The present number of the frame, which changes when the document around the frame is loaded again. */
   frameId: number | undefined;
 }
 

@@ -1,5 +1,5 @@
-// Finds the requests for which a page is still waiting. This can't rely on the browser alone, which doesn't report the
-// end of every request.
+// Finds the requests for which a page is still waiting. The browser alone can't tell, since it doesn't report the end
+// of every request.
 import type { Crawl } from './crawl-record.ts';
 import { isStream, type NetworkEvidence, type NetworkRecord } from './network-evidence.ts';
 import { page, type PageCalls } from './page-calls.ts';
@@ -22,7 +22,7 @@ function diagnosticEndpoint(address: string): string {
   return (url.origin + url.pathname.split('/').map(plain).join('/')).slice(0, 240);
 }
 
-/** Facts about a request that hasn't ended. They explain later why a page didn't settle. */
+/** Facts about a request that hasn't ended, which explain later why a page didn't settle. */
 export const requestFacts = (one: NetworkRecord, now: number) => ({
   endpoint: diagnosticEndpoint(one.url),
   method: one.method,

@@ -1,4 +1,4 @@
-// The queue of pages to capture. It decides which addresses are added, in which order they are opened, and which are
+// The queue of pages to capture. Decides which addresses are added, in which order they are opened, and which are
 // skipped because they would show nothing new.
 import type { Crawl, CrawlItem, Via } from './crawl-record.ts';
 import { makeNamedRecords } from './named-records.ts';
@@ -45,7 +45,7 @@ const ENOUGH_LEADING = 3;
 /** Addresses of files, which the browser would download or display by itself. */
 const FILE =
   /\.(?:png|jpe?g|gif|webp|svg|ico|tsv|ics|rss|atom|xml|json|txt|log|gz|tar|mp[34])$|\/(?:rss|atom|ical|ics)(?:\/|$)/i;
-/** Addresses with a token against forged requests. They may change something, since no others need such a token. */
+/** Addresses with a token against forged requests, which may change something, since no others need such a token. */
 const GUARDED = /[?&;][\w-]*(?:tok|csrf|nonce)=/i;
 /** If this many addresses of a folder were files, all addresses of the folder count as files. */
 const ENOUGH_FILES = 2;
@@ -112,7 +112,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
     return [...columns, '', ...fields.map(({ name = '' }) => name)];
   }
 
-  /** A text that identifies what a page consists of. It is equal for all views of the page. */
+  /** A text that identifies what a page consists of, and that is equal for all views of the page. */
   const makeOf = (address: string, meta: Pick<LinkedScreen['meta'], 'tables' | 'forms'>) =>
     hashString(withoutNumbers([kindOf(address), ...partsOf(meta)].join('\n')));
 
@@ -129,8 +129,8 @@ export function makeQueue(crawl: Crawl, report: Report) {
   }
 
   /**
-   * A text that identifies the kind of a page. It is equal for all pages whose addresses differ only in the query or in
-   * the records that the path names.
+   * A text that identifies the kind of a page, and that is equal for all pages whose addresses differ only in the query
+   * or in the records that the path names.
    */
   const kindOf = (address: string) => {
     const { origin, pathTemplate, hashRoute } = normalizeUrl(address);
@@ -233,8 +233,8 @@ export function makeQueue(crawl: Crawl, report: Report) {
 
   function rankOf({ url, depth }: CrawlItem): number[] {
     const group = groupOf(url);
-    // views of pages that have had few views come first, so that the tabs of one page don't wait for all filters of
-    // another
+    // views that may show something new come first, then those of pages with few views, so that the tabs of one page
+    // don't wait for all filters of another
     const ofView =
       group === VIEWS ? [timesAlike(url), crawl.now.views?.looks[pathOf(url)]?.length ?? 0] : [0, 0];
     return [group, ...ofView, crawl.now.templates[kindOfPage(url)] ?? 0, depth];

@@ -13,7 +13,7 @@ export function makeReadout(
   const isOn = () => crawl.record?.settings.hud === true;
 
   return {
-    /** Draws the card. It doesn't matter if that fails, since the card is soon drawn again. */
+    /** Draws the card. A failure doesn't matter, since the card is soon drawn again. */
     async paintHud() {
       const { record } = crawl;
       if (!record || !isOn() || !record.tabId || hidden) return;
@@ -37,7 +37,10 @@ export function makeReadout(
         },
       ]).catch(() => {});
     },
-    /** Hides the card while a step runs that it would disturb: a picture, or a click on something below the card. */
+    /**
+     * Hides the card during a step that the card would disturb: taking a picture, or clicking on something below the
+     * card.
+     */
     async withHudHidden<Result>(step: () => Promise<Result>): Promise<Result> {
       if (!isOn()) return step();
       hidden++;

@@ -160,8 +160,8 @@ export const isDestructiveLabel = (label: string) => matches(SAFETY.DESTRUCTIVE_
 export const isSignOutLabel = (label: string) => matches(SIGN_OUT, plain(label));
 
 /**
- * Labels such as "Dismiss this notice". Their links only hide a part of the page, and the server may remember that for
- * good.
+ * Labels such as "Dismiss this notice". Links with such a label only hide a part of the page, and the server may
+ * remember that for good.
  */
 const DISMISSALS = ["^(?:dismiss|hide|don[’']?t show|close)\\b", '^(?:הסתר|סגור|אל תציג)(?= |$)'];
 export const isDismissal = (label: string) => matches(DISMISSALS, plain(label));
@@ -186,7 +186,7 @@ export const isSecretField = (text: string) =>
 export const isPaymentField = (text: string) => matches(SAFETY.PAYMENT_FIELD_PATTERNS, text);
 
 /**
- * Whether a control closes its dialog. Its whole label must be a word for closing, since "Close deal" changes
+ * Whether a control closes its dialog. The whole label must be a word for closing, since "Close deal" changes
  * something.
  */
 export function isCloserLabel(label: string): boolean {
@@ -245,8 +245,8 @@ export const isWriteAction = (value: string) =>
 /** Names of parameters that change something, whatever their value is: "delete=5", "MoveRuleDown=1". */
 const ACTING_NAMES = new Set('delete remove destroy purge erase wipe save move reorder dismiss'.split(' '));
 /**
- * Names of parameters that may belong to a button. They count only if the value is a button's label, since they may
- * also name columns and forms: "update_time=2024", "create=1".
+ * Names of parameters that may belong to a button. A parameter with such a name counts only if its value is a button's
+ * label, since the name may also be that of a column or form: "update_time=2024", "create=1".
  */
 const BUTTON_NAMES = new Set('add create insert update send approve reject'.split(' '));
 const ANY_BUTTON = /^(?:submit|commit|button|btn)$/;

@@ -1,6 +1,6 @@
-// Decides whether a request of the captured application may be sent. It may only if its method, path and parameters
-// show that it reads. In doubt it is refused: then a part of the captured page may stay empty, but the owner's data is
-// safe.
+// Decides whether a request of the captured application may be sent: only if the request's method, path and parameters
+// show that it reads. In doubt the request is refused. Then a part of the captured page may stay empty, but the owner's
+// data is safe.
 import { isFireberryReadQuery, isFireberryViewRead } from './crm-reads.ts';
 import { parseUrl } from './parse-url.ts';
 import {
@@ -31,7 +31,7 @@ export interface RequestDecision {
   /** Null if this layer can't decide. */
   allow: boolean | null;
   reason: string;
-  /** Whether the refused request shows how the application saves data. Such requests are recorded. */
+  /** Whether the refused request shows how the application saves data, and so is recorded. */
   contract?: boolean;
 }
 
@@ -78,7 +78,7 @@ function actionOf(path: string): string {
 }
 
 /**
- * The method by which the server treats a request. A header or a parameter may replace the request's own method. This
+ * The method by which the server treats a request. A header or a parameter may replace the request's own method, which
  * counts only if the new method writes.
  */
 function realMethod(method: string, query: string, { body = '', methodOverride = '' }: SealRequest) {

@@ -1,6 +1,6 @@
 // Intercepts the requests of the captured page while the crawler clicks controls, and records which control caused
-// which request. This is a second layer: from "Start" on, the barrier in the window already refuses requests that
-// write.
+// which request. From "Start" on, the barrier in the window also refuses requests that write, so the owner's data has
+// two protections.
 import { methodOverride } from '../../shared/method-override.ts';
 import { pause, type Crawl } from './crawl-record.ts';
 import type { CaptureClient } from './client.ts';

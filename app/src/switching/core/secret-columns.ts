@@ -1,5 +1,5 @@
-// Finds columns of secrets in the data of a captured application. They are recognised by their headings, or because the
-// page shows the secret of one row.
+// Finds columns of secrets in the data of a captured application, by their headings, or because the page shows the
+// secret of one row.
 import { areNamedSecret, isMadeUp, namesSecret, type Field } from './named-values.ts';
 import { isSecretName } from './secret-names.ts';
 

@@ -88,8 +88,8 @@ export const isValue = (text: string) =>
   (!isNameAlone(text) || /^[^\s#]*\d[^\s#]*\d\S*$/.test(text));
 
 /**
- * Whether a secret is so unusual that it can be hidden in every text. Others, such as "sunshine", may be ordinary words
- * elsewhere.
+ * Whether a secret is so unusual that it can be hidden in every text. A secret such as "sunshine" isn't, since the same
+ * word may appear elsewhere.
  */
 export const isDistinctive = (value: string) =>
   value.length > 5 &&

@@ -43,7 +43,7 @@ const isKeyValue = (key: string, value: unknown) =>
 const IN_QUERY =
   /((?:\?|&(?:amp;|#38;)?|\\u0026)(?:token|access_token|refresh_token|id_token|code|key|api_key|password|secret|session)=)[^&#\s"'<>\\]*/gi;
 /**
- * The random part in the address of a feed or calendar. It is a secret, since anybody with the address can read the
+ * The random part in the address of a feed or calendar, which is a secret, since anybody with the address can read the
  * feed without signing in.
  */
 const IN_FEED =
@@ -108,8 +108,8 @@ const IN_RECORD = new RegExp(
 );
 const PRIVATE_KEY = /(-----BEGIN [A-Z ]*PRIVATE KEY[A-Z ]*-----)(?:(?!-----END)[^"'<>])+/g;
 /**
- * The value in a sentence such as "Your password is 5ecre7" or "Password for the till: 5ecre7". It counts only if it
- * contains both letters and digits.
+ * The value in a sentence such as "Your password is 5ecre7" or "Password for the till: 5ecre7". Only a value with both
+ * letters and digits counts.
  */
 const IN_SENTENCE = new RegExp(
   String.raw`(${SECRET_NAME}(?:\s[^\n:：="'<>]{1,30}?)?\s*(?:(?<!\p{L})(?:is|${spacedWords('is')})(?!\p{L})|[:：](?!\d\d\b)|[–—]|${joinedWords('is')})\s*:?\s*${QUOTE}?)` +
@@ -209,7 +209,7 @@ const inJson = (text: string) => JSON.stringify(text).slice(1, -1);
 function spellingsOf(text: string): string[] {
   // a page may contain half of a character, which `encodeURIComponent` refuses
   const sent = encodeURIComponent(text.toWellFormed());
-  // forms encode more characters than addresses, such as "!"
+  // forms also encode characters that addresses don't, such as "!"
   const inForm = new URLSearchParams({ '': text }).toString().slice(1);
   const written = [text, inMarkup(text), inJson(text), inJson(inMarkup(text))];
   return [...new Set([...written, sent, sent.replace(/%20/g, '+'), inForm])];

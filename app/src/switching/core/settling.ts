@@ -34,9 +34,9 @@ const within = (value: number, usual: number, least: number, most: number) =>
 type Destination = Pick<CrawlItem, 'url'> & Partial<CrawlItem>;
 
 /**
- * The page with the link to an address. Without that page as the referrer, some applications ask a question before they
- * show a form. For the address of a record it is given only if a click led there, because the question may protect the
- * record.
+ * The page with the link to an address. If the browser doesn't name that page as the referrer, some applications ask a
+ * question before they show a form. For the address of a record, the page is named only if a click led there, because
+ * the question may protect the record.
  */
 const openerOf = ({ url, parent = '', via }: Destination) =>
   via?.effect === 'navigate' || !kindOfPage(url).includes('{id}') ? parent.replace(/#state:.*/s, '') : '';

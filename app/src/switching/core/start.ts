@@ -1,4 +1,4 @@
-// The entry of the crawler. It runs once for each capture, in a JavaScript context of its own, and leaves there the
+// The entry of the crawler, which runs once for each capture, in a JavaScript context of its own, and leaves there the
 // functions that the app calls.
 import { createClient } from './client.ts';
 import { createEngine } from './engine.ts';

@@ -28,7 +28,8 @@ export function makeTelling(
 
   const telling = {
     /**
-     * Sends a request for whose answer the owner waits. It has a time limit, and its errors tell what the owner can do.
+     * Sends a request for whose answer the owner waits, with a time limit and with errors that tell what the owner can
+     * do.
      */
     async ask<Answer>(question: (signal: AbortSignal) => Promise<Answer>): Promise<Answer> {
       const own = (call = new AbortController());

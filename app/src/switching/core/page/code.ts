@@ -61,7 +61,7 @@ function versionOf(paths: string[]): string {
   return '';
 }
 
-/** Whether React has drawn the page. It leaves marks on elements, even if the library isn't a global value. */
+/** Whether React has drawn the page. React leaves marks on elements, even if the library isn't a global value. */
 function drawnByReact(): boolean {
   try {
     const drawn = document.querySelector('#root *, #app *, [data-reactroot] *');

@@ -31,7 +31,7 @@ interface Passed {
 }
 
 /**
- * The original values of the fields. They are kept in the document, so that they can be restored even if the answer of
+ * The original values of the fields, kept in the document, so that they can be restored even if the answer of
  * `swFillForm` was lost.
  */
 const world = globalThis as unknown as { __qve2SwOriginals?: Original[] };

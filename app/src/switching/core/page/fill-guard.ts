@@ -17,8 +17,8 @@ interface SuppressedSubmit {
 }
 
 /**
- * The state of the guard for submitted forms. It is in the JavaScript context of the crawler's functions, which the
- * page can't reach.
+ * The state of the guard for submitted forms, in the JavaScript context of the crawler's functions, which the page
+ * can't reach.
  */
 const world = globalThis as unknown as {
   __qve2SwSubmitGuard?: { suppressed: SuppressedSubmit[]; listening: boolean; armed: boolean };

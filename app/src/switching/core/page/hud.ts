@@ -15,7 +15,9 @@ export interface HudData {
   hidden?: boolean;
 }
 
-/** The element that contains the card. Its content is accessible only in the JavaScript context that drew the card. */
+/**
+ * The element that contains the card, whose content is accessible only in the JavaScript context that drew the card.
+ */
 type Readout = HTMLElement & { __root?: ShadowRoot };
 
 const PLACE =
@@ -38,8 +40,8 @@ function part(root: ParentNode, name: string, text = '', tag = 'div'): HTMLEleme
 }
 
 /**
- * Tells the crawler that the owner has pressed a button of the card. This works only if the crawler runs as a browser
- * extension.
+ * Tells the crawler that the owner has pressed a button of the card. Has an effect only if the crawler runs as a
+ * browser extension.
  */
 function ask(type: 'pause' | 'stop') {
   const { chrome } = globalThis as unknown as {

@@ -38,7 +38,7 @@ function pressEscape() {
 }
 
 /**
- * Whether a control closes its layer. Its whole label must be a word for closing, since "Close deal" changes something.
+ * Whether a control closes its layer. The whole label must be a word for closing, since "Close deal" changes something.
  */
 function isCloser(element: HTMLElement, closers: RegExp[], destructive: RegExp[]): boolean {
   const { width, height } = element.getBoundingClientRect();
@@ -104,8 +104,8 @@ function plainLayer(): HTMLElement | undefined {
 }
 
 /**
- * The controls in the topmost layer. Leaves out controls without a number: there were too many controls to capture them
- * all.
+ * The controls in the topmost layer. Leaves out controls that got no number because there were too many, since these
+ * weren't captured either.
  */
 export function swOverlayControls(stampAttr = 'data-qve2-swid', maxItems = 40) {
   const attribute = stampAttr || 'data-qve2-swid';

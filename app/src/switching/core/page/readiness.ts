@@ -8,7 +8,7 @@ const SILENT = /^(?:SCRIPT|STYLE|LINK|META|TEMPLATE|NOSCRIPT)$/i;
 const MOST_ELEMENTS = 6000;
 const SHOWS = /^(?:IMG|CANVAS|SVG|VIDEO|IFRAME|INPUT|SELECT|TEXTAREA|BUTTON)$/i;
 
-/** Elements that count as content, besides texts. All others are decoration, which may never stop moving. */
+/** Elements that count as content, besides texts. Other elements are decoration, which may never stop moving. */
 const BRINGS = /^(?:IMG|VIDEO|IFRAME|INPUT|SELECT|TEXTAREA|BUTTON|SUMMARY)$/i;
 
 export interface ReadinessSample {
@@ -87,8 +87,8 @@ function showsLoading(): boolean {
 }
 
 /**
- * Elements with endless animations. Their position and visibility always change, so they are ignored when the page is
- * compared.
+ * Elements with endless animations, which are ignored when the page is compared, because their position and visibility
+ * always change.
  */
 const endlesslyMoved = () =>
   new Set(

@@ -22,7 +22,7 @@ export async function swScrollTo(y: number) {
   return { y: scrollY, max: Math.max(0, document.documentElement.scrollHeight - innerHeight) };
 }
 
-/** The original scroll position of each pane. It is kept in the document, since later calls need it. */
+/** The original scroll position of each pane, kept in the document, since later calls need it. */
 const kept = window as unknown as { __qve2SwitchingScrollPanes?: Map<Element, number> };
 
 function isPane(element: HTMLElement): boolean {

@@ -54,8 +54,8 @@ function isCalledSecret(element: Element, value: string, headings: Element[]): b
 const COVER = 'qve2-switching-secret';
 
 /**
- * Styles that make the letters of fields and drawings invisible, since a highlight can't cover fields and drawings.
- * They also remove the letters' shadow and outline, from which the secret could be read.
+ * Styles that make the letters of fields and drawings invisible, with their shadow and outline. A highlight can't cover
+ * fields and drawings.
  */
 const WITHOUT_LETTERS = {
   '-webkit-text-fill-color': 'transparent',

@@ -1,5 +1,5 @@
-// Collects the record of one document of a screen. This happens without a pause, so that the page can't change
-// meanwhile. It changes nothing in the page except the numbers of controls.
+// Collects the record of one document of a screen, without a pause, so that the page can't change meanwhile. In the
+// page, only the numbers of controls change.
 import { deepQ, deepWalk } from '../shared/deep.ts';
 import { childrenOf } from '../shared/plain.ts';
 import { visible } from '../shared/sight.ts';

@@ -1,8 +1,8 @@
 const CLOCK = /\d{1,3}(?::\d\d){1,2}/g;
 
 /**
- * Removes clocks and the remaining time of a session from a text. These always change, which doesn't mean that the page
- * is still loading or has changed.
+ * Removes clocks and the remaining time of a session from a text. Such times always change, even if the page has loaded
+ * and nothing else changes.
  */
 export const withoutClock = (text: string) => text.replace(CLOCK, '');
 

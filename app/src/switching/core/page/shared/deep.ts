@@ -84,8 +84,8 @@ export function deepWalk() {
 }
 
 /**
- * The open shadow roots below an element. They are searched for anew, since the search of the whole document doesn't
- * tell which roots are below which element.
+ * The open shadow roots below an element, found by a new search, since the search of the whole document doesn't tell
+ * which roots are below which element.
  */
 function rootsBelow(node: Element): Root[] {
   const found: Root[] = [];
