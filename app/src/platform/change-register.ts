@@ -130,7 +130,9 @@ let store: RegisterStore | undefined;
 /** The store whose file hasn't been read yet. */
 let unread: RegisterStore | undefined;
 
-/** Sets the store. Its file is read only when the first change is sent, so that it doesn't slow down the start. */
+/**
+ * Sets the store, whose file is read only when the first change is sent, so that reading doesn't slow down the start.
+ */
 export const openRegister = (opened: RegisterStore) => void (store = unread = opened);
 
 function all(): typeof held {

@@ -32,7 +32,7 @@ export const captureFailureWord = (failure: string): CaptureFailureWord =>
 const seenReasons = ['', 'restart', 'source_window_closed'];
 
 /**
- * Reasons that only say that something failed. For them the last error tells what failed. For all other reasons the
+ * Reasons that only say that something failed, so that the last error has to tell what. With all other reasons, the
  * last error may be an old one.
  */
 const bareReasons = ['capture_failed', 'finalize_failed'];

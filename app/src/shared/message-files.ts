@@ -23,8 +23,8 @@ export const attBlock = ({ kind, name, text }: FileName & { text: string }) =>
   `${heads[kind](name.replace(/["\n\r]+/g, ' '))}\n${text}`;
 
 /**
- * Splits a message into the owner's words and the names of its files. If it has no files, the text stays exactly as it
- * is.
+ * Splits a message into the owner's words and the names of its files. The text of a message without files stays exactly
+ * as it is.
  */
 export function attSplit(text: string): { words: string; files: FileName[] } {
   const found = [...text.matchAll(head)];

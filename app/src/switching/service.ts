@@ -279,9 +279,9 @@ export function makeCaptureService(options: CaptureServiceOptions) {
       return `/switching?${id ? `capture=${encodeURIComponent(id)}&` : ''}source=desktop`;
     },
     busy: () => crawl() !== undefined,
-    /** Whether the application's window is open. Its page must be emptied before the window closes. */
+    /** Whether the application's window is open. The window's page must be emptied before the window closes. */
     isOpen: () => Boolean(capture?.source.window),
-    /** Pauses the crawl if it is running. If it is already paused, the earlier pause keeps its reason. */
+    /** Pauses the crawl if it is running. A crawl that is already paused keeps the reason of its earlier pause. */
     async interrupt(reason: string) {
       if (crawl()?.status === 'running') await interruptUnseen(reason);
     },

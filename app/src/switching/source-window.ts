@@ -64,7 +64,7 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     isOutOfSight: false,
     /** Whether a form is being filled with test values, which no request may send. */
     isFilling: false,
-    /** Why the application can't be captured. Its pages would only show the sign-in form. */
+    /** Why the application can't be captured: its pages would only show the sign-in form. */
     hindrance: '' as '' | 'source_renews_session' | 'source_session_in_address',
     gaps,
     get window() {

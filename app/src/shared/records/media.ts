@@ -23,7 +23,7 @@ export interface FetchedMedia {
 export type MediaResult = (FetchedMedia | NotFetched | { status: 'empty' }) & {
   /** The file as a data address. Empty unless the status is "ok". */
   data_url: string;
-  /** The value that the page sent with its call. By it the page can recognise an outdated answer. */
+  /** The value that the page sent with its call, by which the page can recognise an outdated answer. */
   epoch?: unknown;
 };
 

@@ -77,7 +77,7 @@ export interface TeamOutcome extends Pick<TeamMessage, 'id' | 'agentId' | 'writt
 }
 
 /**
- * The object `qvDesktop` of the canvas. Its functions return nothing; `onOutcome` tells what has become of a message.
+ * The object `qvDesktop` of the canvas, whose functions return nothing; `onOutcome` tells what has become of a message.
  */
 export interface QvDesktop {
   send(message: TeamMessage): void;

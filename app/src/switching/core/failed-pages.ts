@@ -6,7 +6,7 @@ import type { Report } from './report.ts';
 import type { Settling } from './settling.ts';
 import { folderOf, kindOfPage, normalizeUrl } from './url-identity.ts';
 
-/** Failures of the platform or the window. After these the capture pauses without trying another page. */
+/** Failures of the platform or the window, after which the capture pauses without trying another page. */
 const OF_THE_CAPTURE =
   /upload|^capture tab closed$|^source_window_closed$|^(?:sign_in_required|capture_session_ended)$/;
 

@@ -1,5 +1,5 @@
-// Reads all rows of a screen's lists, including those that the page hasn't loaded yet. For this it scrolls the lists
-// and, while the seal refuses requests that write, turns their pages. Afterwards it restores the screen.
+// Reads all rows of a screen's lists, including those that the page hasn't loaded yet. Scrolls the lists and, while
+// requests that write are refused, turns their pages. Restores the screen afterwards.
 import { messageOf } from '../../shared/error-mark.ts';
 import type { Clicks } from './clicks.ts';
 import { endsScreen, pause, type Crawl, type CrawlItem } from './crawl-record.ts';

@@ -256,7 +256,10 @@ function inCalls(text: string, index: number): Written[] {
 const IN_PARTS = /\bname="([^"\n]*)"\r?\n(?:[^\r\n]+\r?\n)*\r?\n([^\r\n]*)/g;
 const IN_QUERY = /([^&=]+)=([^&]*)/g;
 
-/** The fields of a form whose names begin in the same way, such as "options[2][name]" and "options[2][value]". */
+/**
+ * The fields of a form whose names begin like that of the field at `index`, such as "options[2][name]" and
+ * "options[2][value]".
+ */
 function inForm(text: string, index: number): Written[] {
   const isInParts = text.startsWith('--');
   const before = text.slice(Math.max(0, index - NEAR), index);

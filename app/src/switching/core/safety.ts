@@ -47,7 +47,7 @@ const DOWNLOAD = '\\.(?:pdf|xlsx?|csv|docx?|zip|rar|7z|exe|msi|dmg|pkg|apk)(?:[?
 const OTHER_SCHEME = '^(?:mailto|tel|javascript|data|blob|file|chrome|chrome-extension|about):';
 
 /**
- * The marker in the test values that the crawler enters into forms. By it the owner can find test values that were
+ * The marker in the test values that the crawler enters into forms, by which the owner can find test values that were
  * stored all the same.
  */
 export const FILL_SENTINEL = 'QVE2SW-DO-NOT-USE';

@@ -20,7 +20,7 @@ export function makeScreenUpload(crawl: Crawl, client: Pick<CaptureClient, 'uplo
   /** Whether the last screen was refused for its size, even without its least important parts. */
   let isTooLarge = false;
 
-  /** Uploads a screen. If it is too large, sends it again without its least important parts. */
+  /** Uploads a screen. A screen that is too large is sent again without its least important parts. */
   async function uploadScreenSafe(
     meta: ScreenMeta,
     files: ScreenFiles,
