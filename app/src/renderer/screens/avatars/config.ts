@@ -33,7 +33,7 @@ export function isSameConfig(one: Config, other: Config): boolean {
   );
 }
 
-/** Whether `kept` has all fields of `sent` with the same values. It may have more. */
+/** Whether `kept` has all fields of `sent` with the same values. Other fields of `kept` don't matter. */
 export const includesAll = (kept: Config, sent: Config) =>
   Object.keys(sent).every((key) => same(kept[key], sent[key]));
 

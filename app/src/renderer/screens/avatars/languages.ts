@@ -122,7 +122,7 @@ const visitorWords: Record<AvatarLanguage, VisitorWords> = {
   },
 };
 
-/** Other languages get English words. */
+/** The words of an avatar's language. Languages that aren't listed get English words. */
 export function avatarLocale(code: string) {
   const [base = ''] = code.toLowerCase().split('-');
   const lang = languages.find((known) => known === base) ?? 'en';

@@ -8,7 +8,7 @@ export interface Runtime {
   /** "draft", "active", "inactive", "training", "face_not_ready", "needs_minutes". */
   status: string;
   engine: string;
-  /** Once the provider has made a face, the appearance can't change. */
+  /** The id of the face that the provider has made; empty before that. From then on, the appearance can't change. */
   faceId: string;
   palId: string;
   deploymentId: string;

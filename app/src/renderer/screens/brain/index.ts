@@ -132,7 +132,10 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     showView(notebook, true);
   }
 
-  /** While a notebook is open no tab is selected, but the last one can still be reached with the Tab key. */
+  /**
+   * While a notebook is open, no tab is selected, but the tab that was selected last can still be reached with the Tab
+   * key.
+   */
   function markTab(id: ScreenTab | '') {
     for (const button of bar.node.querySelectorAll<HTMLElement>('[role=tab]')) {
       button.ariaSelected = String(button.dataset.tab === id);

@@ -103,7 +103,7 @@ export const MILESTONES: Names = {
   termination: 'Termination date',
 };
 
-/** What signers can fill in. */
+/** The kinds of fields that signers can fill in. */
 export const FIELD_TYPES: Names = Object.fromEntries(
   Object.entries(CONTRACT_FIELDS).map(([type, { name }]) => [type, name]),
 );

@@ -141,7 +141,7 @@ const ERRORS: Readonly<Record<string, string>> = {
   page_not_shown: 'This page isn’t shown yet. Load it before you add fields.',
 };
 
-/** `failure` is an error, or a code from one of the platform's answers. */
+/** The code of a failure. `failure` is an error, or a code from one of the platform's answers. */
 export function codeOf(failure: unknown): string {
   const { message } = Object(failure) as { message?: unknown };
   return String(message || (typeof failure === 'string' ? failure : ''))

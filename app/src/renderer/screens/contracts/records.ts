@@ -184,7 +184,7 @@ export interface LibraryItem {
   revision: number;
 }
 
-/** Unknown properties stay, since the contract is sent back whole. */
+/** Reads the content of a contract. Unknown properties stay, since the content is sent back whole. */
 export function readSpec(value: unknown): Spec {
   const spec = asRecord(value);
   return {

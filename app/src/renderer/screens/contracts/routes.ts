@@ -348,7 +348,7 @@ export function contractsApi(ctx: MakingContext) {
         },
       ),
     archive: (of: string, archived: boolean) => set(contract(of, '/archive'), { archived }),
-    /** Undefined if the answer has no contents. */
+    /** The content for a copy of the contract; undefined if the answer has none. */
     async copy(of: string): Promise<Spec | undefined> {
       const { spec } = asRecord(await ask(contract(of, '/copy')));
       return spec ? readSpec(spec) : undefined;
@@ -551,12 +551,12 @@ export function contractsApi(ctx: MakingContext) {
       ),
     revokeKey: (wid: string, of: string) => del(space(wid, `/api-keys/${id(of)}`)),
     webhook: async (wid: string) => asRecord(await get(space(wid, '/webhook'))),
-    /** Returns the new secret, or an empty text if none was made. */
+    /** Saves the webhook. Returns its new secret, or an empty text if the platform made none. */
     saveWebhook: async (wid: string, settings: object) =>
       asText(asRecord(await put(space(wid, '/webhook'), settings)).secret),
 
     table: async (path: string) => (await ctx.binary('GET', BASE + path)).blob.text(),
-    /** Asks the owner where to save the file, then fetches it. False if they cancel. */
+    /** Asks the owner where to save the file, then fetches it. Returns false if the owner cancels. */
     saveFile: async (path: string, name: string, body?: unknown) =>
       (await ctx.saveFile(BASE + path, name, body)) !== '',
   };

@@ -169,7 +169,7 @@ function actionsOfView(ctx: MakingContext, title: () => string, why = errorWords
     ctx,
     api,
     fail,
-    /** Runs `work` and tells the owner if it fails. Returns false then. */
+    /** Runs `work`. If it fails, tells the owner and returns false. */
     async attempt(work: () => Promise<unknown>): Promise<boolean> {
       try {
         await work();

@@ -12,7 +12,7 @@ import { localTimeZone, toZonedInputValue } from '../messages/send-times.ts';
 import type { Speech } from '../runtime/index.ts';
 
 export interface CampaignStep extends SequenceStep {
-  /** The unit in which the owner typed the interval: 1, 60 or 1440 minutes. Only the draft keeps it. */
+  /** The unit in which the owner typed the interval: 1, 60 or 1440 minutes. Only the draft has this field. */
   offset_unit?: number;
 }
 
@@ -55,7 +55,7 @@ const known = (seed: Record<string, unknown>) =>
 
 interface Beginning {
   speech: Pick<Speech, 'say' | 'lang'>;
-  /** The given record is a planned send that is to be changed. */
+  /** Whether the given record is a planned send that is to be changed. */
   isEditing?: boolean;
 }
 
@@ -134,7 +134,7 @@ const SENT = [
 
 /**
  * The times that the strategy needs; all others are emptied. The platform begins a "spread" as soon as it's confirmed,
- * so one with a later start is sent as a window of the same length.
+ * so a spread with a later start is sent as a window of the same length.
  */
 function scheduleSent(form: CampaignForm): { [Key in keyof Required<SendTimes>]: SendTimes[Key] } {
   const { send_strategy, send_window_start_at, send_window_end_at, send_window_timezone, spread_hours } =

@@ -91,7 +91,7 @@ interface Props {
   senders: WhatsAppNumber[];
   workflows: (Named & { status: string })[];
   hasWorkflows: boolean;
-  /** Sending is switched off for the whole audience. */
+  /** Whether sending is switched off for the whole audience. */
   disabled?: boolean;
   /** The composer sets this to a function that asks whether another campaign may take its place. */
   mayLeave?: RefObject<() => Promise<boolean>>;

@@ -12,7 +12,7 @@ export interface CampaignDraft {
 export type StoredDraft = Pick<CampaignDraft, 'id' | 'revision'>;
 
 export interface DraftStore {
-  /** Refused unless `revision` is the latest. It's 0 for a new draft. */
+  /** Stores a draft. The platform refuses unless `revision` is the latest, which is 0 for a new draft. */
   put(draft: CampaignDraft): Promise<StoredDraft>;
   get(id: string): Promise<{ revision: number; form: unknown }>;
 }
@@ -29,7 +29,7 @@ export function openDraftKeeper(store: DraftStore, initial?: CampaignDraft) {
   const now = {
     id: initial?.id ?? `acd_${crypto.randomUUID().replaceAll('-', '')}`,
     revision: initial?.revision ?? 0,
-    /** The form as it was last stored; empty if it never was. */
+    /** The form as it was last stored; empty if it was never stored. */
     text: initial ? JSON.stringify(initial.form) : '',
     isSaving: false,
     problem: '' as '' | 'conflict' | 'failed',

@@ -30,7 +30,7 @@ export function DraftStatus({ keeper, disabled }: { keeper: Keeper; disabled: bo
         className="ghost"
         aria-label={say('Save campaign draft')}
         disabled={disabled || isSaving}
-        onClick={() => void save().catch(() => {})} // the status beside the button tells why
+        onClick={() => void save().catch(() => {})} // the status beside the button tells why saving failed
       >
         {say('Save')}
       </button>

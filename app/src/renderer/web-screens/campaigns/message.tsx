@@ -18,7 +18,7 @@ interface Props {
   senders: WhatsAppNumber[];
   templates: MessageTemplate[];
   loading: { isLoading: boolean; error: string; refresh(): Promise<void> };
-  /** The message is being edited in the preview, so its fields aren't shown here. */
+  /** Whether the message is being edited in the preview, so that its fields aren't shown here. */
   isEditedInPreview: boolean;
   disabled: boolean;
 }

@@ -129,7 +129,10 @@ export function ReplyFields(props: Props) {
   );
 }
 
-/** Choosing something else closes the flow's editor, so the owner is first asked about unsaved changes. */
+/**
+ * Returns a function that asks before unsaved changes to the flow are lost: choosing another way to handle replies
+ * closes the flow's editor.
+ */
 export function useMayDropFlow({
   flow,
   isFlowEdited,

@@ -9,7 +9,10 @@ import { campaignSavePayload, isWhatsApp, type CampaignForm } from './campaign-f
 
 export type StepId = 'delivery' | 'message' | 'audience' | 'reply' | 'timing' | 'review';
 
-/** Only replies on WhatsApp can be handled, so other channels lack that step. */
+/**
+ * The steps of a campaign. Only replies on WhatsApp can be handled, so campaigns on other channels have no step for
+ * replies.
+ */
 export const stepsOf = (form: CampaignForm): StepId[] => [
   ...(['delivery', 'message', 'audience'] as const),
   ...(isWhatsApp(form) || !form.channel ? (['reply'] as const) : []),
@@ -102,7 +105,7 @@ export function whatIsMissing(
   return isCounted ? undefined : { problem: say('Wait for the audience check before saving.') };
 }
 
-/** For gradual sending: the problem if its start or end is missing, or its end has passed. */
+/** For a campaign that is sent gradually: the problem if its start or end is missing, or its end has passed. */
 function pacingProblem(form: CampaignForm, { say }: Pick<Speech, 'say'>): string | undefined {
   const { send_strategy, spread_hours, send_window_start_at, send_window_end_at } = form;
   if (!['spread', 'window'].includes(send_strategy)) return undefined;

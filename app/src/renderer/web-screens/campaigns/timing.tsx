@@ -12,7 +12,7 @@ import { zoneName } from './summaries.ts';
 interface Props {
   value: CampaignForm;
   onChange(form: CampaignForm): void;
-  /** Offers to spread the sending over time. */
+  /** Whether to offer spreading the sending over time. */
   allowPacing: boolean;
   isEditing: boolean;
   templates: MessageTemplate[];

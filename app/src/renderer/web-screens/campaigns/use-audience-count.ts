@@ -9,7 +9,7 @@ export interface AudienceCount {
   count: number;
   /** Contacts that match, but opted out or have no address. */
   leftOut: number;
-  /** True until the count belongs to the current form. */
+  /** Whether the count for the current form is still to come. */
   isLoading: boolean;
   error: string;
 }

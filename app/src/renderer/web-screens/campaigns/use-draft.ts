@@ -8,7 +8,7 @@ const QUIET_MS = 1000;
 interface Given {
   store: DraftStore;
   form: CampaignForm;
-  /** False for a planned send, and while something else is at work on the campaign. */
+  /** Whether to store drafts. False for a planned send, and while the composer is locked. */
   isActive: boolean;
   /** The owner has changed something since the composer was opened. */
   hasChanged: boolean;

@@ -36,7 +36,7 @@ interface DialogProps {
   className?: string;
   /** The name of the close button; "Close" by default. */
   closeLabel?: string;
-  /** One sentence above the content. */
+  /** An error, as one sentence above the content. */
   error?: string;
   /** The buttons at the foot of the dialog: "Cancel" first, the main button last. */
   actions?: ReactNode;

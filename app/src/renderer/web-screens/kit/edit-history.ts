@@ -1,7 +1,7 @@
 // Undo and redo for an editor whose work is one value that is never changed in place.
 
 export interface EditHistory<Work> {
-  /** Oldest first. */
+  /** Earlier values, the oldest first. */
   past: Work[];
   present: Work;
   /** Undone values, the latest undone first. */

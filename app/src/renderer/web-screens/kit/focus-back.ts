@@ -18,7 +18,7 @@ export function useFocusBack(isBusy: boolean, box?: RefObject<HTMLElement | null
       const first = around?.querySelector(':is(input, select, textarea, button):enabled');
       for (const next of [pressed.current, around, first])
         if (document.activeElement === document.body && next instanceof HTMLElement)
-          next.focus({ preventScroll: true }); // the owner may have scrolled on
+          next.focus({ preventScroll: true }); // doesn't scroll, since the owner may have scrolled on
     };
   }, [isBusy, box]);
 }

@@ -93,7 +93,10 @@ export function useOneAction(
       });
     }
     const stops = new Map<string, ReturnType<typeof runner>>();
-    /** For stopping, pausing and taking back: starts even while another action runs, but never twice under one name. */
+    /**
+     * Like `run`, for stopping, pausing and taking back: such an action starts even while another one runs, but never
+     * twice under the same name.
+     */
     const stop: ReturnType<typeof runner> = (action, name = 'stop', after) => {
       const known = stops.get(name);
       const own =

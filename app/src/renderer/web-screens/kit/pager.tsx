@@ -3,7 +3,7 @@ import { Icon } from './icon.tsx';
 import { formatCount } from './times.ts';
 
 interface PagerProps {
-  /** Counted from 0. */
+  /** The number of the current page, counted from 0. */
   page: number;
   setPage(page: number): void;
   /** The number of rows on all pages together. */

@@ -15,7 +15,7 @@ export const nextSort = (column: string, sort?: TableSort): TableSort => ({
 const isEmpty = (value: unknown) =>
   value === null || value === undefined || value === '' || (typeof value === 'number' && !isFinite(value));
 
-/** Numbers sort by value, all else as people sort text: "item 2" before "item 10". */
+/** Numbers are sorted by value, all else as people sort text: "item 2" before "item 10". */
 export function sortRows<Row>(
   rows: Row[],
   valueOf: (row: Row) => unknown,

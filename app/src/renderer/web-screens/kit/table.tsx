@@ -34,12 +34,12 @@ export interface NarrowRow<Row> {
   sub?(row: Row): ReactNode;
   /** A short value or a button at the end of the row. */
   trail?(row: Row): ReactNode;
-  /** A button beside a row that opens when pressed. */
+  /** A button beside the row, for rows that open when pressed. */
   button?(row: Row): ReactNode;
 }
 
 interface TableProps<Row> {
-  /** For screen readers. */
+  /** The table's name for screen readers. */
   label: string;
   columns: Column<Row>[];
   rows: Row[];
@@ -53,7 +53,7 @@ interface TableProps<Row> {
   selected?: string;
   /** How a row looks on a narrow screen. If missing, the table scrolls sideways there. */
   narrowRow?: NarrowRow<Row>;
-  /** The width from which columns are shown. */
+  /** The width in pixels from which columns are shown. */
   columnsFrom?: number;
   /** The cells of the footer, by column id. */
   foot?: Record<string, ReactNode>;

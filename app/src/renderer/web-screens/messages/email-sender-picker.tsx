@@ -23,7 +23,7 @@ interface Props {
   value: string;
   /** `isDefault`: the app has filled in a default, which isn't an edit of the owner's. */
   onChange(appId: string, how: { isDefault: boolean }): void;
-  /** For a settings page: shows all that is folded away in a form. */
+  /** For a settings page: shows everything, which a form would fold away. */
   expanded?: boolean;
 }
 

@@ -1,5 +1,6 @@
-// The fields of a message. Each host keeps them in a record of its own: a campaign, one send of a sequence, a step of a
-// journey. An editor never changes the record that it's given: it reports a new one, with the host's other fields.
+// The fields of a message. The form around a message editor keeps them in a record of its own: a campaign, one send of
+// a sequence, a step of a journey. An editor never changes the record that it's given: it reports a new one, with the
+// record's other fields.
 
 export interface SmsOptions {
   connection_id?: string;

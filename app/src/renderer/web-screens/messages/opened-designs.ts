@@ -1,5 +1,5 @@
-// Counts the saved designs that were opened. The owner allows images for one email, and not for the design that
-// replaces it in the same editor.
+// Counts the saved designs that were opened. If the owner allows images, that holds for the open email, and not for a
+// design that replaces it in the same editor.
 import { useSyncExternalStore } from 'react';
 import { listeners } from '../../shared/listeners.ts';
 

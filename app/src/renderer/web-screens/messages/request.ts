@@ -1,7 +1,7 @@
 import type { Route } from '../../../shared/platform-path.ts';
 import type { Method } from '../../../shared/records/screen.ts';
 
-/** Returns the answer's JSON. Errors have a message for the owner. */
+/** Calls the platform and returns the answer's JSON. Errors have a message for the owner. */
 export type Request = (
   path: Route,
   options?: {

@@ -46,7 +46,7 @@ export function messageApi(request: Request) {
   return {
     accounts: whatsAppAccounts(request),
     purchases: domainPurchases(request),
-    /** Sets up the sender's own domain. */
+    /** The calls that set up the sender's own domain. */
     domainOf: (app: string) => domainSetup(request, app),
 
     /** All templates of the number's WhatsApp account, approved or not. */

@@ -5,7 +5,7 @@ import { useI18n } from '../runtime/index.ts';
 
 interface Props {
   label: string;
-  /** What is chosen; empty while nothing is. */
+  /** What is chosen; empty while nothing is chosen. */
   summary: string;
   initiallyOpen?: boolean;
   /** `close` folds the section, for example once something was chosen. */

@@ -12,7 +12,7 @@ export interface SequenceStep {
   send_at?: string;
   /** Minutes from the reference date, negative before it. */
   offset_minutes?: number;
-  /** The fields of this send's own message; empty if it uses the campaign's. */
+  /** The fields of this send's own message; empty if the send uses the campaign's message. */
   content?: MessageForm;
 }
 

@@ -69,7 +69,7 @@ export const whatsappAccountName = (
   { say }: Pick<Speech, 'say'>,
 ) => account_alias || verified_name || say('Unnamed business account');
 
-/** The accounts are in the order in which they first appear. */
+/** Groups the numbers by account. The accounts are in the order in which they first appear. */
 export const groupNumbersByAccount = <Number extends Pick<WhatsAppNumber, 'account'>>(
   numbers: Number[],
 ): [account: string, numbers: Number[]][] =>

@@ -72,7 +72,7 @@ export async function submitEverywhere(
   return { ...draft, attempted: true, expected_components: components, accounts: states };
 }
 
-/** Reads the message's status in each account, and its template in the first one. */
+/** Reads the message's status in each account, and the message's template in the first account. */
 export async function checkEverywhere(api: Api, draft: WhatsAppMessageDraft, accounts: Accounts) {
   const states = { ...draft.accounts };
   let first: MessageTemplate | undefined;

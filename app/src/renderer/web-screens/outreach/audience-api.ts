@@ -62,7 +62,7 @@ export function audienceApi(request: Requester) {
     }
   }
 
-  /** List names are unique: if no answer came, looking up the name tells whether the list was made. */
+  /** Creates a list. List names are unique: if no answer came, looking up the name tells whether the list was made. */
   const addList = (path: Route, body: { name: string }) =>
     orFound(
       path,
@@ -190,7 +190,7 @@ export function audienceApi(request: Requester) {
         (one) => one.phone === phone && (one.status !== 'active' || one.consent.whatsapp_opt_out),
       );
     },
-    /** Returns the message's status: "sent", "failed", or anything else while the outcome isn't known. */
+    /** Sends a reply. Returns its status: "sent", "failed", or anything else while the outcome isn't known. */
     async reply(key: string, text: string, request_id: string) {
       const answer = await set(route`/api/audience/whatsapp/conversation-reply`, { key, text, request_id });
       return asText(asRecord(asRecord(answer).message).status);

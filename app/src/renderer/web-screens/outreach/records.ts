@@ -53,7 +53,7 @@ export interface AudienceSettings {
   env_disabled: boolean;
 }
 
-/** Undefined if the answer doesn't tell whether sending is on. */
+/** Reads the settings; undefined if the answer doesn't tell whether sending is on. */
 function readSettings(value: unknown): AudienceSettings | undefined {
   const { is_enabled, effective_enabled, env_disabled } = asRecord(value);
   if (typeof is_enabled !== 'boolean') return undefined;

@@ -45,7 +45,7 @@ const aliases: Record<string, string> = {
   chats: 'conversations',
 };
 
-/** Any word that is no section leads to the lists. */
+/** Finds the section for a word in the address. Any unknown word leads to the lists. */
 export function normalizeAudienceSection(word = ''): AudienceSection {
   const given = word.trim().toLowerCase();
   return sectionIds.find((id) => id === (aliases[given] ?? given)) ?? 'lists';

@@ -99,7 +99,7 @@ export function useWords(): Translate {
   return copy;
 }
 
-/** How a list or a contact was added. Undefined for ways that the app doesn't know. */
+/** Tells how a list or a contact was added; undefined for ways that the app doesn't know. */
 export function sourceWord(source: string, say: Speech['say']): string | undefined {
   const imported = say('Imported');
   const words: Record<string, string> = {

@@ -23,7 +23,7 @@ const sentences = (say: Say): Record<string, string> => ({
   unreadable_flow: say('This flow can’t be shown here. Update the app, then try again.'),
   invalid_local_time: say('That time doesn’t exist on that day. Choose another one.'),
 
-  // the agent and its flow
+  // --- the agent and its flow ---
   voice_agents_disabled: say('Voice agents aren’t available for this account.'),
   not_found: say('This no longer exists. Refresh to see what changed.'),
   version_conflict: say(
@@ -40,7 +40,7 @@ const sentences = (say: Say): Record<string, string> => ({
   message_overtaken: say('Your previous message did go through. Read the reply, then send this one.'),
   nothing_to_change: say('The assistant found nothing to change. Describe what should be different.'),
 
-  // leads and follow-up
+  // --- leads and follow-up ---
   criteria_required: say('Add a criterion under “Settings & knowledge” before assessing leads.'),
   contact_identity_conflict: say('The phone number and the email belong to two different contacts.'),
   invalid_period: say('Choose a period of up to a year, with the start before the end.'),
@@ -50,7 +50,7 @@ const sentences = (say: Say): Record<string, string> => ({
     'The connection is saved, but its new signing secret never arrived. Save once more to create another one.',
   ),
 
-  // phone calls
+  // --- phone calls ---
   phone_disabled: say('Phone calls are turned off for this account.'),
   no_verified_phone: say('Verify your phone number first.'),
   number_unavailable: say('This phone number isn’t available.'),
@@ -59,10 +59,10 @@ const sentences = (say: Say): Record<string, string> => ({
   no_line: say('Choose a phone line first.'),
   no_balance: say('Your call balance is too low. Add balance, then try again.'),
 
-  // calling campaigns
+  // --- calling campaigns ---
   invalid_status: say('This campaign’s status has changed. Refresh to see where it stands.'),
 
-  // connections and capabilities
+  // --- connections and capabilities ---
   invalid_address: say('This address can’t be used. It must begin with https://.'),
   invalid_fields: say('Some of the chosen details no longer exist. Choose them again.'),
   invalid_limits: say('Check the limits, then try again.'),

@@ -99,7 +99,7 @@ export function VoiceFlowsPage() {
   }
 
   const work = async (action: () => Promise<void>) => (await mayLeave()) && run(action);
-  /** Clears the previous error before showing something else. */
+  /** Clears the previous error, then runs `change`, which shows something else. */
   function goOn(change: () => void) {
     setError('');
     change();
@@ -135,7 +135,7 @@ export function VoiceFlowsPage() {
   // --- the dialogs over the page ---
   const [liveCall, setLiveCall] = useState<string>();
   const [areCampaignsOpen, setCampaignsOpen] = useState(false);
-  /** `link` counts the links that lead here, so that each one opens the dialog anew. */
+  /** `link` counts the links that have led here, so that each link opens the dialog anew. */
   const [numbers, setNumbers] = useState<{
     tab: CheckoutReturn['tab'];
     back?: CheckoutReturn;
@@ -235,7 +235,7 @@ export function VoiceFlowsPage() {
           onClose={() => goOn(() => setLibraryOpen(false))}
         />
       )}
-      {/* hidden rather than removed, since it may have unsaved edits */}
+      {/* hidden rather than removed, since the editor may have unsaved edits */}
       <div hidden={isLibraryOpen}>
         {profile ? (
           <FlowEditor

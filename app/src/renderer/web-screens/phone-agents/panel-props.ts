@@ -114,7 +114,7 @@ export interface LiveCallsProps {
 }
 
 export interface CampaignsProps {
-  /** Changes when the business may have new numbers: read the options again. */
+  /** Changes when the business may have new numbers. The options for campaigns are then read again. */
   numbersVersion: number;
   onGetNumber(): void;
   onClose(): void;
@@ -123,7 +123,7 @@ export interface CampaignsProps {
 /** What the address says when the owner comes back from a payment page. */
 export interface CheckoutReturn {
   tab: 'wallet' | 'numbers';
-  /** `setup` is about saving a card, `pack` about buying call minutes. */
+  /** The outcome of saving a card (`setup`), and of buying call minutes (`pack`). */
   setup: CheckoutOutcome;
   pack: CheckoutOutcome;
   session: string;

@@ -60,7 +60,7 @@ export interface AgentRules {
   forbidden: string;
   escalation: string;
   actions: string[];
-  /** 0 means the platform's own limit. */
+  /** The longest duration of a call. 0 means the platform's own limit. */
   max_call_seconds: number;
 }
 
@@ -69,11 +69,11 @@ export interface LeadQualification {
   criteria: { id: string; title: string; instructions: string; weight: number }[];
 }
 
-/** What callers hear and are asked. Optional records may be missing, and then have their default values. */
+/** What callers hear and are asked. Optional records may be missing; their default values then apply. */
 export interface VoiceFlowDocument {
   name: string;
   purpose: string;
-  /** A code, such as "he". */
+  /** The code of a language, such as "he". */
   language: string;
   greeting: string;
   goodbye: string;
@@ -99,14 +99,17 @@ export interface VoiceAgentProfile {
   name: string;
   /** Grows with every change. A save names the version on which it is based. */
   version: number;
-  /** A paused agent takes no calls. */
+  /** Whether the agent takes calls. A paused agent doesn't. */
   enabled: boolean;
   draft: VoiceFlowDocument;
   /** The revision that new calls use. Empty if nothing was published. */
   published_id: string;
 }
 
-/** An agent in the list. Its flow may be packed, since those of hundreds of agents are megabytes. See `wholeProfile`. */
+/**
+ * An agent in the list. Its flow may be packed, since the flows of hundreds of agents are megabytes. See
+ * `wholeProfile`.
+ */
 export interface ListedProfile extends Omit<VoiceAgentProfile, 'draft'> {
   draft: unknown;
 }

@@ -9,7 +9,7 @@ import { platformFetch } from '../runtime/index.ts';
 
 export interface RequestOptions {
   method?: Method;
-  /** Sent as JSON. */
+  /** A record that is sent as JSON. */
   body?: object;
   headers?: Record<string, string>;
   signal?: AbortSignal;

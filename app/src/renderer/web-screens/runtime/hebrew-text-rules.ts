@@ -12,7 +12,7 @@ const creditsLeft = (text = '') => {
   return count ? ` ${counted(count, 'נותר קרדיט אחד', 'קרדיטים נותרו')}.` : '';
 };
 
-/** The first pattern that matches the whole text wins. */
+/** The rules for sentences. The first pattern that matches the whole text is used. */
 const HEBREW_TEXT_RULES: [RegExp, Build][] = [
   [/^Prompt (\d+)$/i, ([, n]) => `הנחיה ${n}`],
   [

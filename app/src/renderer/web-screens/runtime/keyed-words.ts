@@ -12,6 +12,9 @@ export async function loadLocale(language: string): Promise<void> {
   localeTables[language] ??= await wordsIfWritten(() => webScreenWords.locale(language));
 }
 
-/** Words that a language lacks are said in English. An empty word stays empty, and an unknown key is returned. */
+/**
+ * The text of a key. Words that a language lacks are said in English. An empty word stays empty, and an unknown key is
+ * returned.
+ */
 export const lookupCopy = (language: string, key: string): string =>
   localeTables[language]?.[key] ?? localeTables.en?.[key] ?? key;

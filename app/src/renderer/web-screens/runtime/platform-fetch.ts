@@ -18,7 +18,10 @@ interface Asked extends Pick<RequestInit, 'method' | 'headers' | 'body'> {
   pack?: string;
 }
 
-/** Make `path` with `route` if it contains values. Throws if no answer came, and an `AbortError` if `signal` fired. */
+/**
+ * Sends a request. Make `path` with `route` if it contains values. Throws if no answer came, and an `AbortError` if
+ * `signal` fired.
+ */
 export async function platformFetch(
   path: Route | `/api/${string}`,
   asked: Asked = {},
@@ -79,7 +82,7 @@ function decoded(bytes: Uint8Array): string {
   return text + decoder.decode();
 }
 
-/** The value of a field that was asked for with `pack`. */
+/** Unpacks the value of a field that was asked for with `pack`. */
 export async function unpacked(text: string): Promise<unknown> {
   const bytes = Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0));
   const whole = new Blob([bytes]).stream().pipeThrough(new DecompressionStream('deflate'));

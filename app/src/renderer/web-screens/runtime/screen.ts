@@ -1,4 +1,4 @@
-// What the host provides to all parts of a screen.
+// What every part of a web screen can use: the screen's context, and the elements that hold the screen and its dialogs.
 import { createContext, useContext } from 'react';
 import type { ScreenContext } from '../../screens/host/index.ts';
 
@@ -22,7 +22,7 @@ export function useStage(): Stage {
 }
 
 /**
- * The same context that plain screens get: `toast`, `confirm`, `saveFile`, `window.openPath`, `webBase`. It is a new
- * object each time the owner comes back; questions asked through an old one are answered with no.
+ * The same context that screens without React get: `toast`, `confirm`, `saveFile`, `window.openPath`, `webBase`. It is
+ * a new object each time the owner comes back. Questions asked through an old one are answered with no.
  */
 export const useScreen = (): ScreenContext => useStage().ctx;

@@ -4,7 +4,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { lifeOf } from '../../screens/host/index.ts';
 
 /**
- * `start` gets the same functions as plain screens have in their context: `every`, `later`, `listen`, `objectUrl`,
+ * `start` gets the functions that screens without React have in their context: `every`, `later`, `listen`, `objectUrl`,
  * `onLeave`, `newest`.
  */
 export function useWhileShown(start: (life: ReturnType<typeof lifeOf>) => void, reasons: unknown[] = []) {
@@ -34,7 +34,7 @@ export function useOutdated(read: (hasReturned: boolean) => unknown) {
   useWhileShown(({ whenOutdated }) => void whenOutdated((hasReturned) => again(hasReturned)));
 }
 
-/** An address under which the page can show the blob. Empty on the first drawing. */
+/** An address under which the page can show the blob. Empty when the component is first drawn. */
 export function useObjectUrl(blob: Blob | null | undefined): string {
   const [address, setAddress] = useState('');
   useWhileShown(({ objectUrl }) => setAddress(blob ? objectUrl(blob) : ''), [blob]);

@@ -1,4 +1,4 @@
-// Parts of the kit with this screen's words.
+// Parts of the kit, with this screen's texts.
 import { Loaded, type LoadedProps } from '../kit/index.ts';
 import { timeClockErrorText } from './errors.ts';
 import { t } from './words.ts';

@@ -116,7 +116,7 @@ export const readSites = (answer: unknown): Site[] =>
 
 const numberOrNull = (value: unknown) => (asText(value) === '' ? null : asNumber(value));
 
-/** Hours beyond this number are paid at this rate: 1.25 is 125 %. */
+/** Hours beyond `hours` are paid at `rate`: 1.25 is 125 %. */
 export type Tier = [hours: number, rate: number];
 
 export interface RuleSetRules {
@@ -158,7 +158,7 @@ export function readRules(value: unknown): RuleSetRules {
 export interface RuleSetInfo {
   id: string;
   label_en: string;
-  /** The usual rules of this set. */
+  /** The usual rules of this rule set. */
   params?: RuleSetRules;
 }
 
@@ -289,7 +289,8 @@ export function readReport(answer: unknown): TimesheetReport {
           absence_days: numbers(totals.absence_days),
           estimated_pay_cents: asNumber(totals.estimated_pay_cents),
         },
-        // read only when shown: the report of a whole team has thousands of days, of which one employee's are shown
+        // read only when needed: the report of a whole team has thousands of days, and only one employee's are ever
+        // shown
         get days() {
           return asList(employee.days).map(readDay);
         },
@@ -299,7 +300,7 @@ export function readReport(answer: unknown): TimesheetReport {
 }
 
 export interface TimeClockRequestRow {
-  /** The name of its kind in the path under which it is approved or declined. */
+  /** The kind of request, as it is named in the path for approving or declining it. */
   type: 'absences' | 'corrections';
   id: string;
   employee_name: string;

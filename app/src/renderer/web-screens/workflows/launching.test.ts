@@ -41,6 +41,6 @@ test.each([
     expect(isWanted.mock.lastCall![1]).toEqual({ people: reaches.at(-1), leftOut: 2 });
     const [body] = isWanted.mock.calls[0]!;
     expect(body).toMatchObject({ list_id: 'regulars', template_name: 'hello' });
-    expect(api.launch).toHaveBeenCalledWith(journey, body); // exactly what the owner was shown
+    expect(api.launch).toHaveBeenCalledWith(journey, body); // the request is exactly what the owner was shown
   },
 );

@@ -37,7 +37,7 @@ export function launchBody(form: JourneyLaunchForm, graph: JourneyGraph) {
 }
 
 interface Asking {
-  /** Asks the owner. If the list has grown since they were last asked, `before` is what they were told then. */
+  /** Asks the owner. If the list has grown since the last question, `before` has the figures of that question. */
   isWanted(body: LaunchBody, reach: LaunchReach, before?: LaunchReach): Promise<boolean>;
   /** Whether the owner still sees the current journey. */
   isShown(): Promise<boolean>;

@@ -63,7 +63,7 @@ export default function TeamNotice({ request, contactId, busy, run }: Props) {
         api={api}
         node={{ type: 'notify', data: notice }}
         onChange={(patch, how) => {
-          // a default sender that the app fills in is no edit of the owner's
+          // a default sender that the app fills in isn't an edit of the owner's
           if (how?.isDefault && !copy.isBegun())
             copy.mergeRecord({ ...copy.value, notice: { ...notice, ...patch } });
           else edit((now) => ({ notice: { ...now.notice, ...patch } }));

@@ -31,7 +31,7 @@ export const isOf = (detail: unknown, { id }: Conversation) =>
   asText(asRecord(asRecord(detail).conversation).id) === id;
 
 export interface ConversationFilter {
-  /** "all", or a status. */
+  /** One of the statuses, or "all". */
   status: string;
   /**
    * `from` and `to` are days such as "2026-05-01" in the owner's time zone, or empty for no limit. The day `to` is
@@ -61,7 +61,7 @@ export interface Turn {
   content: string;
 }
 
-/** Only what the visitor and the avatar said. */
+/** What the visitor and the avatar said in a conversation. */
 export const turnsOf = (detail: unknown): Turn[] =>
   asList(asRecord(detail).transcript)
     .map(asRecord)

@@ -10,7 +10,7 @@ export type Labels = Record<string, unknown>;
 
 const isGroup = (value: unknown): value is object => typeof value === 'object' && value !== null;
 
-/** The entries that are shown, with the owner's own label where there is one. */
+/** The entries that the owner sees, with the owner's own labels where there are any. */
 export const entriesOf = (value: object, labels: Labels = {}): [label: string, value: unknown][] =>
   Object.entries(value)
     .filter(([key]) => !internal.includes(key))
@@ -51,7 +51,7 @@ const shownEntries = (value: object, labels?: Labels) =>
     ]),
   );
 
-/** A list is shown like a record, with its positions as keys. */
+/** Shows data of any kind. A list is shown like a record, with its positions as keys. */
 export const shownData = (data: unknown, labels?: unknown): Child =>
   isGroup(data)
     ? shownEntries(data, asRecord(labels))

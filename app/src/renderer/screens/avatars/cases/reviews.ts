@@ -9,10 +9,10 @@ import { passesFilter, type Case, type Report, type Review } from './cases.ts';
 type Outcome = 'saved' | 'saveError' | 'stale' | 'unsure';
 
 interface Events {
-  /** A draft was added, changed or removed. */
+  /** Called when a draft was added, changed or removed. */
   drafted(): void;
   saved(id: string, review: Review): void;
-  /** Somebody else may have saved a review meanwhile. Reads the current one and returns it. */
+  /** Reads the current review, since somebody else may have saved one. */
   readNewer(id: string): Promise<Review | undefined>;
 }
 

@@ -1,4 +1,4 @@
-// The editor: its head, a tab for each side of the avatar, and the footer with the actions.
+// The editor: its head, a tab for each group of settings, and the footer with the actions.
 import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
 import { endMedia } from '../../../shared/end-media.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';

@@ -135,7 +135,7 @@ export function makeEditor(library: Library) {
       if (memory.open === of) openAvatar(copy);
     });
 
-  // when the avatar was saved elsewhere
+  // merging a version that was saved elsewhere
 
   library.onList((avatars) => {
     const of = memory.open;

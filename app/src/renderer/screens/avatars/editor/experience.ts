@@ -1,4 +1,4 @@
-// The tab for how a call looks to a visitor, and what it says around the conversation.
+// The tab for how a call looks to a visitor, and for the texts before and after the conversation.
 import { h, repaint } from '../../host/index.ts';
 import { field } from '../../kits/making/index.ts';
 import { isCentered, startWords, widgetWords } from '../embed/widget-words.ts';

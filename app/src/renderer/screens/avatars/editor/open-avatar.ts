@@ -1,4 +1,4 @@
-// The avatar in the editor, with all that the owner has begun there.
+// The avatar in the editor, with everything that the owner has begun in the editor.
 import { openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
 import { route } from '../../../../shared/platform-path.ts';
 import type { ScreenContext } from '../../host/index.ts';

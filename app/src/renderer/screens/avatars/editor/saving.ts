@@ -60,7 +60,10 @@ export function avatarSaving(library: Shelf) {
     }
   }
 
-  /** Creates the avatar. If an earlier answer was lost the avatar may exist already, so it is looked for first. */
+  /**
+   * Creates the avatar. If an earlier answer was lost, the avatar may already exist, so the list is searched for it
+   * first.
+   */
   async function saveFirst(of: OpenAvatar, sent: Config): Promise<Avatar> {
     const { lost } = of;
     if (lost) {

@@ -57,7 +57,7 @@ export function readMinutes(answer: unknown): Minutes {
 /** Whole minutes, rounded down: 59 seconds are 0 minutes. */
 export const wholeMinutes = (seconds: number) => Math.max(0, Math.floor(seconds / 60));
 
-/** Cents are shown only where there are any. */
+/** Writes a sum of money. Cents are shown only if there are any. */
 export function formatCents(cents: number, currency: string): string {
   const digits = cents % 100 ? 2 : 0;
   const format = {

@@ -10,7 +10,7 @@ import { has, t } from '../words.ts';
 
 const actors = ['all', 'user', 'app', 'agent'] as const;
 
-/** Shows one notebook's log, or without an id the log of all. */
+/** Shows the log of one notebook, or of all notebooks if no id is given. */
 export function openAccessLog({ ctx, box, routes }: Brain, notebook = '') {
   const list = h('div');
   const chips = choiceButtons({ class: 'segmented', name: () => t('show_only') }, actors, (actor) =>

@@ -39,7 +39,10 @@ export function countIn(tree: Folder[], notebooks: Notebook[]): Map<string, numb
   return counts;
 }
 
-/** All folders depth first, each with its level. The branch of the folder `left` is left out. */
+/**
+ * All folders with their level in the tree, each followed by its subfolders. The branch of the folder `left` is left
+ * out.
+ */
 export function branches(
   tree: Folder[],
   left = '',

@@ -1,4 +1,4 @@
-// The tabs of a notebook, in their order. A new one is a row here.
+// The tabs of a notebook, in their order. To add a tab, add a row.
 import type { Brain } from '../brain.ts';
 import { queryLogList } from '../governance/query-logs.ts';
 import { readerList } from '../governance/readers.ts';

@@ -11,7 +11,7 @@ export interface Speaking {
 
 export interface Relations<Source> {
   sources: Source[];
-  /** Indexes into `sources`, with the number of shared words. */
+  /** `from` and `to` are indexes into `sources`. `shared` is the number of words that both sources have. */
   lines: { from: number; to: number; shared: number }[];
 }
 

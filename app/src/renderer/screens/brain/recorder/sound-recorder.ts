@@ -12,9 +12,9 @@ export interface Sound {
 
 interface Listeners {
   onState(): void;
-  /** A piece was added to `sound`. */
+  /** Called when a piece was added to `sound`. */
   onPiece(sound: Sound): void;
-  /** The recording has ended, by `stop` or because the microphone was lost. Not called after `discard`. */
+  /** Called when the recording has ended, by `stop` or because the microphone was lost. Not called after `discard`. */
   onEnd(): void;
 }
 
@@ -57,7 +57,7 @@ export function soundRecorder({ onState, onPiece, onEnd }: Listeners) {
         onPiece(sound);
       };
       own.onstop = () => {
-        pausedAt ||= performance.now(); // stops the clock
+        pausedAt ||= performance.now(); // stops the clock of the recording
         release();
         onState();
         onEnd();

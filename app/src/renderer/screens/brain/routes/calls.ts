@@ -34,8 +34,8 @@ export function brainCalls(ctx: ScreenContext) {
   return {
     scope,
     /**
-     * The address of a record on display, for the copy of what the owner types into it. Undefined until the brain's id
-     * is known.
+     * The address of a record that is shown, for the working copy of what the owner types into it. Undefined until the
+     * brain's id is known.
      */
     recordAt: (path: Route): RecordAddress | undefined =>
       known ? { business: ctx.business, path, headers: { 'X-App-Id': known } } : undefined,

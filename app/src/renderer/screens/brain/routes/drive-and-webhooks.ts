@@ -22,7 +22,7 @@ export interface DriveItem {
 
 export interface DrivePage {
   files: DriveItem[];
-  /** Empty on the last page. */
+  /** The token of the next page; empty on the last page. */
   next: string;
 }
 

@@ -63,7 +63,7 @@ export function libraryRoutes({ api, get, recordAt }: BrainCalls) {
   }
 
   return {
-    /** The addresses of records on the platform, for copies of what the owner types into them. */
+    /** The addresses of records on the platform, for working copies of what the owner types into the records. */
     notebookAt: (id: string) => recordAt(route`/api/kb/notebooks/${id}/documents`),
     sourceAt: (notebook: string, id: string) =>
       recordAt(route`/api/kb/notebooks/${notebook}/documents#${id}`),

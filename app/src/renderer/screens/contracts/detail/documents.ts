@@ -191,7 +191,7 @@ function answerCards({ ctx }: Shell, contract: Contract): Child {
 
 function answerOf({ kind, text, image, label }: AnswerRow, ctx: Shell['ctx']): Child {
   if (kind === 'check') return '✓';
-  // a drawn signature is in the answer itself or on the platform; no other address is loaded
+  // the picture of a drawn signature is in the answer itself or on the platform; pictures from elsewhere aren't loaded
   if (kind === 'signature' && (/^data:image\//.test(image) || ctx.ownPath(image)))
     return h('img', { src: ctx.shown(image), alt: label, dataset: { theme: 'light' } });
   return kind === 'date' ? plainDate(text) : text;

@@ -1,4 +1,4 @@
-// Everyone who takes part. Those who haven't signed yet can be sent their link from here.
+// Everyone who takes part in a contract. The owner can send the signing link from here to those who haven't signed yet.
 import { route } from '../../../../shared/platform-path.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { qv2 } from '../../../shared/qv2.ts';

@@ -111,7 +111,10 @@ export function manageSection(shell: Shell, shown: () => Contract) {
   };
 }
 
-/** The dialog stays open until the contract is voided, so that a refusal doesn't lose the typed reason. */
+/**
+ * Asks for the reason, and voids the contract. The dialog stays open until that has worked, so that a refusal doesn't
+ * lose the reason.
+ */
 function voidContract(shell: Shell, id: string) {
   const reason = textarea({ rows: 3, maxLength: 1000, required: true });
   const why = h('p.failure', { role: 'alert' });

@@ -4,7 +4,7 @@
 const TAGS = new Set(
   'P DIV BR H1 H2 H3 STRONG B EM I U S STRIKE SPAN OL UL LI BLOCKQUOTE SUB SUP'.split(' '),
 );
-/** Removed together with their content. */
+/** Tags that are removed together with their content. */
 const REMOVED = new Set('SCRIPT STYLE IMG IFRAME OBJECT SVG VIDEO AUDIO TEMPLATE'.split(' '));
 /** The parts of a table. Each becomes a block, so that the texts of neighbouring cells don't run together. */
 const TABLE = new Set('TABLE THEAD TBODY TFOOT TR TD TH'.split(' '));

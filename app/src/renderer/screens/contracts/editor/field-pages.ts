@@ -73,7 +73,7 @@ export function fieldPages(editing: Editing) {
     page.node.onkeydown = (event) => {
       if (event.key !== 'Enter' || event.target !== page.node) return;
       event.preventDefault();
-      // the middle of the visible part of the page
+      // Enter places the field in the middle of the visible part of the page
       const { top, height } = page.node.getBoundingClientRect();
       const from = Math.max(top, 0);
       const to = Math.min(top + height, innerHeight);

@@ -42,7 +42,7 @@ export const conditionSources = ({ fields }: Spec, field: Field) =>
       fieldFacts(one.type)?.showsOthers,
   );
 
-/** The changes that come with a new type. Properties that are undefined here are removed from the field. */
+/** The changes that come with a new type. A property that is undefined in them is removed from the field. */
 export function withType(field: Field, type: string): Partial<Field> {
   const changes: Partial<Field> = { type, input_policy: {}, validation: 'auto' };
   if (answerOf(type) !== 'choice') return { ...changes, option_list_source: undefined, options: [] };

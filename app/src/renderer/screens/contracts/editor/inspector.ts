@@ -63,7 +63,10 @@ export function inspector(editing: Editing, selectField: (id: string) => void) {
     },
   };
 
-  /** Properties that are undefined are removed. `isQuiet` doesn't redraw the form while the owner is typing in it. */
+  /**
+   * Changes a field. Properties that are undefined are removed. `isQuiet` doesn't redraw the form while the owner types
+   * in it.
+   */
   function change(field: Field, changes: Partial<Field>, isQuiet = false) {
     for (const [key, value] of Object.entries(changes) as [keyof Field, never][])
       if (value === undefined) delete field[key];

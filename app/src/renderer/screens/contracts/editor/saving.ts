@@ -19,7 +19,7 @@ export function savingOf(shell: Shell, editor: Editor, changed: () => void) {
   const { api } = shell;
   let isWriting = false;
 
-  /** Returns the result of `write`. Does nothing while another write is running. */
+  /** Runs `write` and returns its result. Does nothing while another write is running. */
   async function alone<Answer>(write: () => Promise<Answer>): Promise<Answer | undefined> {
     if (isWriting) return undefined;
     isWriting = true;
@@ -88,7 +88,7 @@ export function savingOf(shell: Shell, editor: Editor, changed: () => void) {
       ],
     );
 
-  /** Returns the draft's id and revision, or nothing if it wasn't saved. */
+  /** Saves the draft. Returns its id and revision, or nothing if it wasn't saved. */
   async function saveDraft() {
     if (!isComplete()) return undefined;
     try {

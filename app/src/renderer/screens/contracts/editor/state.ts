@@ -29,7 +29,7 @@ export interface Writing {
   text?: JSONContent;
 }
 
-/** Plain data, so that it can be stored while the owner is elsewhere. */
+/** The state of the editor. It is plain data, so that it can be stored while the owner is elsewhere. */
 export interface Editor {
   /** The workspace in which the editor was opened. */
   wid: string;

@@ -15,7 +15,7 @@ interface LibraryOptions {
   apply(payload: object): void;
 }
 
-/** Rejects if the items can't be read. The section around it then tells the owner. */
+/** Rejects if the items can't be read. The section around the library then tells the owner. */
 export async function libraryBox(shell: Shell, body: HTMLElement, { kind, current, apply }: LibraryOptions) {
   const { api, state } = shell;
   const { wid } = state;

@@ -94,7 +94,7 @@ export function contractTable(shell: Shell) {
     return h('td.ct-pick', box);
   }
 
-  /** In a narrow pane, such as beside the chat, there is no room for columns. */
+  /** Whether the pane is too narrow for columns, such as beside the chat. */
   let isNarrow = false;
   const layOut = () => node.classList.toggle('cards', isNarrow || state.view === 'cards');
   const watch = new ResizeObserver(([entry]) => {

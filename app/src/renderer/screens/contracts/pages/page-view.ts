@@ -8,7 +8,7 @@ import { styleOf } from './geometry.ts';
 import type { Pictures } from './page-pictures.ts';
 
 export interface PageView {
-  /** Has the proportions of the page. */
+  /** The element of the page, with the page's proportions. */
   node: HTMLElement;
   /** Holds the boxes, pictures and links on the page. */
   layer: HTMLElement;

@@ -3,7 +3,7 @@ import { tableIn } from '../../../../shared/table-text.ts';
 import { problem } from '../errors.ts';
 
 const LARGEST = 1_048_576;
-/** A row of headers, and 200 customers. */
+/** One row of headers and 200 customers. */
 const MOST_ROWS = 201;
 const MOST_COLUMNS = 600;
 

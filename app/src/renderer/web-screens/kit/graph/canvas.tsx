@@ -50,7 +50,7 @@ export interface GraphCanvasProps<Data extends object> {
   /** Called when a node was moved, by mouse or keyboard. */
   onMoved?(id: string, position: GraphPoint): void;
   onConnected?(source: string, target: string): void;
-  /** A right click, or the menu key. */
+  /** Called on a right click, or on the menu key. */
   onMenu?(what: GraphSelection, inWindow: GraphPoint): void;
   zoom?: [least: number, most: number];
   ref?: Ref<GraphView>;

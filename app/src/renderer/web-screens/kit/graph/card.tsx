@@ -12,7 +12,7 @@ interface GraphCardProps {
   flow: 'across' | 'down';
   hasEntry?: boolean;
   hasExit?: boolean;
-  /** Enter or Space on the card. */
+  /** Called on Enter or Space on the card. */
   onOpen?(): void;
   className?: string;
   style?: CSSProperties;
@@ -44,7 +44,7 @@ export function GraphCard({
   const measure = useUpdateNodeInternals();
   const measured = useRef(entry);
   useEffect(() => {
-    // not on the first drawing: the view would then be fitted to this card alone
+    // skipped on the first drawing, since the view would then be fitted to this card alone
     if (measured.current !== entry) measure(id);
     measured.current = entry;
   }, [measure, id, entry]);

@@ -9,7 +9,7 @@ export interface GraphPoint {
 
 export interface GraphNode<Data extends object> {
   id: string;
-  /** The upper left corner. */
+  /** The upper left corner of the node's card. */
   position: GraphPoint;
   /** Plain data for the canvas's `card`, which is redrawn only when something in it has changed. */
   data: Data;
@@ -22,7 +22,7 @@ export interface GraphEdge {
   id: string;
   source: string;
   target: string;
-  /** For screen readers: "From Welcome to Wait for a reply". */
+  /** What screen readers say, such as "From Welcome to Wait for a reply". */
   name: string;
   label?: string;
   /** A colour token, such as `var(--accent)`. */

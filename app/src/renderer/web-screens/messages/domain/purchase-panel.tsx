@@ -20,7 +20,7 @@ const FOLLOWS_EVERY_MS = 20_000;
 
 interface Props {
   api: DomainPurchases;
-  /** Takes the domain for the setup of a sender. */
+  /** Called with the domain on which the owner wants to set up a sender. */
   onSelect(domain: string): void;
   /** Tells which domains were bought through the platform and can be used. */
   onDomainsLoaded(domains: string[]): void;

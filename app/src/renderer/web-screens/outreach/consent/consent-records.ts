@@ -7,7 +7,7 @@ export const CHANNELS = ['email', 'whatsapp', 'sms'] as const;
 export type ConsentChannel = (typeof CHANNELS)[number];
 
 export interface Consent {
-  /** By channel. A record without a time or a source proves no consent and is left out. */
+  /** The contact's consent by channel. A record without a time or a source proves no consent and is left out. */
   optIns: Partial<Record<ConsentChannel, { granted_at: string; source: string; evidence: string }>>;
   sms_opt_out: boolean;
   whatsapp_opt_out: boolean;

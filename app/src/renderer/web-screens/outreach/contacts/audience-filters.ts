@@ -1,5 +1,5 @@
-// The conditions that select an audience; all must hold. The platform evaluates them. Keys that no control here knows
-// are sent back unchanged.
+// The conditions that select an audience; all must hold. The platform evaluates them. Conditions that the app doesn't
+// know are sent back unchanged.
 import { readNumber } from '../../kit/index.ts';
 import { latestDays } from '../analytics/report-period.ts';
 

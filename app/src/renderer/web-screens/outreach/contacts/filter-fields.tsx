@@ -108,7 +108,7 @@ export function EngagementFilterFields({ filters, onChange }: Props) {
   );
 }
 
-/** Input for a whole number from 0. Empty gives null. */
+/** A field for a whole number from 0. An empty field gives null. */
 function CountInput({ value, onChange }: { value: number | null; onChange(value: number | null): void }) {
   const [typed, setTyped] = useState(value === null ? '' : String(value));
   return (

@@ -12,7 +12,7 @@ import { useThread } from './use-thread.ts';
 
 interface Props {
   conversation: WhatsAppConversation;
-  /** Only given where the list isn't shown beside the conversation. */
+  /** Leads back to the list. Missing where the list is shown beside the conversation. */
   onBack?(): void;
   onTyping(): void;
   onRefresh(): void;

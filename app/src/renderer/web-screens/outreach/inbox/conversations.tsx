@@ -299,7 +299,10 @@ function useHalfWrittenReply(begun = '', asked: string, isListed: boolean, open:
   }, [isListed]);
 }
 
-/** The open conversation: from the list if it's there, else read by itself. It stays open while the list changes. */
+/**
+ * The open conversation, taken from the list, or read separately if the list lacks it. It stays open while the list
+ * changes.
+ */
 function useSelected(key: string, rows: WhatsAppConversation[]) {
   const { say } = useI18n();
   const { api } = useAudience();

@@ -33,7 +33,7 @@ export function CampaignAudienceFields({ value, onChange, filters, recount }: Au
   const tags = useRead('tags', api.tags);
   const [panel, setPanel] = useState<'' | 'list' | 'contacts'>('');
   const [notice, setNotice] = useState('');
-  // late answers and parts that aren't redrawn must change the newest form, not the one they were drawn with
+  // late answers and parts that aren't redrawn must change the newest form, not an earlier one
   const latest = useRef({ value, onChange });
   latest.current = { value, onChange };
   const [set] = useState(() => (changes: Partial<AudienceFieldsProps['value']>) => {
@@ -119,7 +119,7 @@ export function CampaignAudienceFields({ value, onChange, filters, recount }: Au
           onAdded={async (message) => {
             setPanel('');
             setNotice(message);
-            set({}); // so that the draft is stored again
+            set({}); // changes nothing, but stores the draft again
             await reload();
           }}
         />

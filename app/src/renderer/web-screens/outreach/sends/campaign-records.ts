@@ -67,7 +67,7 @@ export interface DeliveryFailureSummary {
   groups: FailureGroup[];
 }
 
-/** Undefined if the answer has no summary of failures. */
+/** Reads the summary of failures; undefined if the answer has none. */
 function readFailures(value: unknown): DeliveryFailureSummary | undefined {
   const { total, groups } = asRecord(value);
   if (typeof total !== 'number' || !Number.isFinite(total) || !Array.isArray(groups)) return undefined;

@@ -3,7 +3,7 @@ import { channelLabel } from './campaign-records.ts';
 
 interface Props {
   label?: string;
-  /** Empty for all channels. */
+  /** The chosen channel; empty for all channels. */
   value: string;
   onChange(channel: string): void;
 }

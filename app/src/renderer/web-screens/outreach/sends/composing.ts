@@ -28,7 +28,7 @@ export interface ComposingContext {
    */
   compose(request: Omit<ComposerRequest, 'key'>): Promise<boolean>;
   closeComposer(): void;
-  /** Set by the open composer: whether it may be closed. */
+  /** The open composer sets this to a function that asks whether the composer may be closed. */
   mayLeaveComposer: RefObject<() => Promise<boolean>>;
 }
 

@@ -64,7 +64,8 @@ export default function ScheduledSendsAgenda() {
         return say('Changes saved.');
       },
       `${status} ${id}`,
-      // also after a refusal: the send may have changed, and the next try needs its new `updated_at`
+      // reads the list again, also after a refusal: the send may have changed, and the next try needs its new
+      // `updated_at`
       () => read.reload({ quiet: true }),
     );
 

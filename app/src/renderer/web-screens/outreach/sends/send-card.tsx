@@ -8,7 +8,7 @@ import { dateFormatter } from '../../runtime/formatters.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { channelLabel, type Campaign } from './campaign-records.ts';
 
-/** When a send is planned to go out. For a time window, its start and end. */
+/** The time for which a send is planned. For a time window, its start and end. */
 export const timeOf = (
   { send_strategy, send_window_start_at, send_window_end_at, zone }: Campaign,
   lang: string,

@@ -21,7 +21,7 @@ export interface ScheduledQuery {
   withPast: boolean;
   sort: TableSort;
   search: string;
-  /** Empty for all channels. */
+  /** One channel, or empty for all channels. */
   channel: string;
 }
 

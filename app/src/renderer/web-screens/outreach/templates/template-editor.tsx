@@ -239,7 +239,7 @@ function TemplateValidationPanel({
   );
 }
 
-/** Shows no buttons while their JSON is half written. */
+/** Shows a template as it is typed. While the JSON of its buttons is half written, the buttons are left out. */
 function TemplatePreview({ draft }: { draft: TemplateDraft }) {
   let buttons: TemplateButton[] = [];
   try {

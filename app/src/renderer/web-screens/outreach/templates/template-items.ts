@@ -163,13 +163,15 @@ export function draftOfItem({ raw, body }: TemplateItem): TemplateDraft {
   };
 }
 
-/** Undefined if the JSON is no list. Throws if the text isn't JSON. */
+/** Reads the template's buttons; undefined if the JSON is no list. Throws if the text isn't JSON. */
 export function parseTemplateButtons(json: string): TemplateButton[] | undefined {
   const buttons: unknown = JSON.parse(json || '[]');
   return Array.isArray(buttons) ? buttons.map(readButton) : undefined;
 }
 
-/** The draft as components of a template, with the original's media, cards and whatever else isn't edited here. */
+/**
+ * The draft as components of a template, with the original's media, cards and all else that the editor can't change.
+ */
 export function componentsOfDraft(draft: TemplateDraft, buttons: TemplateButton[]) {
   const { header_text, body_text, footer_text, original } = draft;
   const header_format = partOfTemplate({ components: original }, 'HEADER')?.format;
@@ -193,5 +195,5 @@ const PLAIN = ['HEADER', 'BODY', 'FOOTER', 'BUTTONS'];
 export const hasMoreThanText = ({ original }: TemplateDraft) =>
   original.some(({ type, format }) => !PLAIN.includes(type.toUpperCase()) || isMediaFormat(format));
 
-/** "promo_copy_2" and "promo" both give "promo_copy". */
+/** Suggests a name for a copy: "promo_copy_2" and "promo" both give "promo_copy". */
 export const nameOfCopy = (name: string) => `${(name || 'template').replace(/_copy(_\d+)?$/, '')}_copy`;

@@ -32,7 +32,7 @@ import { TemplateLibrary } from './template-library.tsx';
 import { templateAt, templatesApi } from './templates-api.ts';
 
 interface Open {
-  /** New for each opening, so that a late answer can't land in another template. */
+  /** New for each opening, so that a late answer can't change a template that was opened later. */
   opening: symbol;
   /** The template's id; empty for a new one. */
   id: string;
@@ -164,7 +164,10 @@ export default function Templates() {
     const now = templateItems(await templates.lists(sender)).find(({ key }) => key === selected?.key);
     return now ? draftOfItem(now) : acted.base;
   }
-  /** Saves a draft, and keeps what somebody else has changed in it. False if the owner goes on editing instead. */
+  /**
+   * Saves a draft, and keeps what somebody else has changed in the template. Returns false if the owner goes on editing
+   * instead.
+   */
   async function saveDraftOver(acted: Open, id: string): Promise<Open | false> {
     const names: Record<string, string> = {
       ...{ name: say('Name'), language: say('Language'), category: say('Category') },
@@ -181,7 +184,7 @@ export default function Templates() {
     update(acted, (now) => ({ ...now, draft: withEdits(outcome.value, acted.draft, now.draft) }));
     return saved;
   }
-  /** WhatsApp must be asked to approve the text that the owner sees, not a version that has changed meanwhile. */
+  /** Whether the owner sees the current text, since that is what WhatsApp is asked to approve. */
   function isTemplateShown(acted: Open) {
     let there = acted.base;
     return isAsShown({

@@ -75,7 +75,7 @@ export interface FlowRun {
   version: number;
   mode: string;
   created_at: string;
-  /** Kept exactly as received, since it is compared with the document being edited. */
+  /** Never changed, since this document is compared with the one that is being edited. */
   document: VoiceFlowDocument;
   state: TurnState;
   /** The agent's opening, then a message of the caller's and the answer for each turn. */

@@ -17,6 +17,6 @@ export const statusWords = ({ say, t }: Speaking): Record<RequestStatus, string>
   done: t('statusWords.done'),
 });
 
-/** An unknown status is shown as it came. */
+/** The word for a status. An unknown status is shown as it came. */
 export const statusWord = (speech: Speaking, status: string): string =>
   (statusWords(speech) as Record<string, string>)[status] ?? status;

@@ -145,7 +145,7 @@ interface VariantProps {
   voices: string[];
   say: Speech['say'];
   onChange(change: Partial<OpeningVariant>): void;
-  /** Missing for the only version, which can't be removed. */
+  /** Missing if there is only one version, since that can't be removed. */
   onRemove?: () => void;
 }
 

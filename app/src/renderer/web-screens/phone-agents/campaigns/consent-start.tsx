@@ -87,7 +87,7 @@ interface FormProps extends Props {
   attestation: ConsentAttestation;
   busy: boolean;
   error: string;
-  /** `confirm`, if given, runs before the start. */
+  /** Starts the campaign. `confirm`, if given, runs before the start. */
   start(confirm?: () => Promise<unknown>): unknown;
 }
 

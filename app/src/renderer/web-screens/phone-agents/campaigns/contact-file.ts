@@ -1,4 +1,4 @@
-// Reads a contact list from a file for the platform: an Excel workbook byte for byte, anything else as text.
+// Reads a contact list from a file for the platform: an Excel workbook as bytes, anything else as text.
 import { listText } from '../../kit/list-file.ts';
 
 export interface ChosenList {

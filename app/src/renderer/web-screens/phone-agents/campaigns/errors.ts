@@ -14,7 +14,7 @@ export function workspaceErrorText(error: unknown, speech: Speech): string {
   return sentence || phoneErrorText(error, say);
 }
 
-/** The refused setting. The platform names it as `field`, or by its path in the request. */
+/** The name of the refused setting. The platform names a setting as `field`, or by its path in the request. */
 function settingOf(detail: unknown, say: Say): string {
   const place = asText(asRecord(detail).field) || asList(asRecord(asList(detail)[0]).loc).join('.');
   const path = place.replace(/^(body\.)?(config\.)?/, '');

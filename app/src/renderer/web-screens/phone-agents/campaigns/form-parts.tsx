@@ -16,7 +16,7 @@ export type SetAgent = (change: Partial<CampaignAgentSettings>) => void;
 
 export const CurrentFault = createContext<FormFault | undefined>(undefined);
 
-/** The fault of the setting at this path, if it has one. */
+/** The fault of the setting at `path`, if the setting has one. */
 export function Fault({ path }: { path: string }) {
   const fault = useContext(CurrentFault);
   if (fault?.path !== path) return null;
@@ -151,7 +151,7 @@ interface ChoiceProps {
   line: string;
 }
 
-/** A radio button, with a line that says what it means. */
+/** A radio button, with a line that explains the choice. */
 export const Choice = ({ name, checked, onChoose, label, line }: ChoiceProps) => (
   <label className="vc-choice">
     <input type="radio" name={name} checked={checked} onChange={onChoose} />

@@ -74,8 +74,8 @@ export const outcomeLabel = (id: string, outcomes: CampaignOutcome[], say: Say) 
   outcomes.find((one) => one.id === id)?.label || labelOf(OUTCOME_LABELS, id, say);
 
 /**
- * Chooses between the platform's sentence, which exists only in Hebrew and English, and `ours`. In other languages
- * `ours` comes first.
+ * Chooses between the platform's sentence, which exists only in Hebrew and English, and `ours`, which comes first in
+ * other languages.
  */
 export function platformSentence(
   { he, en }: Bilingual,

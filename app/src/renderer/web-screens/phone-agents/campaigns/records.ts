@@ -48,7 +48,7 @@ export interface CampaignOutcome {
 }
 
 export interface CallingWindow {
-  /** 0 is Monday. */
+  /** Days of the week. 0 is Monday. */
   days: number[];
   start: string;
   end: string;
@@ -206,7 +206,7 @@ export function readEstimate(answer: unknown) {
   };
 }
 
-/** Undefined for an unknown amount, which isn't the same as 0. */
+/** Reads an amount of money; undefined for an unknown one, which isn't the same as 0. */
 const moneyOf = (value: unknown) => (value === null || value === undefined ? undefined : asNumber(value));
 
 export function readStats(answer: unknown) {

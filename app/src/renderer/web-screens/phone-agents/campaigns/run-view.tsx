@@ -65,7 +65,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
     wasOpen.current = open;
   }, [open]);
 
-  // ignore a poll that was sent before the owner changed the status
+  // ignores an answer that was requested before the owner changed the status
   const [changed, setChanged] = useState<{ state: CampaignState; at: number }>();
   const live = poll.data && poll.data.askedAt >= (changed?.at ?? 0) ? poll.data.campaign : changed?.state;
   const { status, status_reason, status_message } = live ?? campaign;
@@ -111,8 +111,8 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
     await onChanged();
   }
   /**
-   * Checked before a start, so that people are called only at the hours, from the numbers and for the budget that the
-   * owner sees, and no more people than shown.
+   * Whether the owner sees the current campaign. Checked before a start, so that people are called only at the hours,
+   * from the numbers and for the budget that the owner sees, and no more people than shown.
    */
   function isCampaignShown() {
     requestedStatus.current = 'running';
@@ -127,7 +127,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
       async show(now) {
         setShownCount(now?.people);
         await onChanged();
-        setOpen('consent'); // shows the current settings
+        setOpen('consent'); // opens the question with the current settings
       },
     });
   }
@@ -161,7 +161,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
       setError('');
       try {
         const file = await campaignsApi.results(id);
-        // everything before a slash would be cut off the name
+        // the system would cut off everything before a slash in the file's name
         const name = campaign.name.replace(/[/\\]/g, '-') || 'campaign';
         const { saved } = await saveFile(`${name}.csv`, file);
         if (saved) toast(say('Results saved'), 'ok');

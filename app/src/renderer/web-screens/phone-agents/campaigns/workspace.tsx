@@ -113,7 +113,7 @@ export default function CampaignsWorkspace({ numbersVersion, onGetNumber, onClos
           </p>
         )}
       </div>
-      {/* a new element for each view, so that it starts at its top */}
+      {/* a new element for each view, so that each view starts at its top */}
       <div ref={main} className="vc-main" tabIndex={-1} key={place}>
         {failed[0] && (
           <ErrorLine

@@ -167,7 +167,7 @@ function OperationDetailsEditor({ action, onChange }: OperationProps) {
       <h3>{say('Details required for this action')}</h3>
       <ItemCards
         items={parameters}
-        // by position, since the owner edits the keys
+        // the position is the id, since the owner edits the keys
         idOf={(_, at) => at}
         nameOf={({ key, label }) => label || key}
         addLabel={say('Add detail')}

@@ -28,7 +28,9 @@ interface AssistantProps {
   onWorking(isWorking: boolean): void;
 }
 
-/** The owner says what the agent should achieve; the platform proposes what it needs for that. */
+/**
+ * The owner says what the agent should achieve. The platform then proposes the data and actions that the agent needs.
+ */
 export function CapabilityAssistant({
   api,
   apps,

@@ -7,7 +7,7 @@ export interface ServiceBinding {
   entity: string;
   /** The field that identifies the customer. Empty for information that every caller may hear. */
   subject_field: string;
-  /** A fixed scope for every read, such as one branch. */
+  /** Conditions for everything that is read, such as one branch. */
   filters: Record<string, string>;
 }
 
@@ -86,7 +86,7 @@ export const emptyServiceBinding: ServiceBinding = {
   filters: {},
 };
 
-/** A prefix such as "api_" with ten random characters. */
+/** Makes an id: a prefix such as "api_", and ten random characters. */
 export const newCapabilityId = (prefix: string) =>
   prefix + crypto.randomUUID().replaceAll('-', '').slice(0, 10);
 

@@ -13,7 +13,7 @@ interface DryRunProps {
   catalog: ConnectionsCatalog;
   facts: DryRunFacts;
   onFacts(facts: DryRunFacts): void;
-  /** What the platform would do. Undefined until it was asked. */
+  /** What the platform would do. Undefined until the owner asks for a preview. */
   steps: PreviewStep[] | undefined;
   onPreview(): void;
 }

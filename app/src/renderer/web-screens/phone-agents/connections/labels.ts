@@ -3,7 +3,7 @@ import type { Speech } from '../../runtime/index.ts';
 import type { Receipt } from './records.ts';
 
 type Say = Speech['say'];
-/** `t` is for words whose Hebrew depends on what they describe. */
+/** `say` finds a text by its English words, `t` by a key, for words whose Hebrew depends on what they describe. */
 type Speaker = Pick<Speech, 'say' | 't'>;
 type Labels = Record<string, string>;
 

@@ -35,7 +35,7 @@ export function readCatalog(answer: unknown): ConnectionsCatalog {
   };
 }
 
-/** The name of an agent, a journey or a list. One that has gone is shown by its id. */
+/** The name of an agent, a journey or a list. If it no longer exists, its id is shown. */
 export const nameOf = ({ agents, workflows, lists }: ConnectionsCatalog, id: string) =>
   [...agents, ...workflows, ...lists].find((one) => one.id === id)?.name ?? id;
 
@@ -47,7 +47,7 @@ export interface PreviewStep {
   /** True if a contact would be updated, false if created; undefined for steps without a contact. */
   updates: boolean | undefined;
   list_ids: string[];
-  /** The mapped fields. Those inside a nested map are listed like all others, without the map's name. */
+  /** The mapped fields. Fields inside a nested map are listed like all others, without the map's name. */
   mapped: [key: string, value: string | number][];
 }
 

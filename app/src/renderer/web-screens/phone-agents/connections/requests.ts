@@ -25,7 +25,7 @@ export const connectionsOf = (id: string) => ({
     );
     return { id: document, text: asText(answer.text), truncated: answer.truncated === true };
   },
-  /** Shows what would follow; nothing is done. */
+  /** Shows what would follow a call. Nothing is done. */
   preview: async (document: VoiceFlowDocument, facts: Record<string, string>) =>
     readPreview(
       await voiceFlowsRequest(route`/profiles/${id}/connections/preview`, {

@@ -35,7 +35,10 @@ export const takeAnswer = (now: AgentDraft, profile: VoiceAgentProfile): AgentDr
   ...{ profile, enabled: profile.enabled },
 });
 
-/** Takes a newer version from the list: changed elsewhere, or by a save whose answer was lost. Unsaved edits stay. */
+/**
+ * Takes a newer version of the agent from the list: changed elsewhere, or by a save whose answer was lost. Unsaved
+ * edits stay.
+ */
 export const followList = (now: AgentDraft, listed: VoiceAgentProfile): AgentDraft =>
   listed.version > now.profile.version && (!isEdited(now) || isAsIn(now, listed))
     ? takeAnswer(now, listed)

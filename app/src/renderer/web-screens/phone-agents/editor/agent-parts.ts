@@ -30,7 +30,7 @@ export function openWithParts(profile: VoiceAgentProfile, parts: AgentParts): Ag
   return { ...editFlow(openAgent(profile), flow), enabled: enabled === true };
 }
 
-/** A part as text, for the question whose changes should stay. */
+/** A part as text, for the question whose changes should stay if two people have changed it. */
 export function sayPart(name: string, part: unknown): string {
   if (!name.startsWith(STEP)) return plain(part);
   const { title = '', instructions = '', exits = [] } = Object(part) as Partial<VoiceFlowStep>;

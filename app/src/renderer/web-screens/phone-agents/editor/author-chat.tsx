@@ -39,7 +39,7 @@ interface Props {
   dirty: boolean;
   busy: boolean;
   task: RunAction;
-  /** Makes a proposed flow the one that is edited. */
+  /** Replaces the flow that is being edited with a proposed one. */
   onPreview(document: VoiceFlowDocument): void;
 }
 
@@ -71,7 +71,8 @@ export function AuthorChat({ chat, profile, doc, dirty, busy, task, onPreview }:
         { role: 'assistant', content: answer.reply },
       ]);
       setProposal({ ...answer, base: doc });
-      copy.saved({ input }, { input: '' }); // the owner may be typing the next message by now
+      // empties the message box, unless the owner is typing the next message by now
+      copy.saved({ input }, { input: '' });
     });
   }
   return (

@@ -125,7 +125,7 @@ function FollowActive({ document, active, box }: FollowProps) {
     const watch = new ResizeObserver(([entry]) => {
       const { width = 0, height = 0 } = entry?.contentRect ?? {};
       const now = `${width} ${height}`;
-      // the first call only tells the current size
+      // the observer's first call only tells the current size
       const hasChanged = size && now !== size;
       size = now;
       if (!hasChanged || !width) return;

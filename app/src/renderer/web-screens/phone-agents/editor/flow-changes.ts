@@ -10,7 +10,7 @@ export interface FlowChange {
   after?: unknown;
 }
 
-/** Lists whose items are matched by this key rather than by position. */
+/** The items of these lists are matched by this key, not by their position. */
 const IDENTITIES: Record<string, string> = { nodes: 'id', fields: 'key', topics: 'id' };
 
 const isRecord = (value: unknown): value is Record<string, unknown> =>
@@ -92,7 +92,7 @@ export function changeWords(
 ) {
   const labels = CHANGE_LABELS(say);
   const names = new Map<string, string>();
-  // the first name counts, so current names come before earlier ones
+  // the first name that is known for an id counts, so current names come before earlier ones
   const know = (id: string, name: string) => void (name && !names.has(id) && names.set(id, name));
   for (const { id, title } of after.nodes) know(id, title);
   for (const { key, label } of after.fields) know(key, label);

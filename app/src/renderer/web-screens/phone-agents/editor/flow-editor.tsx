@@ -53,7 +53,7 @@ export interface FlowEditorHandle {
 }
 
 interface Props {
-  /** The agent as the list has it, which may be newer than what is open here. */
+  /** The agent as the list has it, which may be newer than the version that is open here. */
   initial: VoiceAgentProfile;
   onSaved(profile: VoiceAgentProfile): void;
   /** Shows a call that is going on. */
@@ -94,7 +94,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
   const [side, setSide] = useState<Side>({ mode: 'author', isOpen: isWide });
   const [checked, setChecked] = useState<CheckedFlow>();
   const [releases, setReleases] = useState<Releases>({ all: [] });
-  /** The activity, and the conversation that is open in it. */
+  /** The agent's activity, and the conversation that is open in it. */
   const [activity, setActivity] = useState<{ data: Record<string, unknown>; run?: unknown }>();
   const [simulation, setSimulation] = useState<SimulationRun>();
   const [dialog, setDialog] = useDialogSubject<'call' | 'template'>();
@@ -190,7 +190,10 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
       follow?.(answer);
       return told;
     }, SAVING);
-  /** The draft to save. If somebody else has changed the same parts, the owner decides first, or goes on editing. */
+  /**
+   * The draft to save. If somebody else has changed the same parts, the owner first decides whose changes stay.
+   * Undefined if the owner goes on editing instead.
+   */
   async function settled() {
     if (!agent.copy.clashes().length) return agent.now;
     const parts = await mergeBeforeSave<AgentParts>(agent.copy, {

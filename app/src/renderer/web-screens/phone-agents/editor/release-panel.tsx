@@ -5,7 +5,7 @@ import { FlowChangeList } from './flow-change-list.tsx';
 import type { RevisionRow, VoiceFlowRevision } from './routes.ts';
 
 interface Props {
-  /** Newest first. */
+  /** The published revisions, newest first. */
   revisions: RevisionRow[];
   selected: VoiceFlowRevision | undefined;
   profile: VoiceAgentProfile;

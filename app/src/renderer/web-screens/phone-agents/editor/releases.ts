@@ -3,7 +3,7 @@ import type { VoiceAgentProfile } from '../records.ts';
 import type { RevisionRow, VoiceFlowRevision } from './routes.ts';
 
 export interface Releases {
-  /** Newest first. */
+  /** The published revisions, newest first. */
   all: RevisionRow[];
   shown?: VoiceFlowRevision;
 }

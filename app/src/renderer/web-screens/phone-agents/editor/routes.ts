@@ -14,7 +14,7 @@ import { readSimulation } from '../simulation.ts';
 
 export interface FlowIssue {
   code: string;
-  /** The step with the issue. Empty for the settings. */
+  /** The step with the issue; empty if the issue is in the settings. */
   node: string;
   /** The keys that lead to the field with the issue. */
   path: string[];

@@ -4,12 +4,12 @@ import { numberOrNone } from './records.ts';
 interface Captured {
   conversations: number;
   with_lead: number;
-  /** A share from 0 to 1. Undefined without conversations. */
+  /** The share of conversations with a lead, from 0 to 1. Undefined without conversations. */
   capture_rate?: number;
 }
 
 interface Period extends Captured {
-  /** Days in UTC. */
+  /** `start` and `end` are days in UTC. */
   start: string;
   end: string;
 }

@@ -29,11 +29,11 @@ interface Props {
   profile: VoiceAgentProfile;
   busy: boolean;
   run: RunAction;
-  /** The flow has unsaved edits. */
+  /** Whether the flow has unsaved edits. */
   dirty: boolean;
   onBack(): void;
   onInspect(runId: string): unknown;
-  /** The follow-up has unsaved edits. */
+  /** Tells whether the follow-up has unsaved edits. */
   onDirty(isDirty: boolean): void;
 }
 
@@ -101,7 +101,7 @@ export function LeadDetail(props: Props) {
       take({ ...fresh, ...base }, followUpForm(lead));
     });
   function recommend(next_step: string) {
-    // a second press would overwrite what "Undo" brings back
+    // a second press of the same recommendation would overwrite the step that "Undo" brings back
     if (next_step === form.next_step) return;
     change({ next_step });
     setReplaced(form.next_step);

@@ -10,7 +10,7 @@ interface Props {
   profile: VoiceAgentProfile;
   busy: boolean;
   dirty: boolean;
-  /** The follow-up already has a next step. */
+  /** Whether the follow-up already has a next step. */
   hasNextStep: boolean;
   onAssess(): Promise<unknown>;
   onRecommend(nextStep: string): void;

@@ -7,7 +7,7 @@ import type { ImprovementAdvice, LastPosition, LeadMetrics } from './insight-rec
 
 interface Props {
   profile: VoiceAgentProfile;
-  /** The flow has unsaved edits. */
+  /** Whether the flow has unsaved edits. */
   dirty: boolean;
   wholeBusiness: boolean;
   metrics: LeadMetrics;

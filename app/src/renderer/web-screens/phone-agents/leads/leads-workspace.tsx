@@ -20,7 +20,7 @@ interface Answer {
   metrics?: LeadMetrics;
 }
 
-/** What the calls have brought in: leads to follow up, and what to learn from all of them. */
+/** What the calls have brought in: leads to follow up, and what can be learned from all conversations. */
 export default function LeadsWorkspace({ profile, dirty, onDirty, onRefine }: LeadsWorkspaceProps) {
   const { say } = useI18n();
   const { saveFile } = useScreen();
@@ -38,7 +38,7 @@ export default function LeadsWorkspace({ profile, dirty, onDirty, onRefine }: Le
   const [lead, setLead] = useState<VoiceLead>();
   const [run, setRun] = useState<FlowRun>();
   const [advised, setAdvised] = useState<{ key: string; advice: ImprovementAdvice }>();
-  /** Shared by the lists, the open lead and the insights, so that one action runs at a time. */
+  /** One lock for the lists, the open lead and the insights, so that one action runs at a time. */
   const acts = useOneAction((failure) => phoneErrorText(failure, say));
   const openers = useRef<{ lead?: HTMLElement; run?: HTMLElement }>({});
 

@@ -5,7 +5,7 @@ import { readFacts, type Facts } from '../activity/records.ts';
 export interface FollowUp {
   status: string;
   next_step: string;
-  /** An instant, or empty. */
+  /** When the next step is due, as an instant; empty if there is no date. */
   due_at: string;
   notes: string;
 }
@@ -59,7 +59,7 @@ export type Queue = 'all' | 'overdue' | 'today' | 'unplanned' | 'open';
 export interface LeadList {
   leads: VoiceLead[];
   total: number;
-  /** Undefined on the last page. */
+  /** Where the next page starts; undefined on the last page. */
   next_offset?: number;
   summary: Record<Queue, number | undefined>;
   stages: Record<string, number>;

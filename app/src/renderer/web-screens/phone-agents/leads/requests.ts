@@ -19,7 +19,7 @@ export const LEADS_ON_A_PAGE = 50;
 export interface LeadFilters {
   mode: Source;
   query: string;
-  /** A stage, or empty for all. */
+  /** One stage, or empty for all stages. */
   status: string;
   queue: Queue;
   sort: 'newest' | 'oldest' | 'due';

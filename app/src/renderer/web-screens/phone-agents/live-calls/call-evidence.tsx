@@ -5,7 +5,10 @@ import { Conversation } from './conversation.tsx';
 import { Decisions } from './decisions.tsx';
 import type { LiveCallDetail } from './records.ts';
 
-/** While the owner is this close to the end of the conversation, it scrolls along with new messages. */
+/**
+ * While the owner is at most this far from the end of the conversation, the conversation scrolls along with new
+ * messages.
+ */
 const NEAR_END_PX = 80;
 
 type View = 'conversation' | 'decisions' | 'collected';

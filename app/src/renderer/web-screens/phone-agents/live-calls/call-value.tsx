@@ -1,7 +1,7 @@
 import { useI18n } from '../../runtime/index.ts';
 import { toolFieldLabel, toolStatusLabel } from './labels.ts';
 
-/** What was sent to a tool or returned by it, in whatever shape. `field` is the key of the value. */
+/** Data that was sent to a tool or returned by it, of any kind. `field` is the key of the value. */
 export function CallValueView({ value, field }: { value: unknown; field?: string }) {
   const { lang } = useI18n();
   if (value === null || value === undefined) return <>—</>;

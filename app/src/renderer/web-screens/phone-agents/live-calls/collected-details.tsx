@@ -6,7 +6,7 @@ interface CollectedProps {
   state: CallState;
 }
 
-/** Each value with the words in which the caller said it. */
+/** Each collected value, with the words in which the caller said it. */
 export const CollectedDetails = ({ fields, state: { facts, evidence } }: CollectedProps) => (
   <dl className="lc-facts">
     {Object.entries(facts).map(([key, value]) => (

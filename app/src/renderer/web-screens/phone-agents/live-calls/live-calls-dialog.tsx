@@ -18,7 +18,7 @@ export default function LiveCallsWorkspace({ business, initialCall, onClose }: L
   const list = useWatched(route`/live-calls?business_id=${business}`, readLiveCalls);
   const calls = list.data?.calls ?? [];
   const chosen = picked || (calls[0]?.call_id ?? '');
-  // keep showing this call when the list changes
+  // once a call is shown, it stays open when the list changes
   if (!picked && chosen) setPicked(chosen);
   const detail = useWatched(chosen && route`/live-calls/${chosen}?business_id=${business}`, readCallDetail);
 
@@ -50,7 +50,7 @@ export default function LiveCallsWorkspace({ business, initialCall, onClose }: L
   );
 }
 
-/** Parts that haven't changed since the last answer stay the same objects, so that they aren't redrawn. */
+/** Reads an answer again and again. Parts that haven't changed stay the same objects, so that they aren't redrawn. */
 function useWatched<Answer>(path: string, read: (answer: unknown) => Answer) {
   const kept = useRef<Answer>(undefined);
   const poll = useLivePoll<Answer>(path, async (asked, { signal }) => {

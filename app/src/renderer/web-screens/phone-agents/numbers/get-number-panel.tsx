@@ -84,7 +84,7 @@ export function GetNumberPanel(props: Props) {
       setPicked(numbers[0]?.phone_number ?? '');
     }, 'search');
 
-  /** Reads the offers again, since the price may have changed. */
+  /** Whether the owner sees the current price, which may have changed since the offers were read. */
   async function isPriceShown(shown: NumberOffer) {
     let now: NumberOffer[] = [];
     return isAsShown({
@@ -116,7 +116,8 @@ export function GetNumberPanel(props: Props) {
         if (bought.status === 'failed') setError(purchaseFailureText(bought.reason, say));
         else onBought(bought);
       } catch (failure) {
-        // only a plain refusal proves that nothing was bought
+        // only a refusal by the platform proves that nothing was bought; otherwise another try needs the same request
+        // id
         const { status } = Object(failure) as { status?: number };
         if (status && status < 500 && status !== 429) unanswered.delete(key);
         throw failure;

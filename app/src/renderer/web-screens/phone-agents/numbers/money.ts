@@ -6,20 +6,20 @@ const whole = (cents: number) => dollars(Math.abs(cents) / 100, 2);
 
 export const formatUsdCents = (cents = 0) => `${cents < 0 ? '-' : ''}${whole(cents)}`;
 
-/** A movement of the balance: "+$1.50". */
+/** A movement of the balance, such as "+$1.50". */
 export const formatSignedUsdCents = (cents = 0) => `${cents > 0 ? '+' : cents < 0 ? '-' : ''}${whole(cents)}`;
 
-/** A price per minute: "12¢", and "$1.00" from a dollar on. */
+/** A price per minute, such as "12¢", or "$1.00" from a dollar on. */
 export function formatRateCents(cents: number): string {
   const whole = Math.max(0, Math.round(cents));
   return whole < 100 ? `${whole}¢` : formatUsdCents(whole);
 }
 
-/** Reads typed dollars. Undefined for 0, and from a million on. */
+/** Reads typed dollars; undefined for 0, for a million and more, and for text that is no amount. */
 export function parseUsdAmount(text: string): number | undefined {
   const amount = readAmount(text) ?? 0;
   return amount > 0 && amount < 1_000_000 ? amount : undefined;
 }
 
-/** A limit in dollars: "$5", "$2.50". */
+/** A limit in dollars, such as "$5" or "$2.50". */
 export const formatUsdBound = (amount: number) => dollars(amount);

@@ -33,7 +33,7 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
   }
   const panel = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
-    // start at the top, and take the focus if the pressed button has gone with the other tab
+    // starts at the top, and focuses the panel if the pressed button has gone with the other tab
     panel.current?.parentElement?.scrollTo(0, 0);
     if (document.activeElement === document.body) panel.current?.focus({ preventScroll: true });
   }, [tab]);

@@ -77,7 +77,7 @@ export function NumbersPanel({ wallet, readCount, onWalletChanged, onAddBalance,
         seen: monthly_cents,
         async read() {
           const now = (await phoneNumbers.list()).numbers.find((one) => one.id === id);
-          // somebody else may have paid for it already
+          // somebody else may have paid for the number already
           return now && numberStatusView(now, speech).canPay ? now.monthly_cents : undefined;
         },
         show: () => read.reload({ quiet: true }),

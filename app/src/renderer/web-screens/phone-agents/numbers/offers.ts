@@ -6,7 +6,7 @@ import type { CallRate, NumberOffer, OutgoingRates } from './records.ts';
 
 type Say = Speech['say'];
 
-/** "US" → "United States". An unknown code is returned as it is. */
+/** The name of a country: "US" is "United States". An unknown code is returned as it is. */
 export function regionName(code: string, lang: string): string {
   const region = code.toUpperCase();
   try {
@@ -25,13 +25,13 @@ export function numberTypeLabel(type: string, say: Say): string {
   return labels[type] ?? type;
 }
 
-/** "United States · Local" */
+/** The name of an offer, such as "United States · Local". */
 export const offerName = ({ country, type }: Pick<NumberOffer, 'country' | 'type'>, { say, lang }: Speech) =>
   `${regionName(country, lang)} · ${numberTypeLabel(type, say)}`;
 
 const notSoldHere = 'type_not_sold_in_country';
 
-/** Why a number can't be bought. The most important reason first. */
+/** Why a number can't be bought, with the most important reason first. */
 const unavailableReasons = (say: Say): Record<string, string> => ({
   regulatory_bundle_required: say(
     'Numbers here need a regulatory approval with identity and address documents. It is not in place yet, so they cannot be bought for now.',
@@ -59,7 +59,7 @@ export interface CountryOffers {
   country: string;
   purchasable: NumberOffer[];
   unavailable: NumberOffer[];
-  /** Why a country has nothing to sell. Otherwise empty. */
+  /** Why no number can be bought in this country; empty if one can be bought. */
   reason: string;
 }
 

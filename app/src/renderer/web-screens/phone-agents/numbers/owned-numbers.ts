@@ -24,7 +24,7 @@ export function purchaseFailureText(reason: string, say: Say): string {
 
 export interface NumberStatus {
   label: string;
-  /** Empty if the label says enough. */
+  /** More about the status; empty if the label says enough. */
   detail: string;
   /** Whether the number's current month is unpaid. */
   canPay?: boolean;

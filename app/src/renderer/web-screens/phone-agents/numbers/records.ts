@@ -1,7 +1,7 @@
 // Reads what the platform answers about phone numbers and the call balance. Amounts are US cents, unless named dollars.
 import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
 
-/** Undefined if the platform names no amount: an unknown price isn't a price of 0. */
+/** Reads an amount in cents; undefined if the platform names none, since an unknown price isn't a price of 0. */
 const centsOf = (value: unknown) => (asText(value) === '' ? undefined : asNumber(value));
 
 export interface CallRate {
@@ -19,7 +19,7 @@ export interface NumberOffer {
   purchasable: boolean;
   monthly_cents?: number;
   reason: string;
-  /** Only in a quote. */
+  /** Only known in a quote. */
   incoming_calls?: CallRate;
 }
 
@@ -129,7 +129,7 @@ export interface AutoTopUp {
   /** False while the platform has switched automatic top-ups off for everybody. */
   available: boolean;
   card?: SavedCard;
-  /** 0 if the owner hasn't saved an amount. */
+  /** 0 if the owner hasn't saved amounts. */
   threshold_cents: number;
   threshold_usd: number;
   amount_cents: number;

@@ -70,7 +70,7 @@ export const callWallet = {
   /** Returns the address of the page where a card is saved. */
   saveCard: async (topUp: TopUpAmounts, addresses: ReturnAddresses) =>
     checkoutIn(await voiceCallsRequest(route`/wallet/auto-recharge/setup`, ask({ ...topUp, ...addresses }))),
-  /** Without amounts, automatic top-up is switched off. */
+  /** Switches automatic top-up on with these amounts, or off without any. */
   setTopUp: (topUp: TopUpAmounts | undefined) =>
     voiceCallsRequest(route`/wallet/auto-recharge`, {
       method: 'PUT',

@@ -42,7 +42,7 @@ export function checkAutoTopUp(
   return amount < threshold ? { code: 'amount_below_threshold' } : undefined;
 }
 
-/** "$2-$100" */
+/** A range in dollars, such as "$2-$100". */
 export const rangeText = (min: number, max: number) =>
   isolate(`${formatUsdBound(min)}-${formatUsdBound(max)}`);
 
@@ -66,7 +66,7 @@ export function topUpFields({ threshold_cents, threshold_usd, amount_cents, amou
   };
 }
 
-/** "Visa •••• 0005 03/31" */
+/** A card in words, such as "Visa •••• 0005 03/31". */
 export function cardLabel(card: Partial<SavedCard> | undefined, say: Say): string {
   if (!card) return '';
   const brand = card.brand?.trim() ?? '';

@@ -27,7 +27,7 @@ import { walletErrorText } from './wallet-texts.ts';
 interface Props {
   /** Undefined until it has loaded. */
   wallet?: CallWallet;
-  /** The last read failed. */
+  /** Whether the last read failed. */
   hasFailed: boolean;
   /** A sentence about a payment that continues in the browser, or has led back here. */
   notice: string;
@@ -35,7 +35,7 @@ interface Props {
   readCount: number;
   /** Reads the wallet again. */
   onChanged(): Promise<unknown>;
-  /** The payment page has opened in the browser. */
+  /** Called when the payment page has opened in the browser. */
   onCheckout(): void;
 }
 

@@ -32,7 +32,7 @@ export const withoutField = (doc: VoiceFlowDocument, key: string): VoiceFlowDocu
   ),
 });
 
-/** A voice as the value of an option. The id may contain colons. */
+/** A voice as the value of an option: its provider, and its id, which may contain colons. */
 export const voiceValue = ({ provider, voice_id }: { provider: string; voice_id: string }) =>
   `${provider}:${voice_id}`;
 

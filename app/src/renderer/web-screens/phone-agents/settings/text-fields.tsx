@@ -31,7 +31,7 @@ interface WholeProps {
   onChange(value: number): void;
 }
 
-/** A whole number. Numbers outside the limits become the nearest limit. */
+/** A field for a whole number. Numbers outside the limits become the nearest limit. */
 export const WholeNumber = ({ label, value, least, most, onChange }: WholeProps) => (
   <Field label={label}>
     <ParsedInput

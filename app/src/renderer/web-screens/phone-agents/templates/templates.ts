@@ -14,7 +14,7 @@ export interface VoiceAgentTemplate {
   /** The language in which the agent speaks. */
   language: string;
   steps: number;
-  /** Missing in lists: it comes only when a single template is read. */
+  /** Missing in lists, since the platform sends the document only with a single template. */
   document?: VoiceFlowDocument;
 }
 
@@ -39,7 +39,7 @@ export const readTemplates = (answer: unknown) => asList(asRecord(answer).templa
 
 export type TemplateView = 'builtin' | 'saved' | 'archived';
 
-/** The archive shows templates from every source. */
+/** The templates that match. The archive shows templates from every source. */
 export function filterTemplates(
   templates: VoiceAgentTemplate[],
   { view, category, search }: { view: TemplateView; category: string; search: string },
@@ -53,7 +53,7 @@ export function filterTemplates(
   );
 }
 
-/** The list after a template was archived or restored. It stays only if it still belongs in this view. */
+/** The list after a template was archived or restored. The template stays only if it still belongs in this view. */
 export function withChanged(
   templates: VoiceAgentTemplate[],
   changed: VoiceAgentTemplate,

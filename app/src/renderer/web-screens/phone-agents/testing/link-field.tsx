@@ -3,7 +3,7 @@ import { useI18n } from '../../runtime/index.ts';
 
 interface LinkFieldProps {
   label: string;
-  /** The id of the chosen option, or empty. */
+  /** The id of the chosen option; empty if none is chosen. */
   value: string | undefined;
   onChange(id: string): void;
   options: { id: string; name: string }[];
@@ -26,7 +26,7 @@ export const LinkField = ({ label, value = '', onChange, options, placeholder }:
   </Field>
 );
 
-/** Matches requests in which this field has this answer. */
+/** A condition for requests: this field has this answer. */
 export interface RouteCondition {
   /** The key of a field. */
   field: string;
@@ -34,7 +34,7 @@ export interface RouteCondition {
 }
 
 interface LinkConditionProps {
-  /** Without a condition, every request matches. */
+  /** If there is no condition, every request matches. */
   value: RouteCondition[] | undefined;
   onChange(value: RouteCondition[]): void;
   fields: LinkFieldProps['options'];

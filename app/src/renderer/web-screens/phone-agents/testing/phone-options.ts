@@ -10,7 +10,7 @@ export interface PhoneOptions {
   numbers: string[];
   conversation_engine: string;
   conversation_engines: string[];
-  /** An operator's account, which isn't charged for calls. */
+  /** Whether this is the account of an operator, who isn't charged for calls. */
   charge_exempt: boolean;
   price_cents_per_minute: number;
   billing_increment_seconds: number;
@@ -32,7 +32,7 @@ export function readPhoneOptions(answer: unknown): PhoneOptions {
   };
 }
 
-/** The engine selected at first. Always one of those offered, since the list shows only these. */
+/** The engine that is selected at first. It is always one of those offered, since the list shows only these. */
 export const firstEngine = ({ conversation_engine, conversation_engines: offered }: PhoneOptions): string =>
   [conversation_engine, 'native'].find((engine) => offered.includes(engine)) ?? offered[0] ?? 'native';
 

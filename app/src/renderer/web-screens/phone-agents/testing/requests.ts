@@ -55,7 +55,7 @@ export const testingApi = {
     }),
   connectLine: ({ id }: VoiceAgentProfile, number: string) =>
     voiceFlowsRequest(route`/profiles/${id}/lines`, { method: 'SET', body: { number } }),
-  /** A turn that is sent again with the same request id counts only once. */
+  /** Sends a message in a test conversation. If it is sent again with the same request id, it counts only once. */
   turn: async (runId: string, version: number, request_id: string, message: string) =>
     readTurn(
       await voiceFlowsRequest(route`/runs/${runId}/turn`, {

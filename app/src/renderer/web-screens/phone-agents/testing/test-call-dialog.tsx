@@ -13,7 +13,8 @@ export default function TestCallDialog(props: TestCallProps) {
   const { say } = useI18n();
   const { data: options, error: unread } = useRead('options', testingApi.phoneOptions);
   const [picked, setPicked] = useState<{ line?: string; engine?: string }>({});
-  // the call may have started, and calls cost money: ask the owner to look before trying again
+  // a test call may have started although the answer was lost, and calls cost money: ask the owner to look before
+  // trying again
   const { busy, error, run } = useOneAction(
     (failure) =>
       `${phoneErrorText(failure, say)} ${say('If dialing has started, check live calls before trying again.')}`,

@@ -35,7 +35,7 @@ interface SheetProps {
   /** Missing for a new employee. */
   employee?: TimeClockEmployee;
   onClose(): void;
-  /** Called with the employee if one was created. */
+  /** Called after a save, with the employee if a new one was created. */
   onSaved(created?: TimeClockEmployee): void;
 }
 
@@ -70,7 +70,7 @@ export function EmployeeSheet({ employee, onClose, onSaved }: SheetProps) {
     return run(async () => {
       if (employee && !(await saveChanges(employee))) return;
       const isFirst = !employee && settings.data?.exists === false;
-      // a colleague may have saved settings meanwhile
+      // a colleague may have saved the settings meanwhile
       if (isFirst && !(await timeClock.settings()).exists) await saveFirstSettings();
       const created = employee ? undefined : await timeClock.addEmployee(checked.body);
       toast(t(employee ? 'saved' : 'employeeAdded'), 'ok');

@@ -27,7 +27,7 @@ export function PersonalLinkSection({ employeeId }: { employeeId: string }) {
         const { status } = failure as TimeClockError;
         const isRefusal = status >= 400 && status < 500;
         toast(isRefusal ? timeClockErrorText(failure) : t('linkNotMade'), 'error');
-        await link.reload(); // the old link may or may not still work
+        await link.reload(); // after a failure, the old link may or may not still work
       }
       ask(false);
     });

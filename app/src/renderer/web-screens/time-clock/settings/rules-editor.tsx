@@ -138,7 +138,7 @@ interface TierProps {
   onChange(tiers: TierTexts[]): void;
 }
 
-/** Edits which rate is paid from how many hours on. */
+/** Edits the rates of pay for overtime, each with the number of hours from which it is paid. */
 function TierEditor({ legend, tiers, onChange }: TierProps) {
   const edit = (at: number, part: 0 | 1, text: string) =>
     onChange(

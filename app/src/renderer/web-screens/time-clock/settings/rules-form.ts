@@ -14,7 +14,7 @@ export interface RulesForm extends Record<Optional | 'weekly_rate' | 'rest_day_r
   seventh_day: boolean;
 }
 
-/** A rate of 1.3333 is "133.33" percent. */
+/** A rate as percent: 1.3333 is "133.33". */
 const percentText = (rate: number) => String(Math.round(rate * 10_000) / 100);
 const rateOf = (percent: string) => {
   const value = readNumber(percent);

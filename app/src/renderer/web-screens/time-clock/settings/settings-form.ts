@@ -80,7 +80,7 @@ export function settingsBody(form: SettingsForm): object | undefined {
   };
 }
 
-/** All time zones that the system knows, and those named here. */
+/** All time zones that the system knows, and those in `named`. */
 export const timeZoneChoices = (...named: string[]) =>
   [
     ...new Set([...Intl.supportedValuesOf('timeZone'), ...named.filter(Boolean), localTimeZone(), 'UTC']),

@@ -204,7 +204,7 @@ const NAMES: Record<keyof SettingsForm, TimeClockWord> = {
   ...{ max_shift_hours: 'maxShift', notify_owner: 'notifyMe' },
 };
 
-/** A value as text. For rules, their numbers in one line. */
+/** A value as text. The numbers of rules are written in one line. */
 const saidOf = (value: unknown): string =>
   value && typeof value === 'object'
     ? Object.values(value).map(saidOf).filter(Boolean).join(' · ')

@@ -12,7 +12,7 @@ const stateWords: Record<string, TimeClockWord> = {
   rejected: 'waRejected',
 };
 
-/** Whether reminders can be sent from the business's own number. Hidden if the platform doesn't tell. */
+/** Whether reminders can be sent from the business's own number. Hidden if the platform doesn't say. */
 export function WhatsAppReminderRow() {
   const { toast } = useScreen();
   const navigate = useNavigate();

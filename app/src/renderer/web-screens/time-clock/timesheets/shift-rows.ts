@@ -89,8 +89,8 @@ const timesOn = (day: string, { start, end }: ShiftRow, zone: string): Times => 
 });
 
 /**
- * Whether two shifts overlap. This tells the date of a corrected night shift: 00:30–07:00 overlaps the stored shift
- * only if it's on the next day.
+ * Whether two shifts overlap. This tells the date of a corrected night shift: a shift at 00:30–07:00 overlaps the
+ * stored one only if it is on the next day.
  */
 const overlap = (one: Times, other: Times) =>
   Date.parse(one.start_at) < Date.parse(other.end_at ?? '') &&

@@ -9,7 +9,7 @@ import { timeClock } from '../routes.ts';
 import { useTimeClock } from '../time-clock.ts';
 import { t } from '../words.ts';
 
-/** Asks when a shift ended that was left open. */
+/** Asks when a shift ended, if the employee forgot to clock out. */
 export function ClockOutDialog({ shift, onClose }: { shift: OpenShift; onClose(): void }) {
   const { toast, copyOf } = useScreen();
   const { tz, overview } = useTimeClock();

@@ -16,7 +16,7 @@ const REFRESH_MS = 60_000;
 export function TodayBoard() {
   const { overview } = useTimeClock();
   const navigate = useNavigate();
-  // read again when the owner comes from another tab; when the whole screen opens, the page reads it
+  // reads again when the owner comes from another tab; when the whole screen opens, the page reads the overview
   useWhileShown(() => void overview.reload({ quiet: true }));
   useEvery(REFRESH_MS, () => overview.reload({ quiet: true }), { whileHidden: true });
   return (

@@ -134,7 +134,7 @@ export function JourneyEditor(props: EditorProps) {
   const mayLeave = useUnsavedWork(name, undefined, isSaving, doc.copy);
   async function leave() {
     if (!(await mayLeave())) return;
-    if (isDirty) endCopies(doc.copy.place); // without edits the owner wasn't asked, so half-typed forms stay
+    if (isDirty) endCopies(doc.copy.place); // if there were no edits, the owner wasn't asked, so half-typed forms stay
     onClose();
   }
   function discard() {
@@ -194,7 +194,7 @@ export function JourneyEditor(props: EditorProps) {
 
   /**
    * Whether the owner sees the current journey. An agent may have changed a step, or somebody the text of a WhatsApp
-   * template, which is stored apart.
+   * template, which isn't stored in the journey.
    */
   function isJourneyShown() {
     const shown = shownJourney(api, { journey, doc, tx }, onChanged);

@@ -72,7 +72,7 @@ export const select = (now: OpenJourney, { node, edge }: Selection): OpenJourney
   previewed: node ?? now.previewed,
 });
 
-/** A change that also selects something. */
+/** Makes an edit, and selects what the edit names. */
 export const applyEdit = (now: OpenJourney, { graph, ...selected }: Edit): OpenJourney =>
   select(
     changeGraph(now, () => graph),
@@ -82,7 +82,10 @@ export const applyEdit = (now: OpenJourney, { graph, ...selected }: Edit): OpenJ
 export const undo = (now: OpenJourney): OpenJourney => ({ ...now, edits: undoEdit(now.edits), typing: '' });
 export const redo = (now: OpenJourney): OpenJourney => ({ ...now, edits: redoEdit(now.edits), typing: '' });
 
-/** For changes that the owner didn't make, such as new counters or a default sender. They leave nothing to be saved. */
+/**
+ * For changes that the owner didn't make, such as new counters or a default sender. After them, nothing has to be
+ * saved.
+ */
 export function updateWithoutEdit(
   now: OpenJourney,
   next: (graph: JourneyGraph) => JourneyGraph,
@@ -114,7 +117,7 @@ export function mergeTheirs(
 /** Drops the owner's edits. Undo brings them back. */
 export const discardEdits = (now: OpenJourney): OpenJourney => changePage(now, () => now.saved);
 
-/** After a save: the platform has `fields`. What the owner has changed since is still unsaved. */
+/** Called after a save: the platform has `fields` now. What the owner has changed since then is still unsaved. */
 export function keepSaved(now: OpenJourney, fields: JourneyFields): OpenJourney {
   const { name, description, graph, settings } = fields;
   const { present } = now.edits;

@@ -65,7 +65,7 @@ export function useOpenJourney(journey: JourneyWorkflow, tx: Translate) {
       showPanel: (panel: Panel) => setNow((was) => ({ ...was, panel })),
       preview: (previewed: string) => setNow((was) => ({ ...was, previewed })),
       follow: (theirs: Parameters<typeof mergeTheirs>[1]) => setNow((was) => mergeTheirs(was, theirs)),
-      /** Also discards what is half typed in the forms of its steps. */
+      /** Discards the edits, and what is half typed in the forms of the steps. */
       discard() {
         copy.end();
         endCopies(copy.place);

@@ -46,7 +46,7 @@ export function JourneyNodeInspector(props: Props) {
         onChange={(next) => patchNode(changeType(node, next, tx))}
       />
       <Field label={tx('field.name')}>
-        {/* an emptied name becomes the default one, but not while the owner is typing */}
+        {/* an emptied name becomes the default name, but not while the owner is typing */}
         <ParsedInput
           value={nodeDisplayLabel(node, tx)}
           parse={(text) => text}

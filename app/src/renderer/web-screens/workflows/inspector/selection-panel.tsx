@@ -22,7 +22,7 @@ import { JourneyNodeInspector } from './node-inspector.tsx';
 interface Props {
   api: JourneyApi;
   doc: JourneyDocument;
-  /** Shows only what a campaign needs. */
+  /** Whether to show only the settings that a campaign needs. */
   simple: boolean;
   templates: MessageTemplate[];
   /** Workflows that a step can run. */

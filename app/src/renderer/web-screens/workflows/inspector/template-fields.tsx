@@ -13,7 +13,7 @@ interface Props {
   patch(patch: Data): void;
 }
 
-/** Undefined if the text is no JSON list; the field then changes nothing. */
+/** Reads a list in JSON; undefined for any other text, so that the field then changes nothing. */
 const parseList = (text: string): unknown[] | undefined => {
   try {
     const value: unknown = JSON.parse(text);
@@ -47,7 +47,7 @@ const JsonList = ({
   </Field>
 );
 
-/** `simple` only offers a choice of approved templates. */
+/** The fields for a WhatsApp template. `simple` only offers a choice of approved ones. */
 export function TemplateFields({
   data,
   patch,

@@ -2,7 +2,7 @@
 
 const DEFAULTS = {
   wait_until: { at: '', offset_minutes: 0 },
-  /** In `weekdays`, 0 is Monday. */
+  /** `weekdays` are the days on which the business is open. 0 is Monday. */
   business_hours: { timezone: 'Asia/Jerusalem', start: '09:00', end: '17:00', weekdays: [0, 1, 2, 3, 4] },
   score: { field: 'lead_score', amount: 10 },
   membership: { list_id: '', operation: 'add' },

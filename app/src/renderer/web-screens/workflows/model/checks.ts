@@ -128,7 +128,10 @@ function neverTaken({ type, data }: JourneyNode, ways: JourneyEdge[]): JourneyEd
 
 export const hasErrors = (issues: JourneyIssue[]) => issues.some(({ severity }) => severity === 'error');
 
-/** All problems. The platform's are left out for a social journey with errors, because they repeat ours. */
+/**
+ * All problems. The platform's problems are left out for a social journey with errors, because they repeat the app's
+ * own.
+ */
 export const allIssues = (graph: JourneyGraph, ours: JourneyIssue[], answer: unknown, lang: string) =>
   hasSocialNodes(graph) && hasErrors(ours) ? ours : [...ours, ...platformIssues(answer, lang)];
 

@@ -177,7 +177,7 @@ export function changeType(node: JourneyNode, type: string, tx: Translate): Part
 
 export type QuickEdit = 'reply_branch' | 'reminder';
 
-/** The connection that is taken if no condition holds. A second one without a condition would never be taken. */
+/** The connection that is taken if no condition holds. A second connection without a condition would never be taken. */
 const defaultConnection = ({ edges }: JourneyGraph, { id }: JourneyNode) =>
   edges.find(
     ({ source, condition: { type, weight } = {} }) =>
@@ -230,7 +230,7 @@ export function quickEdit(
   const message = hasSocialNodes(graph) ? 'social_message' : 'whatsapp_message';
   const known = waitBehind(graph, anchor);
   if (kind === 'reminder') {
-    // if the wait already has a reminder, the new one follows it instead of going out with it
+    // if the wait already has a reminder, the new one follows that reminder instead of going out with it
     const earlier = known && messageAtTimeout(graph, known);
     const before = earlier ?? anchor;
     const reminder = {

@@ -57,7 +57,10 @@ const PLAIN_TYPES = [
   ...(['condition', 'delay', 'tag', 'set_field', 'split', 'subflow', 'end'] as const),
 ] as const;
 
-/** Kinds of steps that can be added, in the order in which they are offered. `start` exists too. */
+/**
+ * Kinds of steps that can be added, in the order in which they are offered. The kind `start` exists too, but can't be
+ * added.
+ */
 export const JOURNEY_NODE_TYPES = [...SOCIAL_NODE_TYPES, ...ADVANCED_TYPES, ...PLAIN_TYPES] as const;
 
 const CARD_WIDTH = 286;
@@ -145,7 +148,7 @@ function uniqueId(base: string, used: Set<string>): string {
 const isRecord = (value: unknown): value is Data =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
-/** Repairs a stored graph. A sound one is returned as it is; one without steps gets the usual first ones. */
+/** Repairs a stored graph. A faultless graph is returned as it is; a graph without steps gets the usual first steps. */
 export function normalizeJourneyGraph(graph: JourneyGraph, tx: Translate): JourneyGraph {
   const used = new Set<string>();
   const idOf = new Map<string, string>();

@@ -19,7 +19,7 @@ interface Props {
   onDefaultSender(appId: string): void;
   launchWorkflow(): void;
   selectedWorkflow: JourneyWorkflow;
-  /** The journey has edits that aren't approved yet. */
+  /** Whether the journey has edits that aren't approved yet. */
   isEdited: boolean;
   disabled: boolean;
 }

@@ -49,7 +49,7 @@ interface ValueProps {
   label: string;
 }
 
-/** Input for one value, by its type. An emptied number gives an empty text. */
+/** A field for one value, by the value's type. An emptied number gives an empty text. */
 export function DataValue({ type, value, onChange, label }: ValueProps) {
   if (type === 'boolean')
     return (

@@ -46,7 +46,7 @@ interface Props {
   sample: string;
   setSample(sample: string): void;
   busy: boolean;
-  /** Text that an action returns is shown above the panel. */
+  /** Runs one action at a time. The text that an action returns is shown above the panel. */
   run: RunAction;
   stop: RunAction;
   isPausing: boolean;
@@ -82,7 +82,7 @@ export function ConnectionDetails(props: Props) {
   const { webBase, copyOf } = useScreen();
   const isAsShown = useAsShown();
   const isEdited = hasEditedPlan(open);
-  /** Does nothing if another connection was opened meanwhile. */
+  /** Changes the open connection. Does nothing if another connection was opened meanwhile. */
   const update = (next: (now: OpenConnection) => OpenConnection) =>
     setOpen((now) => (now?.connection.id === connection.id ? next(now) : now));
 

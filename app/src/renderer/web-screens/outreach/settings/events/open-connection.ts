@@ -21,7 +21,7 @@ export function openConnection(now: OpenConnection | undefined, connection: Even
   return { connection, plan, events: same?.events ?? [] };
 }
 
-/** Drops the test result: it doesn't hold for other steps or another sample. */
+/** Drops the test result, which doesn't hold for other steps or another sample. */
 export const withoutTestResult = ({ preview: _, ...now }: OpenConnection): OpenConnection => now;
 
 /** Whether the connection may be activated: its steps have to be saved and tested. */
