@@ -1,5 +1,5 @@
 // Every business screen that the main window can open, one row each. The owner sees a screen once its row has a `load`,
-// such as `load: () => import('./brain/index.ts')`. Its code and styles are loaded when it is first opened.
+// such as `load: () => import('./brain/index.ts')`. The screen's code and styles are loaded when it is first opened.
 //
 // To add a screen, copy `api-keys/` and give its row here a `load`. `index.ts` exports `mount(root, ctx)` and `words`
 // and puts the views together; `routes.ts` has the platform's routes and the readers of their answers; `words.ts` has

@@ -16,7 +16,7 @@ export const upgradeCard = ({ upgradeSlots, upgradePlan }: Slots, openPlans: () 
     h('span', badge(t('socialConnect.card.upgradeCta'), 'accent')),
   );
 
-/** The chosen quantity survives repainting. */
+/** The view keeps the chosen quantity when it is repainted. */
 export function slotsView(buy: (quantity: number) => Promise<unknown>) {
   let quantity = 1;
 

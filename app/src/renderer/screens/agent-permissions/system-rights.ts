@@ -113,7 +113,7 @@ export const systemRights = (ctx: ScreenContext) => ({
     });
     return asRecord(answer).already === true;
   },
-  /** Returns how many rights were revoked, including those that this person had granted to others. */
+  /** Returns how many rights were revoked, including the rights that this person had granted to others. */
   revoke: async ({ id }: Right): Promise<number> =>
     asNumber(asRecord(await ctx.api('SET', route`/api/system-grants/${id}/revoke`)).revoked_count) || 1,
 });

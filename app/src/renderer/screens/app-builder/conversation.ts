@@ -94,7 +94,7 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
 
   /** Finds and follows a build that is already running on the platform. */
   async function resume() {
-    const id = await app.routes.activeBuild().catch(() => ''); // the next opening of the app looks again
+    const id = await app.routes.activeBuild().catch(() => ''); // if this fails, the next visit looks again
     if (!id || following || !app.isOpen()) return false;
     void follow(begun(newJob(id)));
     return true;

@@ -144,7 +144,7 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
     return row;
   }
 
-  /** Publishing takes the saved files only, so unsaved edits are asked about. */
+  /** Asks about unsaved edits, because publishing takes only the saved files. */
   async function mayLeaveOutEdits() {
     const paths = unsavedEdits(ctx, app.id).ids();
     const text = t('cr_st_publish_unsaved', { files: paths.map(inOwnDirection).join(', ') });

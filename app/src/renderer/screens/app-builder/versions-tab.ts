@@ -74,7 +74,7 @@ export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Ar
     nothing.hidden = found.length > 0;
   }
 
-  /** Rows already in the list aren't moved: laying them out again is the slowest part. */
+  /** Shows more rows. Rows that are already in the list aren't moved: laying them out again is the slowest part. */
   function showMore(count = AT_ONCE) {
     shown = Math.min(shown + count, found.length);
     const nodes = found.slice(0, shown).flatMap((row, at) => {

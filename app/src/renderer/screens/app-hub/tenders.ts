@@ -18,7 +18,7 @@ export function readTender(answer: unknown) {
     deadline: asText(tender.deadline),
     creator_name: asText(tender.creator_name),
     proposal_count: asNumber(tender.proposal_count ?? proposals.length),
-    // only the answer for a single tender has these two
+    // only the answer for a single tender has `is_owner` and `proposals`
     is_owner: !!tender.is_owner,
     proposals,
   };
@@ -32,7 +32,7 @@ export function readProposal(answer: unknown) {
     demo_url: asText(proposal.demo_url),
     proposer_type: asText(proposal.proposer_type),
     proposer_name: asText(proposal.proposer_name),
-    // only the list of the owner's own proposals has these two
+    // only the list of the owner's own proposals has `tender_title` and `tender_budget`
     tender_title: asText(proposal.tender_title),
     tender_budget: asNumber(proposal.tender_budget),
   };

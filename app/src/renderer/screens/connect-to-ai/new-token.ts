@@ -1,5 +1,5 @@
-// Creates a token for all apps or for one, with the ticked permissions. Its value is shown once, in a text for the AI
-// client, and stored nowhere.
+// Creates a token for all apps or for one, with the ticked permissions. The token's value is shown once, in a text for
+// the AI client, and stored nowhere.
 import { isUnderWay } from '../../shared/under-way.ts';
 import { busyButton } from '../../controls/busy-button.ts';
 import { choiceButtons } from '../../controls/choice-buttons.ts';

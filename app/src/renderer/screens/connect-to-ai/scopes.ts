@@ -72,7 +72,7 @@ export const fitting = (scopes: string[], mode: Mode) =>
 export const isFull = (scopes: string[], mode: Mode) =>
   allowedFor(mode).every((scope) => scopes.includes(scope));
 
-/** Unticks a fully ticked group; otherwise ticks all of it. */
+/** Unticks a group that is fully ticked; otherwise ticks the whole group. */
 export function toggleGroup(selected: string[], { scopes }: Group, mode: Mode): string[] {
   const own = fitting(selected, mode);
   if (scopes.every((scope) => own.includes(scope))) return own.filter((scope) => !scopes.includes(scope));

@@ -1,4 +1,4 @@
-// The events of the Core. Its parts raise them here; `index.ts` connects the listeners once all parts exist.
+// The events of the Core, raised by its parts. `index.ts` connects the listeners once all parts exist.
 import { listeners } from '../../shared/listeners.ts';
 import type { Card } from './board/card.ts';
 import type { Product } from './results/products.ts';
@@ -42,7 +42,7 @@ export const coreNews = () => ({
   placed: listeners(),
   /** The owner spoke. `shown` is the exact wording. A live conversation shows the owner's words by itself. */
   spoken: listeners<{ text: string; shown?: string; isLive?: boolean }>(),
-  /** Whether the owner is being recorded. They can't write meanwhile. */
+  /** Whether the owner is being recorded, and so can't write. */
   recording: listeners<boolean>(),
   /** A run has named a business system. */
   systemNamed: listeners(),

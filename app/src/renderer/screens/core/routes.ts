@@ -44,7 +44,7 @@ export interface PastConversation {
   at: number;
 }
 
-/** A piece of work that one agent gave another. */
+/** A piece of work that one agent has given to another agent. */
 export interface Handoff {
   id: string;
   parentRun: string;

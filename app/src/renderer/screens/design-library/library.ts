@@ -12,7 +12,7 @@ import { categoryHint, categoryName, t } from './words.ts';
 
 const LIST_KEY = 'design:list';
 const ALL = 'all';
-/** More cards than a window shows. The others are added after the first paint. */
+/** More cards than a window shows. All other cards are added after the first paint. */
 const FIRST_CARDS = 12;
 
 export function buildLibrary(root: HTMLElement, ctx: MakingContext) {

@@ -3,7 +3,7 @@
 import { asRecord, asText } from '../host/index.ts';
 import { searchable } from '../../words/searchable.ts';
 
-/** A style. The app builder gets it whole, with the fields that are unknown here. */
+/** A style. The app builder gets the whole style, including fields that this screen doesn't know. */
 export interface DesignStyle {
   id: string;
   name: string;
@@ -136,7 +136,7 @@ export function drawnColors(palette: DesignStyle['palette']): typeof usualColors
 
 const ORDER = ['website', 'landing', 'system', 'webapp', 'game', '3d', 'sales'];
 
-/** The categories that have styles, with their counts. Those in `ORDER` come first. */
+/** The categories that have styles, with their counts. Categories in `ORDER` come first. */
 export function categoriesOf(styles: DesignStyle[]): [key: string, count: number][] {
   const counts = new Map<string, number>();
   for (const { category } of styles) counts.set(category, (counts.get(category) ?? 0) + 1);

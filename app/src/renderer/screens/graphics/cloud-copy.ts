@@ -1,5 +1,5 @@
-// Saves the studio's work on the platform, shortly after each change. One write at a time, and never over what another
-// window or device has saved meanwhile.
+// Saves the studio's work on the platform, shortly after each change. Only one write runs at a time, and never over
+// what another window or device has saved meanwhile.
 import { refusalOf } from '../kits/making/generation.ts';
 
 export type CopyStatus =

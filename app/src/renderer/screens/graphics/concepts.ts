@@ -12,7 +12,7 @@ const hasNoMood = ({ vibe, customVibe }: Studio['work']['form']) => vibe === 'ot
 
 class TooFew extends Error {}
 
-/** Creates concepts from the brief. They appear as they arrive, after the existing concepts. */
+/** Creates concepts from the brief, which appear as they arrive, after the existing concepts. */
 export async function generateBlocks(studio: Studio, thenImages: boolean) {
   const { work, routes, status } = studio;
   const { form } = work;

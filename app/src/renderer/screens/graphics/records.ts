@@ -41,7 +41,7 @@ export interface Brief {
   referenceType: string;
   vibe: string;
   customVibe: string;
-  /** Always empty in a new brief. The example of an older brief becomes part of its goal. */
+  /** Always empty: the example of an older brief becomes part of its goal. */
   example: string;
 }
 

@@ -136,7 +136,7 @@ const readVersion = (value: unknown): Version => {
 
 const readResults = (list: unknown) => asList(list).flatMap((entry) => readResult(entry) ?? []);
 
-/** Drops fields of an unexpected type; all others stay as they came. */
+/** Reads a result. Drops fields of an unexpected type; all other fields stay as they came. */
 function readResult(value: unknown): Result | undefined {
   const saved = asRecord(value);
   if (!asText(saved.id)) return undefined;

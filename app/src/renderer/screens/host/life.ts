@@ -77,8 +77,9 @@ export function lifeOf(signal: AbortSignal) {
   }
 
   /**
-   * For requests of which only the newest counts: `const begin = ctx.newest()` once, `const isWanted = begin()` before
-   * each. `isWanted()` turns false with the next request and when the screen is left.
+   * Tells which of several requests is the newest, if only the newest answer counts. Call `const begin = ctx.newest()`
+   * once, and `const isWanted = begin()` before each request. `isWanted()` turns false with the next request and when
+   * the screen is left.
    */
   function newest(): () => () => boolean {
     let begun = 0;

@@ -70,7 +70,7 @@ export function openOrder<Answer>(ctx: ScreenContext, key: string, own: Visit<An
   }
 
   return {
-    /** Whether the order for `of` is under way; without `of`, whether any is. */
+    /** Whether the order for `of` is under way; without `of`, whether any order is. */
     isUnderWay: (of?: string) => (of === undefined ? isAnyUnderWay() : isUnderWay(ofThing(of))),
     /** Call this after each step of an order that takes several steps. */
     changed,

@@ -1,4 +1,4 @@
-// Opens a payment page in the owner's browser. That may take a while: an owner who leaves, comes back and chooses
+// Opens a payment page in the owner's browser. Opening may take a while: an owner who leaves, comes back and chooses
 // something else would get two pages, and might pay both.
 import { reportLateFailure } from '../../controls/late-failures.ts';
 import { t } from '../../words/lookup.ts';
@@ -19,7 +19,7 @@ interface Visit {
 
 export type PaymentPage = ReturnType<typeof paymentPage>;
 
-/** After this long the owner may try again. */
+/** If a payment page hasn't opened after this time, the owner may try again. */
 const COMES_WITHIN_MS = 60_000;
 
 /** Opens only one page at a time for each purchase, even if the owner changes the screen or the business meanwhile. */
@@ -33,7 +33,7 @@ export function paymentPage(ctx: ScreenContext, purchase: Purchase, { changed, o
   const order = openOrder<number>({ ...ctx, begun: ctx.begunAnywhere, partFailed }, `payment: ${purchase}`, {
     changed,
     failed,
-    done: (openedAt) => void (openedAt >= since && opened()), // else the page was opened before this visit
+    done: (openedAt) => void (openedAt >= since && opened()), // ignores a page opened before this visit
   });
 
   /** Whether a payment page may be opened. While another payment page is opening, a toast says so. */
@@ -48,7 +48,7 @@ export function paymentPage(ctx: ScreenContext, purchase: Purchase, { changed, o
     mayOpen,
     /**
      * `ask` gets the page's address and `lead` opens it. `lead` returns false when it has shown a message instead. A
-     * page that comes too late is never opened: the owner may have another one open by then.
+     * page that comes too late is never opened: the owner may have another payment page open by then.
      */
     async open<Page>(what: string, ask: () => Promise<Page>, lead: (page: Page) => Promise<void | boolean>) {
       if (!mayOpen()) return;

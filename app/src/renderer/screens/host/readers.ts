@@ -9,7 +9,7 @@ export const asList = (value: unknown): unknown[] => (Array.isArray(value) ? val
 export const listIn = (answer: unknown, key: string) =>
   asList(Array.isArray(answer) ? answer : asRecord(answer)[key]);
 
-/** Numbers become text, since the platform sends ids as both. */
+/** Reads a text. Numbers become text, since the platform sends ids as numbers and as texts. */
 export const asText = (value: unknown): string =>
   typeof value === 'string' || typeof value === 'number' ? String(value) : '';
 

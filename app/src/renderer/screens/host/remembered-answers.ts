@@ -38,8 +38,8 @@ function recordAt<Value extends object>(at: string, first: Value): Value {
 }
 
 /**
- * The least length that the value has as JSON text. It is estimated, because writing thousands of records as JSON would
- * freeze the page.
+ * The least length that the value has as JSON text. The length is estimated, because writing thousands of records as
+ * JSON would freeze the page.
  */
 function leastLength(value: unknown): number {
   if (typeof value === 'string') return value.length;
@@ -109,7 +109,7 @@ export function rememberedAnswers({ owner, business, name }: Whose, signal: Abor
       (memory.get(cacheKey(key)) ?? answers.get(cacheKey(key))?.answer) as Value | undefined,
     /** Keeps something that the owner has begun until they come back. Never written to the disk. */
     keep: (key: string, value: unknown) => void memory.set(cacheKey(key), value),
-    /** One record that all visits of the screen share. It begins as `first`. */
+    /** One record that all visits of the screen share, and that begins as `first`. */
     begun: <Value extends object>(key: string, first: Value) => recordAt(cacheKey(key), first),
     /** Like `begun`, but shared by all businesses of the account. */
     begunForAll: <Value extends object>(key: string, first: Value) => recordAt(cacheKey(key, ''), first),

@@ -1,4 +1,4 @@
-// A screen's questions and dialogs. They close when the screen is left; a question then counts as answered with no.
+// A screen's questions and dialogs, which close when the screen is left. A question then counts as answered with no.
 import { askLine, type LineQuestion } from '../../controls/ask-line.ts';
 import { confirmDialog } from '../../controls/dialogs.ts';
 import { openDialog, openSideSheet, type DialogContent } from '../../controls/open-dialog.ts';

@@ -20,7 +20,7 @@ export interface MountedScreen {
 
 /** All that a screen may ask of the window around it. Implemented in `screen-window.ts`. */
 export interface ScreenWindow {
-  /** Leaves this screen and opens another one, which finds `argument` in its context. */
+  /** Leaves this screen and opens another screen, which finds `argument` in its context. */
   openScreen(name: ScreenName, argument?: unknown): Promise<void>;
   /** Builds this screen from the start, with this argument. */
   buildAnew(argument?: unknown): Promise<void>;

@@ -94,7 +94,7 @@ export function uncopiedSecrets(ctx: ScreenContext, key: string, show: Show) {
     releaseSelected(secret: string) {
       if (withoutBreaks(String(getSelection())).includes(withoutBreaks(secret))) release(secret);
     },
-    /** Adds a new secret. This works after the screen was left, too: the next visit then shows the secret. */
+    /** Adds a new secret, also after the screen was left: the next visit then shows the secret. */
     add(secret: string, about: Shown) {
       for (const [other, { about: earlier }] of waiting)
         if (about.of && about.of === earlier.of) release(other);

@@ -1,4 +1,4 @@
-// Remembered answers in the page's storage. They are removed when something more important needs the space, such as
+// Remembered answers in the page's storage, which are removed when something more important needs the space, such as
 // queued messages.
 import { ANSWERS_PREFIX, storedChoice, storedList, storedValue } from '../../shared/stored-choices.ts';
 
@@ -15,8 +15,8 @@ export function storedAnswer(key: string): unknown {
 }
 
 /**
- * `text` is the answer as JSON, or empty if it is too long. The older answer is removed even if the new one is too long
- * or finds no room.
+ * Stores an answer. `text` is the answer as JSON, or empty if it is too long. The older answer is removed even if the
+ * new one is too long or finds no room.
  */
 export function storeAnswer(key: string, text: string) {
   dropAnswer(key);

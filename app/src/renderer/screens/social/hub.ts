@@ -137,7 +137,7 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
 
   async function loadBusinesses() {
     const isWanted = beginBusinesses();
-    // a failure isn't told here, since the list tells it; the businesses stay as they were
+    // this failure isn't shown, because the list shows failures; the businesses stay as they were
     const all = await calls.businesses().catch(() => undefined);
     if (!all || !isWanted()) return;
     state.businesses = all.map(({ id, name, count }, at) => ({

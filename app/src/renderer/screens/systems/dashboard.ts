@@ -106,8 +106,8 @@ export const isNarrowed = ({ search, filters }: Narrowing) =>
   Object.entries(DEFAULT_FILTERS).some(([name, usual]) => filters[name as keyof Filters] !== usual);
 
 /**
- * The texts that a search looks through. They are remembered, because each keystroke searches every system. Line breaks
- * between them keep a search from matching across two texts.
+ * The texts that a search looks through, remembered because each keystroke searches every system. Line breaks between
+ * the texts keep a search from matching across two of them.
  */
 const searchTexts = new WeakMap<DashboardSystem, string>();
 

@@ -108,7 +108,7 @@ export function callStage({ ctx, part, call, builds, relay, choices }: Parts) {
     node,
     paintStatus,
     paintTranscript,
-    /** Paints everything but the parts, which paint themselves. */
+    /** Paints everything except the parts that repaint themselves when their data has changed. */
     paint() {
       paintStatus();
       paintTranscript();

@@ -28,10 +28,10 @@ export interface Model {
   note: string;
   provider: string;
   isSelectable: boolean;
-  /** Undefined if the model offers all resolutions. */
+  /** The resolutions to choose from. Undefined if the model offers all. */
   resolutions?: string[];
   resolutionDefault: string;
-  /** If set, the only lengths that the model makes. */
+  /** The only lengths that the model makes. Undefined if it makes any length. */
   durations?: number[];
   least?: number;
   most?: number;
@@ -192,7 +192,7 @@ export interface Job {
   videoUrl: string;
   error: string;
   createdAt: string;
-  /** For a long video: the number of the clip being made, from 1, and how many there are. */
+  /** Only for a long video: the number of the clip that is being made, counted from 1, and the number of all clips. */
   progress?: { current: number; total: number };
   story: string;
   summary: string;
@@ -293,7 +293,7 @@ export interface Post {
   error: string;
 }
 
-/** Undefined if the video was never published. */
+/** Reads how the publishing of a video went. Returns undefined if the video was never published. */
 export function readPost(answer: unknown): Post | undefined {
   const { post_id, publish_id, status, platform_status, scheduled_for, platform_post_url, error } =
     asRecord(answer);

@@ -1,4 +1,5 @@
-// The dialog that makes a voice from one recording, uploaded or spoken. It keeps its content until the voice is made.
+// The dialog that makes a voice from one recording, uploaded or spoken, and that keeps its content until the voice is
+// made.
 import { whileLocked } from '../../controls/locked-form.ts';
 import { openMicrophone } from '../../shared/microphone.ts';
 import { fixed } from '../../words/figures.ts';
@@ -169,7 +170,7 @@ export function newVoice({ ctx, create, hearRefused, isCreating }: Studio) {
       recordLabel.textContent = t('w:voiceStudio.record');
       void take(spoken);
     };
-    running.start(); // in one piece, so that the file states its length
+    running.start(); // record in one piece, so that the file states its length
   }
 
   function wrong() {

@@ -1,4 +1,4 @@
-// The recording that a voice is made from. It is kept when the screen is left, and lost when the window closes.
+// The recording that a voice is made from, which is kept when the screen is left, and lost when the window closes.
 import type { ScreenContext } from '../host/index.ts';
 import { t } from './words.ts';
 

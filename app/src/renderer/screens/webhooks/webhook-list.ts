@@ -1,4 +1,4 @@
-// The webhooks, with the deliveries of the one that the owner acted on last.
+// The webhooks, with the deliveries of the webhook that the owner acted on last.
 import { literal, panelRow, panelRows } from '../../controls/panel-parts.ts';
 import { iconEl } from '../../look/icons.ts';
 import { badge, emptyNote, fill, h, loadedView, openOrder, type ScreenContext } from '../host/index.ts';

@@ -179,7 +179,7 @@ export function transcript(
   return {
     node,
     paint,
-    /** Updates the line that tells what the agent is doing. Its text also changes as time passes. */
+    /** Updates the line that tells what the agent is doing, whose text also changes as time passes. */
     paintTyping,
     toEnd,
     /** Scrolls to a message, if it is in the list. */

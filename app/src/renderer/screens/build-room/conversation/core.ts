@@ -39,8 +39,8 @@ export interface Core {
   life: ReturnType<typeof lifeOf>;
   signal: AbortSignal;
   /**
-   * Like the given promise, but never settles once the conversation was left, so that the code waiting for it stops
-   * there.
+   * Like the given promise, but never settles once the conversation was left. The code that waits for it then simply
+   * stops.
    */
   whileOpen<Answer>(answer: Promise<Answer>): Promise<Answer>;
   pause(ms: number): Promise<void>;

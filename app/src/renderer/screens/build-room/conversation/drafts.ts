@@ -1,5 +1,5 @@
-// Unsent drafts for each conversation, and which conversation was open last. Both are stored for the account and
-// survive a sign-out.
+// Unsent drafts for each conversation, and the id of the conversation that was open last. All are stored for the
+// account and survive a sign-out.
 import { storeChoice, storedChoice, storedList } from '../../../shared/stored-choices.ts';
 
 /** A sent message that has no answer yet. The platform accepts it only once under its id, also after a restart. */

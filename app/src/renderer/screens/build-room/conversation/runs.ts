@@ -28,7 +28,7 @@ export const isRefused = (failure: unknown) => [401, 403].includes(readFailure(f
 export function runFollower(core: Core) {
   const { state, room } = core;
   const followed = new Map<string, Followed>();
-  /** Runs that wait or have ended. They aren't followed again until something happens in them. */
+  /** Runs that wait or have ended, and aren't followed again until something happens in them. */
   const held = new Set<string>();
   /** The ids of each run's applied events, the latest last. */
   const applied = new Map<string, Set<string>>();
@@ -64,7 +64,7 @@ export function runFollower(core: Core) {
 
     let failure: unknown;
     const goesOn = () => !own.isAbandoned && !isSettled(own.run) && !isRefused(failure);
-    /** Applies the next events. Returns how many there were. */
+    /** Reads and applies the next events. Returns the number of events. */
     async function readNext() {
       const events = await core.whileOpen(room.routes.readRunEvents(runId, last, READ_AT_ONCE));
       for (const event of events) take('message', event);
@@ -150,7 +150,7 @@ export function runFollower(core: Core) {
     /** Whether any run is at work. A run that waits for the owner doesn't count. */
     isWorking: () => [...followed.values()].some(({ run }) => !isSettled(run)),
 
-    /** Asks the platform to stop all followed runs. Their ends arrive as events. */
+    /** Asks the platform to stop all followed runs, whose ends arrive as events. */
     async stopAll(): Promise<'stopped' | 'partly' | 'failed'> {
       let outcome: 'stopped' | 'partly' | 'failed' = 'stopped';
       for (const runId of [...followed.keys()]) {

@@ -43,7 +43,7 @@ export function openLibrary(account: string) {
     get hasFailed() {
       return hasFailed || isUnreadable;
     },
-    /** Whether the stored library was damaged. It was then set aside and a new one begun. */
+    /** Whether the stored library was damaged, so that it was set aside and a new one begun. */
     get isSetAside() {
       return isSetAside;
     },

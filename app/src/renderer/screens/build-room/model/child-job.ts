@@ -1,4 +1,4 @@
-// A job that the agent has started, such as a build or a video. It is polled until it ends.
+// A job that the agent has started, such as a build or a video, and that is polled until it ends.
 import { asList, asRecord } from '../../host/index.ts';
 import { safeArtifact } from './artifact.ts';
 import { firstGiven, firstText, text, type Fields } from './fields.ts';

@@ -47,7 +47,7 @@ export function workPanel(
   let isOpen = false;
   let view = 'activity';
   let opened: Result[] = [];
-  /** The view of the selected result. It is kept while its tab is selected. */
+  /** The view of the selected result, kept while the result's tab is selected. */
   let inFront: (ResultView & { id: string }) | undefined;
 
   const list = h('ul.wr-tabs', { ariaLabel: t('cr_wr_canvas') });

@@ -1,4 +1,4 @@
-// The owner's review of a result. It is stored only on this computer and approves nothing.
+// The owner's review of a result, which is stored only on this computer and approves nothing.
 import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
 import { fill, h } from '../../host/index.ts';
 import { button, field, input, select, textarea } from '../../kits/making/index.ts';

@@ -54,7 +54,10 @@ export type Conversation = ReturnType<typeof openConversation>;
 export function openConversation(parts: Parts, news: CoreNews) {
   const { ctx, calls, thread, voice, work, manager } = parts;
   const key = CONVERSATION_KEY + ctx.business;
-  /** The open conversation. Opening another one makes a new object, so that late answers for this one are dropped. */
+  /**
+   * The open conversation. Opening another conversation makes a new object, so that late answers for this one are
+   * dropped.
+   */
   let current = { id: storedChoice(key) ?? '' };
   /** While a new conversation is being made, the next message waits for its id. */
   let beginning: Promise<unknown> | undefined;

@@ -1,4 +1,4 @@
-// The plan for the owner's request. It exists until agents are at work on it.
+// The plan for the owner's request, which exists until agents are at work on the request.
 export interface PlanPart {
   title: string;
   kind: string;

@@ -163,7 +163,7 @@ export function openThread(ctx: ScreenContext, { wanted, modeChanged, answered, 
       modeChanged.tell(mode);
       paintNow();
     },
-    /** Shows what the Core does now. Its mode stays. */
+    /** Shows what the Core does now, without a change of the Core's mode. */
     setStep(line: string) {
       setText(status, line);
       if (!typing.hidden) setText(doing, line);
@@ -198,7 +198,7 @@ export function openThread(ctx: ScreenContext, { wanted, modeChanged, answered, 
       say('');
       paintLog();
     },
-    /** The last words on the screen. They are sent along when the owner asks an agent for help. */
+    /** The last words on the screen, which are sent along when the owner asks an agent for help. */
     place: () => (plain(now.text) || lastSaid).slice(0, 200),
   };
 }

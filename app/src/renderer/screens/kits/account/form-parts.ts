@@ -9,7 +9,7 @@ export function field(label: string, input: HTMLElement, hint?: string): HTMLLab
   return row;
 }
 
-/** The line that says how a change in a form or a list went. It is hidden until `status` fills it. */
+/** The line that says how a change in a form or a list went, and that is hidden until `status` fills it. */
 export const statusLine = () => h('p.acc-status', { role: 'status', hidden: true });
 
 /**

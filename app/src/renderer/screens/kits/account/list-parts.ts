@@ -3,7 +3,7 @@ import { busyButton } from '../../../controls/busy-button.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { h } from '../../host/index.ts';
 
-/** The page's primary button. It looks plain while a form or a secret with a primary button is open. */
+/** The page's primary button, which looks plain while a form or a secret with a primary button is open. */
 export const newButton = (label: string, onclick: () => unknown) =>
   h('button.primary.acc-new', { type: 'button', onclick }, iconEl('plus', 15), label);
 

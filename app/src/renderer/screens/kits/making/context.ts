@@ -20,7 +20,7 @@ export interface MakingScreen {
   words?: { load(): Promise<void> };
   /**
    * Builds into `root`. If that fails, also later, the screen is replaced by the failure and a retry. The returned
-   * `refresh` loads the data again; without one the screen is built anew.
+   * `refresh` loads the data again; without `refresh` the screen is built anew.
    */
   mount(root: HTMLElement, ctx: MakingContext): { refresh(): unknown } | Promise<void> | void;
 }
@@ -77,7 +77,7 @@ function contextOf(root: HTMLElement, host: ScreenContext) {
   let handed: unknown = host.argument;
 
   return {
-    /** The context that every screen has, for functions that take one, such as `loadedView`. */
+    /** The context that every screen has. Functions such as `loadedView` take this context. */
     host,
     root,
     name: host.name,
@@ -114,8 +114,8 @@ function contextOf(root: HTMLElement, host: ScreenContext) {
     },
 
     /**
-     * The memory of this screen in this business, for answers and for what the owner has begun. It lasts until the
-     * window closes and is never written to the disk.
+     * The memory of this screen in this business, for answers and for what the owner has begun. This memory lasts until
+     * the window closes and is never written to the disk.
      */
     cached: host.kept,
     keep: host.keep,

@@ -126,7 +126,10 @@ export function encodedPath(path: string): string {
   return [encoded, ...query].join('?');
 }
 
-/** A query such as "?a=0&b=x+y", without missing, null and empty values. Empty if none is left. */
+/**
+ * Makes a query such as "?a=0&b=x+y", without missing, null and empty values. Returns an empty text if no value is
+ * left.
+ */
 export function qs(params: Record<string, string | number | boolean | null | undefined>): string {
   const given = Object.entries(params).filter(
     ([, value]) => value !== undefined && value !== null && value !== '',

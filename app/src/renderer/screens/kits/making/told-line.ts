@@ -1,4 +1,4 @@
-// A line that tells how the last step went. It stays visible while the view scrolls.
+// A line that tells how the last step went, and that stays visible while the view scrolls.
 import { h, type Child } from '../../host/index.ts';
 import { button } from './elements.ts';
 import { livePart, type LivePart } from './live-part.ts';

@@ -111,7 +111,7 @@ const GRANT_ROWS: GrantRow[] = [
   },
 ];
 
-/** Every group with its rows from both tables. */
+/** Every group with its rows from `FEATURE_ROWS` and `GRANT_ROWS`. */
 export const groupRows = () =>
   (Object.keys(GROUP_TITLE) as Group[]).map((group) => ({
     group,

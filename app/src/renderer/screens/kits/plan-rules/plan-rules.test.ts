@@ -84,7 +84,7 @@ test.each([
   [24 * 3600_000 + 20 * 60_000, 'Ends in 1 day, 0 hours'],
 ])('with %i ms left an offer reads "%s"', (left, text) => {
   const end = new Date(2027, 0, 5, 12).getTime();
-  const discount = { show_countdown: true, ends_at: '2027-01-05T12:00:00' }; // no zone: the owner's time
+  const discount = { show_countdown: true, ends_at: '2027-01-05T12:00:00' }; // without a zone, this is the owner's time
   expect(pricingCountdown(plan('pro', { discount_active: true, discount }), end - left, 'en')).toBe(text);
 });
 

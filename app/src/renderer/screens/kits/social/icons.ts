@@ -1,4 +1,4 @@
-// Line icons that only the social screens need. They are loaded with the first of these screens.
+// Line icons that only the social screens need, and that are loaded with the first of these screens.
 import bookmark from 'lucide-static/icons/bookmark.svg';
 import calendar from 'lucide-static/icons/calendar.svg';
 import heart from 'lucide-static/icons/heart.svg';

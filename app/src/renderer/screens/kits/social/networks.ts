@@ -1,5 +1,5 @@
-// The social networks with their brand marks; and the colors of businesses.
-// These colors are data: they fill tiles and dots, never text.
+// The social networks with their brand marks; and the colors of businesses. All these colors are data: they fill tiles
+// and dots, never text.
 import bluesky from 'simple-icons/icons/bluesky.svg';
 import discord from 'simple-icons/icons/discord.svg';
 import facebook from 'simple-icons/icons/facebook.svg';

@@ -1,5 +1,5 @@
-// Deletes the account. This needs the typed word, a confirmation and the platform's consent; only then the app forgets
-// the owner.
+// Deletes the account, after the typed word, a confirmation and the platform's consent. Only then the app forgets the
+// owner.
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { clearAndReload } from '../../../shared/account.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -57,7 +57,7 @@ export function accountDeletion(ctx: ScreenContext): HTMLElement {
   );
 }
 
-/** Restarts the window even if the platform no longer answers for the account. */
+/** Signs out and restarts the window, even if the platform no longer answers for the account. */
 async function leave() {
   await qv2.disconnect().catch((failure: unknown) => console.warn('The sign-out failed', String(failure)));
   await clearAndReload();

@@ -21,7 +21,9 @@ import { quickPath } from './quick-path.ts';
 import { enabledRules, note } from './sender-parts.ts';
 import { openSender } from './sender.ts';
 
-/** The web pages store here which app was open last, so that it is selected in this tab too. */
+/**
+ * The key under which the platform's web pages store which app was open last, so that this tab selects the same app.
+ */
 const LAST_APP = 'qve2_app_id';
 
 export function emailTab(ctx: ScreenContext): HTMLElement {

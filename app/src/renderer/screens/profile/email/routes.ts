@@ -33,7 +33,7 @@ export interface EmailProviderStatus {
   sending_enabled: boolean;
   domains: SenderDomain[];
   tenant: { daily_limit: number; max_send_rate: number };
-  /** If set, these two lists replace the default ones. */
+  /** If set, these two lists replace our default lists. */
   required_profile_fields?: string[];
   required_consents?: string[];
 }

@@ -35,7 +35,7 @@ export const CONSENTS = [
 
 export const fieldWords = (name: SenderField): ProfileWord => `acc_profile_f_${name}`;
 
-/** May hold further fields from the platform, which are sent back with the others. */
+/** The profile of a sender, perhaps with further fields from the platform, which are sent back unchanged. */
 export type SenderProfile = Record<SenderField, string> & Record<string, unknown>;
 
 export const EMPTY_PROFILE: SenderProfile = {

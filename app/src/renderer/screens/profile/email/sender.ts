@@ -184,7 +184,7 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
       draw();
     },
 
-    /** Opens Google's consent in the browser. Its result is read when the owner returns to the window. */
+    /** Opens Google's consent in the browser. The result is read when the owner returns to the window. */
     connectGmail() {
       if (gmailAddress()) {
         void openAddress(routes.consentPage);

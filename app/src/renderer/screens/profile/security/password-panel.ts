@@ -1,4 +1,4 @@
-// Changes the password. This ends every sign-in of the account, including this app's, so the panel then offers to sign
+// Changes the password, which ends every sign-in of the account, including this app's. So the panel then offers to sign
 // in again.
 import { whileSent } from '../../../controls/locked-form.ts';
 import { button } from '../../../shared/element.ts';

@@ -1,5 +1,5 @@
-// Two-step sign-in. Its key exists only in these elements, while it is shown. The recovery codes stay in the window's
-// memory until the owner has copied or saved them.
+// Two-step sign-in. The key for the phone exists only in these elements, while it is shown. The recovery codes stay in
+// the window's memory until the owner has copied or saved them.
 import { button } from '../../../shared/element.ts';
 import { qrSvg } from '../../../shared/qr-code/index.ts';
 import { formatNumber } from '../../../words/figures.ts';
@@ -285,7 +285,7 @@ export function twoStepPanel(ctx: ScreenContext, actions: SecurityActions) {
   };
 }
 
-/** If the QR code can't be drawn, the key below it is enough. */
+/** Draws the QR code. If that fails, the owner can type the key that stands below the code. */
 function qrCode(address: string): Child {
   try {
     return qrSvg(address);

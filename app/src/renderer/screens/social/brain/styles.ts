@@ -1,4 +1,4 @@
-// The video styles of the businesses. One can be edited at a time.
+// The video styles of the businesses. Only one style can be edited at a time.
 import { route } from '../../../../shared/platform-path.ts';
 import { busyButton } from '../../../controls/busy-button.ts';
 import { keepFields, type Values } from '../../../controls/kept-fields.ts';

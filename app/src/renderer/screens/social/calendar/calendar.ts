@@ -186,7 +186,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     hub.openSheet('schedule', { platform: target.platform, at, hint });
   }
 
-  /** Ends a move by mouse or keyboard: an item is planned for this cell, a post is moved to it. */
+  /** Ends a move by mouse or keyboard: plans an item for the cell `target`, or moves a post to it. */
   function place(what: Carried, target: Target) {
     const zone = hub.zone();
     const at = timeHere(what, target, posts.state.suggestions, zone);

@@ -24,7 +24,10 @@ export interface Chip {
   show(slot: Slot, isMoving: boolean): void;
 }
 
-/** Screen readers are also told the network and the day, which others see by the post's row and column. */
+/**
+ * The chip of a post. Screen readers are also told the network and the day, which sighted people see by the post's row
+ * and column.
+ */
 export function postChip(hub: Hub, id: string, dayName: string, drag: ChipDrag): Chip {
   let shown: Slot | undefined;
   const node = h('button.gantt-chip', {

@@ -30,8 +30,8 @@ export interface Drawn {
 }
 
 /**
- * The day and hour of each time. They are remembered, because converting times to a zone is slow, and each load brings
- * the same times again.
+ * The day and hour of each time, remembered because converting times to a zone is slow, and each load brings the same
+ * times again.
  */
 const clocks = new Map<string, { day: string; h: number }>();
 

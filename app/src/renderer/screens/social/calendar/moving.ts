@@ -19,8 +19,7 @@ export interface Target {
 }
 
 /**
- * What the owner is moving. This is the whole post, not its id, because the calendar may meanwhile show days without
- * the post.
+ * What the owner is moving: the whole post, not its id, because the calendar may meanwhile show days without the post.
  */
 export type Carried = { slot: Slot; item?: undefined } | { item: Item; slot?: undefined };
 

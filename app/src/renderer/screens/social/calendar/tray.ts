@@ -1,4 +1,4 @@
-// Approved content that waits for a time. Its cards are dragged onto the calendar.
+// Approved content that waits for a time, as cards that are dragged onto the calendar.
 import { dragAs } from '../../../controls/dragging.ts';
 import { firstRows, grownList } from '../../../shared/long-list.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';

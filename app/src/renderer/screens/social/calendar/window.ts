@@ -1,4 +1,4 @@
-// The days and networks that the calendar shows, and how the owner moves to others. All days are in the hub's time
+// The days and networks that the calendar shows, and how the owner moves to other days. All days are in the hub's time
 // zone.
 import { partsInZone } from '../../../../shared/zoned-time.ts';
 import { networkIds } from '../../kits/social/index.ts';

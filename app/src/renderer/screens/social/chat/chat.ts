@@ -67,7 +67,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
       paintSend();
     },
   );
-  /** The text that is being sent. It stays in the box until the platform has taken it. */
+  /** The text that is being sent, which stays in the box until the platform has taken it. */
   let sending = '';
   function keep() {
     const text = box.value.startsWith(sending) ? box.value.slice(sending.length) : box.value;

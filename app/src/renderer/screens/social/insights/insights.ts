@@ -40,7 +40,7 @@ export function insightsView(ctx: ScreenContext, hub: Hub): HubView {
     refresh: view.reload,
     update() {
       whenOtherNames(hub.businessNames(), () => view.repaint());
-      whenOtherZone(hub.zone(), view.reload); // windows such as "morning" depend on the time zone
+      whenOtherZone(hub.zone(), view.reload); // the times of day, such as "morning", depend on the zone
     },
   };
 }

@@ -1,4 +1,4 @@
-// What each social network accepts, from the platform's catalog. Until that is loaded, everything is allowed.
+// What each social network accepts, from the platform's catalog. Until the catalog is loaded, everything is allowed.
 import { onAccountEnd } from '../../../shared/account.ts';
 import { lookupLanguage } from '../../../words/lookup.ts';
 import { asList, asNumber, asRecord, asText, listIn } from '../../host/index.ts';
@@ -23,7 +23,7 @@ export interface NetworkLimits {
   label: string;
   /** The kinds of content that each offered format accepts. */
   formats: Partial<Record<Format, string[] | 'every'>>;
-  /** Why a format or a kind is refused: one text in two languages, or a record of both. */
+  /** Why a format or a kind is refused: a single text in two languages, or a record with a text for each language. */
   refusals: Record<string, unknown>;
   files: Partial<Record<Format, Partial<Record<MediaKind, FileLimits>>>>;
   carouselMax: number;

@@ -9,7 +9,7 @@ export interface MediaFacts {
   size: number;
   ending: string;
   media: MediaKind;
-  /** The next three are only set if they could be read. */
+  /** The length and the size of the picture or video, as far as they could be read. */
   seconds?: number;
   width?: number;
   height?: number;

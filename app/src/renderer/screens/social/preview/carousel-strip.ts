@@ -147,7 +147,7 @@ export function carouselStrip(review: Review, addFiles: (files: File[]) => unkno
           show.ariaPressed = String(isShown);
           earlier.disabled = at === 0;
           later.disabled = at === all - 1;
-          remove.disabled = all === 1; // an empty order would stand for all slides
+          remove.disabled = all === 1; // the last slide must stay: an empty order would mean all slides
         });
       },
     };

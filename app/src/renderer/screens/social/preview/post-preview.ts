@@ -62,7 +62,7 @@ export function postPreview(ctx: ScreenContext, calls: HubCalls, first: PreviewO
   const begin = ctx.newest();
   const whenAsked = whenDifferent();
   const whenOtherChoices = whenDifferent();
-  /** The shown picture or video. It is reused, so that a playing video goes on when the preview is redrawn. */
+  /** The shown picture or video, reused so that a playing video goes on when the preview is redrawn. */
   let kept: { key: string; element: HTMLVideoElement | HTMLImageElement } | undefined;
 
   const choices = h('div');

@@ -23,7 +23,7 @@ export function openReview(ctx: ScreenContext, hub: Hub, id: string, draw: () =>
   const state = {
     detail: undefined as ItemDetail | undefined,
     trouble: '',
-    /** A new version that has arrived while another one was shown. */
+    /** A new version that has arrived while another version was shown. */
     arrived: undefined as { id: string; number: number } | undefined,
     styles: [] as Style[],
   };
@@ -49,7 +49,7 @@ export function openReview(ctx: ScreenContext, hub: Hub, id: string, draw: () =>
     }
   }
 
-  /** Notes a new version without showing it: the owner may be watching another one. */
+  /** Notes a new version without showing it: the owner may be watching another version. */
   function lookForNewVersion(detail: ItemDetail) {
     const { ready } = derive(detail, chosen);
     const current = detail.item.currentVersion;

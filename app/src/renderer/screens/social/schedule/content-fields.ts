@@ -11,7 +11,7 @@ import type { Planning } from './planning.ts';
 
 const ACCEPT = 'video/mp4,video/quicktime,video/webm,.m4v,image/jpeg,image/png,image/webp';
 
-/** The item, for a sheet that was opened with one. */
+/** The line that names the item, in a sheet that was opened for an item. */
 export function itemLine(ctx: ScreenContext, post: Planning, slot: Slot | undefined) {
   const node = h('div');
   const whenOther = whenDifferent();

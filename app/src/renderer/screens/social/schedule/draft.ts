@@ -33,7 +33,7 @@ export function draftTitle({ text, files }: Draft): string {
   return [...(line.trim() || name || t('sched.compose.untitled'))].slice(0, TITLE_MAX).join('');
 }
 
-/** Adds the picked files. A video replaces all others; pictures replace a video. */
+/** Adds the picked files. A video replaces all other files; pictures replace a video. */
 export function withFiles(before: readonly File[], picked: readonly File[]): File[] {
   const isVideo = (file: File) => mediaKind(file) === 'video';
   if (!picked.length) return [...before];

@@ -92,7 +92,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
   /** The title of an item that was made from this sheet and isn't planned yet. */
   let onBoard = '';
   let isApprovedLater = false;
-  /** Requests to plan the post that may have arrived, although their answers were lost. */
+  /** The plans that were sent but got no answer, and so may have arrived. */
   let unsure: Plan[] = [];
 
   const item = () =>

@@ -28,7 +28,8 @@ interface Facts {
   /** The networks of the post's item. */
   platforms: readonly string[];
   /**
-   * The planned post that is changed. Its present network and format can always be chosen, whatever the catalog has.
+   * The planned post that is changed. The post's present network and format can always be chosen, whatever the catalog
+   * has.
    */
   slot: Slot | undefined;
   catalog: Catalog | undefined;

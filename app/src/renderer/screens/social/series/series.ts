@@ -44,7 +44,8 @@ export function seriesSheet(hub: Hub): OpenDialog {
   const { ctx, leave } = partOf(hub.ctx);
   let picked: string[] = [];
   /**
-   * The chosen account. It stays chosen while it is disconnected, since the next account may belong to another brand.
+   * The chosen account, which stays chosen while it is disconnected, since the next account may belong to another
+   * brand.
    */
   let chosen = '';
   let isOwnChoice = false;

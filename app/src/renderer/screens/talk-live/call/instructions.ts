@@ -1,4 +1,4 @@
-// The instructions for the realtime model. They stay in Hebrew, because the owner never sees them.
+// The instructions for the realtime model, which stay in Hebrew, because the owner never sees them.
 
 export type Persona = 'free' | 'service' | 'sales';
 

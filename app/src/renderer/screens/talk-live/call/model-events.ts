@@ -1,4 +1,4 @@
-// Handles the service's events during a call, and sends the results of tools.
+// Handles the realtime service's events during a call, and sends the results of tools.
 import { asRecord, asText, type ScreenContext } from '../../host/index.ts';
 import { t } from '../words.ts';
 import { readToolCall, type ToolCall } from './tool-call.ts';

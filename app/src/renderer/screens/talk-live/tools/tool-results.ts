@@ -1,4 +1,4 @@
-// The results that the tools give the realtime model. They stay in Hebrew, because the owner never sees them.
+// The results that the tools give the realtime model, which stay in Hebrew, because the owner never sees them.
 
 const NO_SECOND_PERSON = 'אין לפנות בגוף שני.';
 

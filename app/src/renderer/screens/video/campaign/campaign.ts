@@ -1,5 +1,5 @@
 // One campaign at a time, from its first message to its videos. An answer changes the campaign that it belongs to, even
-// if the owner has opened another one since.
+// if the owner has opened another campaign since.
 import { listeners } from '../../../shared/listeners.ts';
 import { isAsShown } from '../../../controls/as-shown.ts';
 import { copiesIn, isSame } from '../../../controls/working-copy.ts';
@@ -28,7 +28,7 @@ const MOST_TEXT = 8000;
 const MESSAGE = 'message';
 const USUAL_COUNT = 5;
 
-/** The owner's unsent message and choices. They stay when another campaign is opened. */
+/** The owner's unsent message and choices, which stay when another campaign is opened. */
 interface Begun {
   text: string;
   channel: string;
@@ -77,7 +77,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
   const begun = drafts.get(MESSAGE);
   const state = {
     work: { ...newWork(), channel: begun?.channel ?? '' },
-    /** The unsent message. Its files are kept only while the window is open. */
+    /** The unsent message. The message's files are kept only while the window is open. */
     text: begun?.text ?? '',
     files: [] as Attachment[],
     count: begun?.count ?? USUAL_COUNT,
@@ -171,7 +171,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
   const drawAll = (work: Work) => {
     for (const concept of work.concepts) if (concept.isDrawing) void draw(work, concept);
   };
-  /** Has a concept's picture made. If that fails, the concept stays without one. */
+  /** Has a concept's picture made. If that fails, the concept stays without a picture. */
   async function draw(work: Work, { id, imagePrompt }: Concept) {
     const image = await routes.image(work.id, id, imagePrompt).catch(() => '');
     const isWanted = work.concepts.some((one) => one.id === id && one.imagePrompt === imagePrompt);

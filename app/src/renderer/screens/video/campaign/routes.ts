@@ -17,7 +17,7 @@ import {
 
 const CLIP_SECONDS = 15;
 
-/** Where the owner's wishes for a concept are kept until they are sent. They end with the campaign. */
+/** Where the owner's wishes for a concept are kept until they are sent, or until the campaign ends. */
 export const copyOfWishes = ({ host }: MakingContext, campaign: string, concept: string) =>
   host.copyOf(
     'concept',

@@ -1,4 +1,4 @@
-// The form for a video. Its text boxes are never rebuilt; other parts are painted again only when their data has
+// The form for a video. The text boxes are never rebuilt; other parts are painted again only when their data has
 // changed.
 import { fixed } from '../../../words/figures.ts';
 import { button, fill, h } from '../../kits/making/index.ts';
@@ -98,7 +98,7 @@ export function videoForm(studio: Studio) {
           .filter(Boolean)
           .join(' · ');
     if (generate.textContent !== name) fill(generate, name);
-    generate.ariaBusy = isGenerating ? 'true' : null; // the order may be from before the screen was left
+    generate.ariaBusy = isGenerating ? 'true' : null; // the order may come from an earlier visit
     generate.disabled = !isGenerating && !studio.canGenerate();
   }
   studio.onPaint(update);

@@ -1,4 +1,4 @@
-// A text box with a counter. It is built once, so that repainting doesn't disturb the owner's typing.
+// A text box with a counter, built once, so that repainting doesn't disturb the owner's typing.
 import { formatNumber } from '../../../words/figures.ts';
 import { h, textarea } from '../../kits/making/index.ts';
 

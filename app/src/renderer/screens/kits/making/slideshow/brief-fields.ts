@@ -1,4 +1,4 @@
-// The fields of the brief. They are built once, updated from the brief, and only hidden while they have no effect, so
+// The fields of the brief, which are built once, updated from the brief, and only hidden while they have no effect, so
 // that the owner's typing is never lost.
 import { field, input, select } from '../elements.ts';
 import type { LivePart } from '../live-part.ts';

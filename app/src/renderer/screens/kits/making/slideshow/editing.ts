@@ -1,5 +1,5 @@
 // Changes the shown slideshow: its texts, pictures and slides. One change at a time. Each answer goes to the slideshow
-// for which it was requested, even if another one is shown by then.
+// for which it was requested, even if another slideshow is shown by then.
 import { route } from '../../../../../shared/platform-path.ts';
 import { saveOver } from '../../../../controls/save-over.ts';
 import { copiesIn, openCopy } from '../../../../controls/working-copy.ts';
@@ -22,7 +22,7 @@ const ALL = 0;
 /** Slideshows with changes that the platform hasn't saved. */
 const unsaved = new WeakSet<Slideshow>();
 
-/** Finds a slide in a newer list, in which others may have been inserted before it. */
+/** Finds a slide in a newer list, in which other slides may have been inserted before it. */
 const sameSlide = ({ index, text, subtext }: Slide, all: Slide[]): Slide => {
   const isSame = (one: Slide) => one.text === text && one.subtext === subtext;
   const there = all.find((one) => one.index === index);
@@ -35,8 +35,8 @@ export function editing(maker: Maker) {
   const { routes } = maker;
   const { host } = maker.ctx;
   /**
-   * The state of the editing. It is kept while the owner is elsewhere, who might otherwise order the same pictures
-   * again and pay twice.
+   * The state of the editing, kept while the owner is elsewhere, who might otherwise order the same pictures again and
+   * pay twice.
    */
   const state = host.begun('slideshow editing', {
     of: undefined as Slideshow | undefined,

@@ -1,4 +1,4 @@
-// The slideshow maker. It isn't a screen: the studios load it with `import()` into an element of theirs.
+// The slideshow maker, which isn't a screen: the studios load it with `import()` into an element of theirs.
 import './slideshow.css';
 import { append } from '../elements.ts';
 import type { MakingContext } from '../context.ts';

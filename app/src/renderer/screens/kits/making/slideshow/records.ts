@@ -1,4 +1,4 @@
-// Slideshows as the platform keeps them, and the brief that one is made from.
+// Slideshows as the platform keeps them, and the brief from which a slideshow is made.
 import { asList, asNumber, asRecord, asText, listIn, textList } from '../../../host/index.ts';
 import { windowLanguage } from '../languages.ts';
 

@@ -103,7 +103,7 @@ export function generationRequest(brief: Brief, { enhanced, scriptOnly }: Genera
   };
 }
 
-/** The brief from which a saved slideshow was made. Its call-to-action picture is loaded separately. */
+/** The brief from which a saved slideshow was made, without its call-to-action picture, which is loaded separately. */
 export function restoredBrief({ id, saved, slides }: HistoryItem, present: Brief): Brief {
   const usual = newBrief();
   const text = (key: string, otherwise = '') => asText(saved[key]) || otherwise;

@@ -1,4 +1,4 @@
-// The choices for a slideshow. Their ids are sent to the platform; the owner sees the words for them.
+// The choices for a slideshow. The ids are sent to the platform; the owner sees the words for them.
 import type { WordKeyOf } from './words.ts';
 import { t } from './words.ts';
 

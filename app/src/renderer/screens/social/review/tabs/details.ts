@@ -11,7 +11,7 @@ import { businessSelect, linesOf, listOf, platformPicker, ratingPicker } from '.
 import { named, t } from '../../words.ts';
 import type { OpenTab } from './tab.ts';
 
-/** The stages that the owner can set. The others follow from events, such as publishing. */
+/** The stages that the owner can set. All other stages follow from events, such as publishing. */
 const EDITABLE_STAGES = ['idea', 'production', 'review', 'archived'];
 
 export const detailsTab: OpenTab = (_, review) => {

@@ -81,7 +81,7 @@ export function readConfiguration(saved: unknown): Configuration {
   };
 }
 
-/** Makes a configuration from the brief of an earlier slideshow. `language` is for a brief without one. */
+/** Makes a configuration from the brief of an earlier slideshow. `language` is used if the brief has no language. */
 export function configurationOf(
   { goal, saved }: { goal: string; saved: Record<string, unknown> },
   language: string,

@@ -182,7 +182,7 @@ export function openPlanner(ctx: MakingContext) {
     done: ({ message = '', copied }) => void (settled = settle(message, false, copied)),
     failed: (failure) => void (settled = settle(reasonOf(failure), true)),
   });
-  /** The end of the last change. It resolves to whether a duplicate is in the form now. */
+  /** The end of the last change, which resolves to whether a duplicate is in the form now. */
   let settled: Promise<boolean> | undefined;
   state.isBusy = order.isUnderWay();
   async function change(act: () => Promise<Done | void>): Promise<boolean> {
@@ -383,8 +383,8 @@ export function openPlanner(ctx: MakingContext) {
     return change(async () => ({ copied: { copy: await routes.duplicate(id), over } }));
   }
   /**
-   * Opens the duplicate in the form, unless the owner has written there since asking. The list shows the duplicate in
-   * any case.
+   * Opens the duplicate in the form, unless the owner has written something in the form since asking. The list shows
+   * the duplicate in any case.
    */
   function editCopy({ copy, over }: NonNullable<Done['copied']>) {
     if (!ctx.alive || allIn(state.draft) !== over) return false;
