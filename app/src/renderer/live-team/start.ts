@@ -148,7 +148,7 @@ async function boot() {
   });
 }
 
-/** False only if sign-in was refused. After any other failure the load fails too, and offers to try again. */
+/** False only if sign-in was refused. After any other failure loading the team fails too, and offers to try again. */
 async function hasToken() {
   try {
     return (await readyToken()) !== '';

@@ -73,7 +73,7 @@ export async function readRecord() {
   }
 }
 
-/** Sends a change and shows an error if it fails. Returns whether it succeeded. */
+/** Sends a change and shows an error if it fails. Returns whether the change succeeded. */
 export async function change(send: () => Promise<unknown>): Promise<boolean> {
   AGS.busy = true;
   AGS.say('');

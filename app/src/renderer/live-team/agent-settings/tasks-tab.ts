@@ -1,4 +1,4 @@
-// The "Tasks" tab of an agent's settings: its standing tasks, and the form for another one.
+// The "Tasks" tab of an agent's settings: its standing tasks, and the form for a new task.
 import type { Method } from '../../../shared/records/screen.ts';
 import { localDay } from '../../../shared/zoned-time.ts';
 import { fill, h } from '../../shared/h.ts';
@@ -27,7 +27,7 @@ import { agentPath, AGS, change, choicesOf, formOf, noteTyped } from './settings
 
 const STARTED_AFTER = 2500;
 
-/** Ids of tasks that are running now. Kept when the settings close. */
+/** Ids of tasks that are running now, kept when the settings close. */
 const running = new Set<string>();
 
 export function tasksTab({ id, name }: Agent): HTMLElement {

@@ -64,7 +64,7 @@ const agentWaits = (id: string) =>
 
 export const agentFailed = (id: string) => bucketOf(statusOf(agentKey(id))) === 'error';
 
-/** The agent works, waits for the owner or has failed, so its conversation is worth opening. */
+/** True if the agent works, waits for the owner or has failed, so that its conversation is worth opening. */
 export const hasNews = (id: string) => agentBusy(id) || agentWaits(id) || agentFailed(id);
 
 /** The card's label for screen readers, which also says what Enter does. */

@@ -1,4 +1,4 @@
-// The views of one team: cards, map and deliverables. One is shown at a time.
+// The views of one team: cards, map and deliverables. Only one view is shown at a time.
 import { listeners } from '../../shared/listeners.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { QS } from '../page/environment.ts';

@@ -7,9 +7,9 @@ import { convLocal } from '../page/environment.ts';
 import { onTheWay } from '../writing/submit.ts';
 
 export const RS = {
-  /** Empty while the panel is closed. */
+  /** Id of the panel's agent; empty while the panel is closed. */
   agentId: '',
-  /** Empty for a new conversation, and while the agent's last one is being looked up. */
+  /** Id of the conversation; empty for a new one, and while the agent's last conversation is being looked up. */
   convId: '',
   /** The owner wants a new conversation, so no earlier one is looked up. */
   fresh: false,

@@ -1,5 +1,5 @@
-// The messages between the owner and the agent. Unchanged rows stay in place, so that new ones never disturb reading
-// further up.
+// The messages between the owner and the agent. Unchanged rows stay in place, so that new messages never disturb
+// reading further up.
 import { fill, h } from '../../shared/h.ts';
 import { answerMedia, fileCards, openOnPlainClick } from '../deliverables/answer-files.ts';
 import { ownPath } from '../deliverables/addresses.ts';
@@ -181,7 +181,7 @@ function drawRow({ kind, text, at, meta, waits }: ThreadRow): HTMLElement {
   return h('.cv-row.ag', picture, answerMedia(meta, words), words, time);
 }
 
-/** The picture of a message. Only pictures on the platform are loaded; others stay links. */
+/** The picture of a message. Only pictures on the platform are loaded; other pictures stay links. */
 function messagePicture({ image, image_url }: Fields): HTMLElement | null {
   const address = str(image) || str(image_url);
   if (!/^(\/api\/|https:\/\/)/.test(address)) return null;

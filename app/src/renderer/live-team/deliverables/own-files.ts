@@ -1,5 +1,5 @@
-// Files behind the owner's sign-in. The page reads them itself and shows them from memory; no element or window ever
-// opens their address.
+// Files behind the owner's sign-in. The page reads these files itself and shows them from memory; no element or window
+// ever opens their address.
 import { api } from '../page/platform-access.ts';
 
 export interface FileHead {

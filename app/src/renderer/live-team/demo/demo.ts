@@ -23,7 +23,7 @@ export interface DemoPlan {
 const DM = { missions: new Set<Mission>(), delIds: new Set<string>() };
 let DSEQ = 0;
 
-/** Prefers agents with different kinds of work. */
+/** Picks agents for a scene, preferably with different kinds of work. */
 export function pickDistinct(agents: Agent[], n: number): Agent[] {
   const placeOf = (agent: Agent) => KIND_ORDER.indexOf(kindOf(agent));
   const inOrder = [...agents].sort(
@@ -208,7 +208,7 @@ function typewriter(text: string, duration: number) {
   ).start();
 }
 
-/** Removes everything that the scenes have left on the page, and plays the first one again. */
+/** Removes everything that the scenes have left on the page, and plays the first scene again. */
 export function demoReplay(frame: (agentId: string) => void, dropPulses: () => void) {
   stopAllScenes();
   for (const mission of DM.missions) {

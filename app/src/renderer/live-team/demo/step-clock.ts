@@ -1,7 +1,7 @@
 // Runs the steps of a scene at their times. The clock pauses while the page is hidden.
 
 export interface Step {
-  /** In milliseconds from the start. */
+  /** When the step runs, in milliseconds from the start of the scene. */
   at: number;
   run(): void;
 }

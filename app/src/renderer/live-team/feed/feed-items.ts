@@ -12,12 +12,12 @@ import { normName } from '../page/text.ts';
 import { sayText } from '../../../shared/message-files.ts';
 
 export interface FeedItem {
-  /** Changes with the item's state. */
+  /** Identifies the item, and changes with the item's state. */
   key: string;
-  /** Only set for a command. */
+  /** Only set if the item is a command. */
   mission?: Mission;
   at: number;
-  /** "owner" or an agent's id. */
+  /** Who acts: "owner" or an agent's id. */
   from: string;
   /** Id of the receiving agent; empty if there is none, or if `toName` isn't one of the agents. */
   to: string;

@@ -66,7 +66,7 @@ const HE_F_PREFIX: (readonly [masculine: string, feminine: string])[] = [
   ['מנהל ', 'מנהלת '],
 ];
 
-/** A text about an agent, in the feminine if the agent is female. Only Hebrew differs. */
+/** A text about an agent, in the feminine if the agent is female. Only Hebrew has such forms. */
 export function forAgent(agent: Agent | undefined, text: string): string {
   if (LANG !== 'he' || agent?.meta.gender !== 'f') return text;
   if (Object.hasOwn(HE_F, text)) return HE_F[text]!;

@@ -7,15 +7,15 @@ import { S } from './store.ts';
 
 export type Colour = '' | 'a' | 'r';
 
-/** One node has to be repainted. */
+/** One card has to be repainted. */
 export const nodeChanged = listeners<NodeKey>();
-/** All nodes have to be repainted. */
+/** All cards have to be repainted. */
 export const allChanged = listeners();
 /** The arrangement of agents may have changed. */
 export const layoutWanted = listeners();
 /** New agents, operations or delegations have been read. */
 export const dataArrived = listeners();
-/** The state of edges may have changed. */
+/** The state of the lines between cards may have changed. */
 export const edgesChanged = listeners();
 /** True when the platform can be read, false after two failures in a row. */
 export const connectionChanged = listeners<boolean>();

@@ -41,7 +41,7 @@ export function involvedSet(now = Date.now()): Set<string> {
   return involved;
 }
 
-/** These agents, with every manager above them. */
+/** The agents in `shown`, with every manager above them. */
 export function withManagers(shown: Set<string>): Set<string> {
   const all = new Set(shown);
   for (const id of shown)

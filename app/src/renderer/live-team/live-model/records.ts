@@ -45,7 +45,7 @@ export interface OpsRecord {
   needs_attention_count: number;
   last_error: string;
   credits_today: number;
-  /** Newest first. */
+  /** The latest events, newest first. */
   events: RunEvent[];
   runs: OpsRun[];
   tasks: Record<string, unknown>[];

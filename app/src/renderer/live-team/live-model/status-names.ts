@@ -1,4 +1,4 @@
-// The statuses of a node, and the filter that each belongs to.
+// The statuses that a card can show, and the toolbar's filter for each status.
 import type { DelegationState } from './mission-records.ts';
 
 const buckets = {

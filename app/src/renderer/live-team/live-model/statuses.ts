@@ -1,4 +1,4 @@
-// What each node is doing. A status that this page knows from its own commands overrides the platform's status.
+// The status that each card shows. A status that this page knows from its own commands overrides the platform's status.
 import { edgesChanged, paintKey } from './board.ts';
 import type { Agent } from './records.ts';
 import type { Status } from './status-names.ts';
@@ -21,7 +21,8 @@ export function opsStatus(agent: Agent | undefined): Status {
 const isOver = ({ until }: Overlay, now = Date.now()) => Boolean(until && until <= now);
 
 /**
- * The overlay that replaces a node's status: set by a command from this page, else by work that was started elsewhere.
+ * What replaces the platform's status of a card: set by a command from this page, else by work that was started
+ * elsewhere.
  */
 export function liveOf(key: NodeKey): Overlay | undefined {
   const own = S.live.get(key);
@@ -36,7 +37,7 @@ export function statusOf(key: NodeKey): Status {
   return sub ? (sub.status === 'running' ? 'working' : sub.status) : 'idle';
 }
 
-/** Overrides a node's status until the time `until`; without `until`, until the next override. */
+/** Overrides a card's status until the time `until`; without `until`, until the next override. */
 export function setLive(key: NodeKey, patch: Overlay) {
   const own = S.live.get(key);
   const before = own && !isOver(own) ? own : {};
@@ -45,7 +46,7 @@ export function setLive(key: NodeKey, patch: Overlay) {
   edgesChanged.tell();
 }
 
-/** Removes expired overlays. True if there were any. */
+/** Removes expired overrides. True if there were any. */
 export function dropOverlays(now = Date.now()): boolean {
   const over = [...S.live].filter(([, overlay]) => isOver(overlay, now));
   for (const [key] of over) S.live.delete(key);

@@ -6,17 +6,17 @@ import type { Agent, Delegation, OpsRecord } from './records.ts';
 import type { Status } from './status-names.ts';
 
 /**
- * "owner", "a:" and an agent's id, "e:" and the id of work handed to a sub-agent, or "fold" and "foldx" for the buttons
- * that show and hide idle agents.
+ * The key of a card or button on the board: "owner", "a:" and an agent's id, "e:" and the id of work handed to a
+ * sub-agent, or "fold" and "foldx" for the buttons that show and hide idle agents.
  */
 export type NodeKey = string;
 
-/** What this page shows for a node instead of the platform's status. */
+/** What this page shows on a card instead of the platform's status. */
 export interface Overlay {
   /** If missing, the platform's status applies. */
   status?: Status;
   ticker?: string;
-  /** When the overlay expires, in milliseconds; 0 or missing for never. */
+  /** When this override expires, in milliseconds; 0 or missing for never. */
   until?: number;
 }
 

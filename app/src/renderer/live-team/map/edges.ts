@@ -1,4 +1,4 @@
-// The edges of the map: which ones there are, their course, and how work lights them.
+// The lines ("edges") between the cards of the map: which ones there are, their course, and how work lights them.
 import type { MissionDelegation, PassiveDelegation } from '../live-model/mission-records.ts';
 import { isWorkingSt } from '../live-model/status-names.ts';
 import { statusOf } from '../live-model/statuses.ts';
@@ -29,7 +29,7 @@ interface EdgePlan {
   from: NodeKey;
   to: NodeKey;
   kind: 'tree' | 'fold' | 'eph' | 'deleg' | 'cmd';
-  /** Leads to a compact card. */
+  /** The edge leads to a compact card. */
   weak?: boolean;
   ctx?: boolean;
   del?: HandOff;
@@ -52,7 +52,9 @@ export interface Edge extends EdgePlan {
 }
 
 export const EDGES = new Map<string, Edge>();
-/** Handed-on work between an agent and its own report, shown on the edge that joins them anyway. */
+/**
+ * Handed-on work between an agent and its own report, shown on the edge of the tree that joins the two cards anyway.
+ */
 const TREE_DEL = new Map<string, HandOff>();
 /** Edges of the tree along which a command goes from the owner to its agent. */
 const CMD_EDGES = new Set<string>();

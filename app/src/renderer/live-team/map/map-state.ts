@@ -56,7 +56,7 @@ export const TREE = {
 };
 
 export const TWEEN = 520;
-/** Slow at the start and at the end. */
+/** The course of a glide: slow at the start and at the end. */
 export const ease = (p: number) => (p < 0.5 ? 4 * p ** 3 : 1 - (2 - 2 * p) ** 3 / 2);
 
 /** What the next frame has to compute again: the edges' courses, or their states. */

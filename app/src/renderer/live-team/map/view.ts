@@ -85,7 +85,7 @@ export function animateView(to: Look, dur = 460) {
   kick();
 }
 
-/** Moves the view by one frame of a glide or a fling. False once both are over. */
+/** Moves the view by one frame of a glide or a fling. False once the movement is over. */
 export function stepView(now: number): boolean {
   if (viewAnim) {
     const { from, to, t0, dur } = viewAnim;
@@ -157,7 +157,7 @@ function fitting({ x0, y0, x1, y1 }: Bounds, initial: boolean): Look {
   if (!initial || s >= 0.62) {
     return { s, tx: (w - bw * s) / 2 - x0 * s, ty: top + (h - top - m - bh * s) / 2 - y0 * s };
   }
-  // too large to be readable as a whole: show its start, with the owner in sight
+  // the map is too large to be readable as a whole: show its start, with the owner in sight
   const readable = clamp((w - 2 * m) / bw, 0.62, 0.8);
   const atStart = RTL ? w - m - x1 * readable : m - x0 * readable;
   const tx = bw * readable < w - 2 * m ? (w - bw * readable) / 2 - x0 * readable : atStart;
@@ -204,7 +204,7 @@ export function coveredWidth() {
   return V.mode === 'canvas' && offsetWidth ? offsetWidth + 24 : 0;
 }
 
-/** Fits these cards into the space that an open conversation leaves free. */
+/** Fits the cards `keys` into the space that an open conversation leaves free. */
 export function focusKeys(keys: NodeKey[], withOwnerOk = true) {
   if (V.mode !== 'canvas' || !NODES.has(keys[0] ?? '')) return;
   const panelW = coveredWidth();

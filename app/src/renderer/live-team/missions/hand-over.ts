@@ -15,7 +15,7 @@ export interface Way {
 
 export const isHandedOver = () => desktop !== undefined && !convLocal();
 
-/** By agent: id of the last message in its queue that is still being sent. */
+/** By agent: id of the last message in the agent's queue that is still being sent. */
 const underway = new Map<string, string>();
 const ends = new Map<string, (outcome: TeamOutcome) => void>();
 /** Ids of messages, also of those to other businesses, that may still come back unsent. */

@@ -5,7 +5,7 @@ import { setLive } from '../live-model/statuses.ts';
 import { agentKey, S } from '../live-model/store.ts';
 import { clip } from '../page/text.ts';
 
-/** The line on the agent's card while a command runs. */
+/** Sets the line on the agent's card while a command runs. */
 export function setMissionTicker(mission: Mission, ticker: string) {
   if (!mission.finished && ticker) setLive(agentKey(mission.agentId), { ticker });
 }

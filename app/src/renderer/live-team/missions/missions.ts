@@ -1,5 +1,5 @@
-// A command that the owner gave from this page, followed until its answer is there. Meanwhile its agent's card shows
-// each step. The page itself decides when the command is over.
+// A mission is a command that the owner gave from this page, followed until its answer is there. Meanwhile the agent's
+// card shows each step. The page itself decides when the command is over.
 import { listeners } from '../../shared/listeners.ts';
 import { serverMs } from '../../shared/platform-time.ts';
 import { layoutNow, motion, paintKey, scheduleLayout, type Colour } from '../live-model/board.ts';
@@ -236,7 +236,7 @@ export function onMessages(mission: Mission, messages: Record<string, unknown>[]
   decideFinish(mission);
 }
 
-/** Takes events, oldest first, and skips known ones. */
+/** Takes the events of a run, oldest first, and skips known events. */
 export function ingest(mission: Mission, events: RunEvent[]) {
   for (const event of events) {
     const { id, event_type, created_at, title, metadata } = event;

@@ -85,7 +85,7 @@ function send(agentId: string, way: Way, text: string, options: SendOptions): Pr
   return follow(newMission(agentId, text, 'live', options), ended);
 }
 
-/** Sends a message once its files have been read. Until then it keeps its place in the agent's queue. */
+/** Sends a message once its files have been read. Until then the message keeps its place in the agent's queue. */
 export function sendCommandWhen(agentId: string, way: Way, later: LaterCommand): Promise<Sent> {
   const { id, ready, written, files } = later;
   if (!isHandedOver()) {
@@ -103,7 +103,7 @@ export function sendCommandWhen(agentId: string, way: Way, later: LaterCommand):
   });
 }
 
-/** Follows a message that the app sends. If it is refused, the caller gives the text back to the owner. */
+/** Follows a message that the app sends. If the message is refused, the caller gives the text back to the owner. */
 export async function follow(mission: Mission, ended: Promise<TeamOutcome>): Promise<Sent> {
   const sent = await answered(mission, '', ended.then(answerIn));
   if (sent !== true) takeBack((await ended).id);

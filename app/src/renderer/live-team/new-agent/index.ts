@@ -1,4 +1,4 @@
-// Opens the dialog for a new agent or team. Its code is loaded on first use.
+// Opens the dialog for a new agent or team, whose code is loaded on first use.
 import { h } from '../../shared/h.ts';
 import { late } from '../../shared/late.ts';
 import { leaveLayers } from '../chrome/layers.ts';

@@ -12,7 +12,7 @@ export interface NewAgentWish {
   /** Text that the owner has written already. */
   request?: string;
   team?: boolean;
-  /** The agent that the new one will report to. */
+  /** The agent that the new agent will report to. */
   parent?: string;
 }
 
@@ -41,7 +41,9 @@ export const atStart = {
 export const NA = { ...atStart };
 export const sheet = makeSheet('new-agent', 'new-agent', { isBusy: () => NA.busy });
 
-/** Texts written in the dialog. They survive closing it or the page, until something has been created from them. */
+/**
+ * Texts written in the dialog. These texts survive closing dialog or page, until something has been created from them.
+ */
 export const written = () => unsentTexts(form());
 const form = () => `new-agent.${teamId()}`;
 

@@ -4,7 +4,7 @@ import type { QvDesktop } from '../../../shared/records/team.ts';
 const { search = '', hostname = '' } = globalThis.location ?? {};
 export const QS = new URLSearchParams(search);
 
-/** Defined in the app, undefined on the platform's site. */
+/** The app's functions for this page; undefined on the platform's site. */
 export const desktop = (globalThis as { qvDesktop?: QvDesktop }).qvDesktop;
 
 /** A parameter of the address; empty if it doesn't match `form`. */

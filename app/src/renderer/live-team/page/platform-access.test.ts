@@ -8,7 +8,7 @@ let access: typeof Access;
 let asked: { path: string; business?: string; token?: string }[];
 let left: string[];
 
-/** The answers for each path, in order; the last one repeats. */
+/** The answers for each path, in order; the last answer repeats. */
 function play(answers: Record<string, Played[]>) {
   vi.stubGlobal('fetch', async (path: string, { headers, signal }: RequestInit) => {
     const { Authorization: token, 'X-Business-Id': business } = headers as Record<string, string>;

@@ -1,5 +1,5 @@
-// Calls to the platform. The app sends them on with its signed-in session; on the platform's site the browser has the
-// session. In both cases the page sends a short-lived token made from that session.
+// Calls to the platform. The app sends the calls on with its signed-in session; on the platform's site the browser has
+// the session. In both cases the page sends a short-lived token made from that session.
 import { parsed } from '../../../shared/json-text.ts';
 import { sentMethod, type Method } from '../../../shared/records/screen.ts';
 import { noAnswerIn, type NoAnswer } from '../../../shared/no-answer.ts';
@@ -66,7 +66,8 @@ const lastAnswers = new Map<string, string>();
 export const inLane = makeLanes();
 
 /**
- * In the app the token stays in memory and never reaches the disk. On the site it is stored under the site's own key.
+ * In the app the token stays in memory and never reaches the disk. On the site the token is stored under the site's own
+ * key.
  */
 let heldToken = '';
 let redirecting = false;

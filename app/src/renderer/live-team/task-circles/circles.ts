@@ -16,7 +16,7 @@ export type CircleState = 'send' | 'run' | 'approval' | 'input' | 'done' | 'fail
 export interface Circle {
   id: string;
   agentId: string;
-  /** If missing, `watch.ts` polls the run. */
+  /** The mission that follows the task's run. If missing, `watch.ts` polls the run. */
   mission?: Mission;
   label: string;
   icon: string;
@@ -58,7 +58,7 @@ export const circles = new Map<string, Circle>();
 
 /** The number or the places of circles have changed. */
 export const circlesChanged = listeners();
-/** A circle has to be redrawn. `isNews`: it has another run or another state. */
+/** A circle has to be redrawn. `isNews`: the circle has another run or another state. */
 export const circleChanged = listeners<{ circle: Circle; isNews: boolean }>();
 export const circleRemoved = listeners<Circle>();
 

@@ -1,4 +1,4 @@
-// The plus button at the side of a card. The owner drags it to an empty spot to start a task there.
+// The plus button at the side of a card. The owner drags this button to an empty spot to start a task there.
 import { h } from '../../shared/h.ts';
 import { leaveLayers } from '../chrome/layers.ts';
 import { isOff, S } from '../live-model/store.ts';

@@ -15,7 +15,7 @@ export interface Approval {
   words: string;
   /** The conversation in which the agent asked for approval; empty if there is none. */
   convId: string;
-  /** Needs more than yes or no, so it has to be decided on the platform's site. */
+  /** The approval needs more than yes or no, so it has to be decided on the platform's site. */
   elsewhere: boolean;
 }
 

@@ -1,7 +1,7 @@
 import { serverDate, type PlatformTime } from '../../shared/platform-time.ts';
 import { LANG } from './language.ts';
 
-/** A time of today without its date, any other with it. Empty for no time. */
+/** The clock time, with the date unless it is today. Empty for no time. */
 export function clockTime(time: PlatformTime, now = new Date()): string {
   const at = serverDate(time);
   if (Number.isNaN(at.getTime())) return '';

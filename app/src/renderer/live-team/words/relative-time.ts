@@ -3,7 +3,7 @@ import { nowRef } from '../live-model/clock.ts';
 import { LANG } from './language.ts';
 import { t } from './words.ts';
 
-/** Texts for English and Hebrew; the browser provides those of other languages. "#" is the number. */
+/** Texts for English and Hebrew; for other languages the browser provides the texts. "#" is the number. */
 const own: Record<string, Record<string, { one?: string; two?: string; other: string }>> = {
   en: {
     minute: { one: '1 minute ago', other: '# minutes ago' },
@@ -34,7 +34,10 @@ export function relTime(ms: number, now = nowRef()): string {
   return seconds < 45 * DAY ? said('day', seconds / DAY) : said('month', seconds / 30 / DAY);
 }
 
-/** A relative time that `tellTimes` can update without redrawing what is around it. */
+/**
+ * A relative time in an element of its own, so that `tellTimes` can update the time without redrawing the text around
+ * it.
+ */
 export const timeSince = (at: number) => h('time', { dataset: { at } }, relTime(at));
 
 export function tellTimes(list: HTMLElement) {

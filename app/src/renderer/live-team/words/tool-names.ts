@@ -1,4 +1,4 @@
-// Names for the tools that agents use: a text of their own ("tool_…"), else the name of their area.
+// Names for the tools that agents use: a tool's own text ("tool_…"), else the name of the tool's area.
 import { str } from '../page/text.ts';
 import { LANG } from './language.ts';
 import { hasWord, t } from './words.ts';

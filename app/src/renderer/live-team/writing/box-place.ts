@@ -8,7 +8,7 @@ export interface Rect {
 }
 
 export interface Anchor {
-  /** In pixels of the stage. */
+  /** The card's position, in pixels relative to `#stage`. */
   rect: Rect;
   /** The agent's reports stand beside its card, in writing direction, and must stay visible. */
   growsToEnd: boolean;
@@ -17,7 +17,7 @@ export interface Anchor {
 interface Space {
   width: number;
   height: number;
-  /** Space for the toolbar. */
+  /** The space that the toolbar needs at the top. */
   top: number;
   rtl: boolean;
 }

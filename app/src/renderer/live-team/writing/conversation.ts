@@ -24,7 +24,7 @@ export interface OpenOptions {
 type Panel = (agentId: string, convId: string, options: OpenOptions) => void;
 let panel: Panel | undefined;
 
-/** Registers the page's own panel. The app never needs one. */
+/** Registers the page's own panel. The app opens its chat instead and never needs a panel. */
 export const offerPanel = (opened: Panel) => void (panel = opened);
 
 export const canConverse = () => Boolean(desktop ?? panel);
@@ -34,7 +34,7 @@ export function selectAgent(agentId: string) {
   paintAll();
 }
 
-/** Without `convId` the agent's last known conversation opens. */
+/** Opens a conversation with an agent; without `convId`, the last known one. */
 export function convOpen(agentId: string, convId = '', options: OpenOptions = {}) {
   if (!S.byId.has(agentId)) return;
   if (!desktop) return panel?.(agentId, convId, options);
@@ -62,8 +62,8 @@ export async function agsReload() {
 }
 
 /**
- * The agent manager, which the platform creates if the account has none. Undefined after a failure that the owner was
- * told.
+ * The agent manager, which the platform creates if the account has none. Undefined after a failure, which the owner is
+ * shown.
  */
 export async function findManager() {
   const known = managerAgent();

@@ -136,7 +136,7 @@ function letGo(agentId: string, gone: FileRecord[]) {
   );
 }
 
-/** Removes a file for the owner. */
+/** Removes a file that the owner doesn't want to send. */
 export function attDrop(agentId: string, record: FileRecord) {
   letGo(agentId, [record]);
   if (isHandedOver()) void fetch(placeInApp(record), { method: 'DELETE' }).catch(() => {});

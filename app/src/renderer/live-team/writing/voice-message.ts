@@ -1,5 +1,5 @@
-// Dictation: what the owner says becomes text in the box, and the owner sends it. Not in the app, where this page gets
-// no microphone and the chat listens instead.
+// Dictation: what the owner says becomes text in the box, and the owner sends it. Not available in the app, where this
+// page gets no microphone and the chat has its own dictation.
 import { h } from '../../shared/h.ts';
 import { hasMicrophoneAccess, openMicrophone } from '../../shared/microphone.ts';
 import { minutesAndSeconds } from '../../shared/platform-time.ts';

@@ -26,9 +26,9 @@ interface Place {
 
 export interface WritingBox extends Place {
   act: ReadyAction | undefined;
-  /** Shown above the text. */
+  /** The chips for action and files, shown above the text. */
   chips: HTMLElement;
-  /** Shown beside the send button. */
+  /** The buttons shown beside the send button. */
   tools: HTMLElement;
   paint(): void;
   focus(): void;
@@ -182,7 +182,7 @@ function fileChip(box: WritingBox, file: FileRecord) {
   );
 }
 
-/** A file of a message that was sent. */
+/** The chip for a file of a message that was sent. */
 export const sentChip = ({ kind, name }: FileName) =>
   h('span.box-chip', { title: name }, ico(attIcon(kind)), h('b', { dir: 'auto' }, name));
 

@@ -20,7 +20,7 @@ export function startAgentArchive() {
   VIEW_REFRESH.archived_agents = openAgentArchive;
 }
 
-/** Asks the owner first. The manager can't be archived. */
+/** Archives an agent, after asking the owner. The manager can't be archived. */
 export async function requestArchiveAgent({ id, name }: Pick<Agent, 'id' | 'name'>) {
   const own = qv2OfOpenBusiness();
   if (!id || isManager(id) || isDialogOpen()) return;

@@ -7,10 +7,10 @@ import { t, type WordKey } from '../../../words/lookup.ts';
 import { enterPresses, formDialog } from './form-dialog.ts';
 import { typedCode } from '../../../shared/typed-code.ts';
 
-/** Kept after cancelling, so that the owner needn't type the number again. */
+/** The number typed last, kept after cancelling, so that the owner needn't type it again. */
 let typedPhone = '';
 
-/** Resolves when the dialog has closed; true if a number was proved. */
+/** Opens the dialog. Resolves when the dialog has closed; true if a number was proved. */
 export async function openVerifyModal(): Promise<boolean> {
   const own = qv2OfOpenBusiness();
   const { dialog, fields, say, action } = formDialog(

@@ -29,7 +29,7 @@ const loads = { begun: 0, shown: 0 };
 export function startRoster() {
   const loadQuietly = () => void loadSidebar({ quiet: true });
   whenSignedIn(loadSidebar, { wait: true });
-  // never cleared: the page ends with the account
+  // this interval is never cleared, because the page ends with the account
   whenSignedIn(() => (reload ??= window.setInterval(loadQuietly, reloadEvery)), { wait: false });
   // runs in other conversations count too, as their agents start and stop working
   qv2.onRunPhase(({ conversationId, runId }) => {
@@ -49,12 +49,15 @@ export function startRoster() {
   readWithRoster(loadDelegations);
 }
 
-/** `read` runs with every load of the roster, which is drawn when it is done. `read` reports its own failures. */
+/** `read` runs with every load of the roster, which is drawn once `read` is done. `read` reports its own failures. */
 export function readWithRoster(read: () => Promise<unknown>) {
   besideReads.push(read);
 }
 
-/** Never fails. A quiet load shows no progress or failure, and opens an agent only if the roster wasn't read before. */
+/**
+ * Reads the agents and redraws the sidebar. Never fails. A quiet load shows no progress or failure, and opens an agent
+ * only if the roster wasn't read before.
+ */
 export async function loadSidebar({ quiet = false } = {}): Promise<void> {
   const ours = qv2OfOpenBusiness();
   if (!businesses.ready) return;
@@ -109,7 +112,9 @@ function paintRoster() {
   paintChatHead();
 }
 
-/** Null on failure: the other agents are listed without the manager, and the next load tries again. */
+/**
+ * Reads the manager. Null on failure: the other agents are listed without the manager, and the next load tries again.
+ */
 async function readManager() {
   const manager = await qv2OfOpenBusiness()
     .ensureManager()

@@ -116,7 +116,7 @@ function standingNote({ request, stage }: RequestView): Note | undefined {
   return hasNoAccount ? { words: () => t('request_zero_instances') } : undefined;
 }
 
-/** Starts without a choice: the owner has to pick the account. */
+/** The list of accounts. No account is preselected, because the owner has to choose. */
 function accountList(view: RequestView) {
   const list = localize(el('select'), () => t('request_choose_account'), 'ariaLabel');
   list.appendChild(el('option', '', () => t('request_choose_account'))).value = '';

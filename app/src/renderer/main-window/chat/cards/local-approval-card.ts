@@ -53,7 +53,7 @@ function setQueue(state: ApprovalState) {
   paint();
 }
 
-/** An unchanged card isn't redrawn, as the owner may be reading it. */
+/** Shows the first pending approval. An unchanged card isn't redrawn, because the owner may be reading it. */
 function paint() {
   const { item, waiting } = queue;
   const wanted = item && belongsHere(item) ? item : undefined;

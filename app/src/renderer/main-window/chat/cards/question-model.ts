@@ -16,7 +16,7 @@ export interface Question {
   agent_id: string;
   conversation_id: string;
   run_id: string;
-  /** Set if the question can only be answered by deciding that access request. */
+  /** The id of an access request, if the question can only be answered by deciding that request. */
   connection_request_id: string;
   question: string;
   bottom_line: string;

@@ -1,4 +1,4 @@
-// Several features use the same keys in the text box. This is the order in which they are asked.
+// The order in which features may handle a key in the text box, because several of them use the same keys.
 import { isComposing } from '../../../shared/keys.ts';
 
 const order = ['suggestion', 'lists', 'send'] as const;

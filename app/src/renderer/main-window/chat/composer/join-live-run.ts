@@ -23,7 +23,7 @@ export async function runThatRefused(
   return String(answer.active_run.id);
 }
 
-/** True if the run accepted the message. */
+/** Sends the message to the live run as a correction. True if the run accepted it. */
 export async function joinRun(
   { id, agentId, conversation, message }: Outgoing,
   runId: string,

@@ -80,7 +80,10 @@ async function correct(note: string, id: string, leaving: Leaving) {
   else leaving.giveBack();
 }
 
-/** True if the note was taken or queued. Only then may the caller empty its field. */
+/**
+ * Sends a correction to the live run. True if the run took the note or the note was queued: only then may the caller
+ * empty its field.
+ */
 export async function steerLiveRun(note: string, id: string = crypto.randomUUID()): Promise<boolean> {
   const business = businesses.selected;
   const { steered, agentId, conversation } = await steerInSight(note, id);

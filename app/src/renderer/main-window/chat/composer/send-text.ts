@@ -85,7 +85,10 @@ export async function sendText(
 interface Elsewhere extends SendOptions {
   /** The calls to the business that the agent belongs to. */
   calls: BusinessCalls;
-  /** Called instead of a notice, with the message's bubble if its conversation is shown beside the open one. */
+  /**
+   * Called when sending fails, instead of showing a notice. Gets the message's bubble if its conversation is shown
+   * beside the open one.
+   */
   failed?(bubble: HTMLElement | undefined, failure: unknown): void;
   /** If the agent is running in the conversation, the message isn't sent, not even as a correction. */
   waitsForTurn?: boolean;

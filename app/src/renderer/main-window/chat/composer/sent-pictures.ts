@@ -17,7 +17,7 @@ function known() {
   return (sent ??= new Map(storedList<[string, string[]]>(KEY)));
 }
 
-/** A hash, so that the message itself isn't stored a second time. */
+/** A hash of the message, so that the message itself isn't stored a second time. */
 function markOf(message: string): string {
   const text = message.trim();
   let [one, other] = [0, 1];

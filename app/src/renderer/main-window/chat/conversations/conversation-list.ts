@@ -12,8 +12,8 @@ import { patchForMove, type SectionKey } from './conversation-sections.ts';
 const traffic = stateOfVisit('agent', () => ({
   changesAnswered: 0,
   /**
-   * By conversation: moves without an answer yet. The list shows the platform's records with these moves applied, so a
-   * refused move disappears when it is removed here.
+   * By conversation: moves without an answer yet. The list shows the platform's records with these moves applied, so
+   * removing a refused move undoes it.
    */
   moves: new Map<string, ConversationPatch>(),
   /** Conversations that are being marked as read. A list read meanwhile may still call these conversations unread. */

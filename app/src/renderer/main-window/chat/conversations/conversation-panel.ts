@@ -95,7 +95,7 @@ function setShown(shown: boolean) {
   $('btn-conversations').ariaExpanded = String(shown);
 }
 
-/** Shows the known conversations while the list is being read. */
+/** Reads the list for the open panel. Meanwhile the known conversations are shown. */
 async function loadConversationPanel() {
   const own = ++loads;
   reading = 'under way';
@@ -160,7 +160,10 @@ function paintList() {
   (list.querySelector<HTMLElement>('.conv-item.active') ?? list.querySelector('.conv-item'))?.focus();
 }
 
-/** Rows are shown only once the groups are known: otherwise the rows would jump into their groups later. */
+/**
+ * The note in place of the rows; undefined if the rows can be shown. That is only once the groups are known: otherwise
+ * the rows would jump into their groups later.
+ */
 function noteInPlaceOfList(count: number) {
   if (typeof reading === 'object') return conversationLoadError(reading.failure, loadConversationPanel);
   if (!count && reading === 'done') return el('p', 'empty', t('no_conversations'));

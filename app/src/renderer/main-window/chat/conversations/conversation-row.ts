@@ -27,7 +27,7 @@ export interface RowActions {
   archive(conversationId: string): unknown;
 }
 
-/** Returns `false` if there is no entry for this conversation. */
+/** An entry for a conversation's menu; `false` if the conversation needs none. */
 type MoreEntry = (conv: ConversationSummary, agentId: string) => MenuEntry | false;
 
 const moreEntries: MoreEntry[] = [];

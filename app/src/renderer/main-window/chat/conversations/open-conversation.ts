@@ -50,7 +50,7 @@ export function openConversation(conversationId: string): Promise<void> {
   return selectAgent(place.agentId, conversationId);
 }
 
-/** Opens a conversation at the message written at that time. */
+/** Opens a conversation at the message written at `writtenAt`. */
 export async function openAtMessage(agentId: string, conversationId: string, writtenAt: string) {
   const opened = selectAgent(agentId, conversationId);
   const here = stillHere('conversation');

@@ -1,4 +1,4 @@
-// The elements of the live view, and what the owner's clicks and keys on them do.
+// The elements of the live view, and what the owner's clicks and key presses on them do.
 import type { BrowserInputAction } from '../../../../shared/records/agent.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { iconButton } from '../../../controls/icon-button.ts';

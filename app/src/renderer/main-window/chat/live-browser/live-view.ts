@@ -198,7 +198,10 @@ function paintLiveStatus() {
   if (!held) keys.value = '';
 }
 
-/** Hides the element if there are no words. The same words aren't written again: a screen reader would repeat them. */
+/**
+ * Writes words into the element, or hides it if there are none. The same words aren't written again, because a screen
+ * reader would repeat them.
+ */
 function say(element: HTMLElement, words: false | (() => string)) {
   element.classList.toggle('hidden', !words);
   if (!words) element.replaceChildren();

@@ -10,7 +10,7 @@ interface Size {
 
 /**
  * Converts the pointer's position to a point on the agent's page. The picture is shown whole and centred in its box.
- * Undefined on the empty bars beside it, and before the first picture.
+ * Undefined on the empty bars beside the picture, and before the first picture.
  */
 export function frameToPage(pointer: Point, box: Point & Size, picture: Size): Point | undefined {
   if (!picture.width || !picture.height) return undefined;

@@ -66,7 +66,10 @@ function preview(artifact: Artifact) {
   return box;
 }
 
-/** The icon stays until the picture has loaded, or for good if the picture's address isn't allowed. */
+/**
+ * Shows the artifact's picture. The icon stays until the picture has loaded, or for good if the picture's address isn't
+ * allowed.
+ */
 async function showPicture(box: HTMLElement, { url, origin }: Artifact) {
   const sayWhyNot = (status: MediaResult['status']) => showInFrame(box, notShownNote(box, status));
   const picture = el('img');

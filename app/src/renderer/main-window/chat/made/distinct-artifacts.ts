@@ -11,8 +11,10 @@ export function distinctArtifacts(list: readonly Artifact[]): Artifact[] {
   });
 }
 
-/** For a page without a title, the platform sends the name of the tool that opened it. */
+/**
+ * The name of an artifact. For a page without a title, the platform sends the name of the tool that opened the page.
+ */
 export const artifactName = ({ title, tool, url }: Artifact) => (title !== tool && title) || url;
 
-/** Pages are opened. Everything else is a file and is saved. */
+/** Whether an artifact is a page, which is opened. Everything else is a file and is saved. */
 export const isPage = ({ kind }: Artifact) => kind === 'site' || kind === 'link';

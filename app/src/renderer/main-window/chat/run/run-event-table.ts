@@ -22,7 +22,7 @@ type StepHandler = (event: RunEvent, words: string, run: LiveRun) => void;
 const owners = new Map<string, Handler>();
 const stepHandlers: StepHandler[] = [];
 
-/** The latest event types that are unknown here, with the time they came. */
+/** The latest event types without a handler, with the time they came. */
 export const unknownEvents: { type: string; at: number }[] = [];
 const mostUnknown = 50;
 

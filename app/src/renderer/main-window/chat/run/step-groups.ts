@@ -18,7 +18,7 @@ export type Entry =
 
 export interface StepGroup {
   runId: string;
-  /** In the platform's time, like the times of messages. 0 if unknown. */
+  /** When the work began, in the platform's time, like the times of messages. 0 if unknown. */
   startedAt: number;
   /** How long the work took, or has taken so far. */
   ms: number;

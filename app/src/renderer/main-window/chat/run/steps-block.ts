@@ -1,4 +1,4 @@
-// A group of steps, folded to one line that counts them. The list is drawn only when the owner unfolds it.
+// A group of steps, folded to one line that counts them. The list of steps is drawn only when the owner unfolds it.
 import { el } from '../../../shared/element.ts';
 import { minutesAndSeconds } from '../../../shared/platform-time.ts';
 import { localize } from '../../../words/bound-texts.ts';

@@ -28,7 +28,7 @@ export function earlierMessages(place: TranscriptPlace, rows: Rows) {
   function paint() {
     const { loading } = above;
     control.classList.toggle('hidden', !(exist() && rows.oldestId()));
-    control.ariaDisabled = String(loading); // not `disabled`, so that it keeps the focus for the next press
+    control.ariaDisabled = String(loading); // not `disabled`, so that the button keeps the focus for the next press
     localize(control, () => t(loading ? 'working' : 'load_earlier'));
   }
 

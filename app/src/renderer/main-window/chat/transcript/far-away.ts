@@ -75,7 +75,10 @@ function isHeld(stretch: Stretch) {
   );
 }
 
-/** Also true for a caret without a selection, because Shift and a click would select from the caret. */
+/**
+ * Whether the stretch is selected. Also true for a caret without a selection, because Shift and a click would select
+ * from the caret.
+ */
 function isSelected(stretch: Stretch) {
   const selection = getSelection();
   if (!selection?.rangeCount) return false;

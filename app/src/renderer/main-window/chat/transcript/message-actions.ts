@@ -39,7 +39,7 @@ export function addCodeCopy(head: HTMLElement, code: string) {
   head.appendChild(copyButton('copy_code', code)).classList.add('code-copy');
 }
 
-/** Shows the check mark only if the text has reached the clipboard. */
+/** Copies the text. The check mark shows only if the text has reached the clipboard. */
 async function copyWithFeedback(button: HTMLElement, text: string) {
   if (!(await qv2.copyText(text).catch(() => false))) return;
   const show = (copied: boolean) => {

@@ -154,7 +154,7 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
 
   return {
     places,
-    /** All messages read so far, oldest first, including those that are away. */
+    /** All messages read so far, oldest first, including those whose rows have left the page. */
     messages,
     /** The rows on the page, oldest first. */
     rows,

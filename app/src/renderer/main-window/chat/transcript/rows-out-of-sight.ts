@@ -32,7 +32,10 @@ export function measureOutOfSight(scroller: HTMLElement, rows: HTMLElement) {
     }
   }
 
-  /** Rows in sight are laid out already. The browser holds the scroll position by one of them, so don't touch them. */
+  /**
+   * Rows in sight are laid out already, and the browser holds the scroll position by one of them, so they must not be
+   * touched.
+   */
   function isInSight(row: Element) {
     const [view, { top, bottom }] = [scroller.getBoundingClientRect(), row.getBoundingClientRect()];
     return bottom > view.top && top < view.bottom;

@@ -10,7 +10,7 @@ const starters = [
   ['research', 'search'],
 ] as const;
 
-/** A card passes its request to `choose`. Nothing is sent. */
+/** The cards with the requests. A card passes its request to `choose`; nothing is sent. */
 export function openingCards(choose: (request: string) => void): HTMLElement {
   const grid = el('div', 'start-grid');
   for (const [key, icon] of starters) {

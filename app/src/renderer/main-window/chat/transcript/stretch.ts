@@ -86,7 +86,7 @@ export function stretchOf(messages: ChatMessage[], place: TranscriptPlace, rows?
 
   return {
     messages,
-    /** Empty while the stretch is away. */
+    /** The rows; empty while the stretch is away from the page. */
     rows: (): readonly MessageRow[] => rows ?? [],
     /** The elements on the page: the rows, or their placeholder. */
     elements,

@@ -21,7 +21,7 @@ import { stepsByKeys } from './steps-by-keys.ts';
 
 export interface Transcript {
   readonly place: TranscriptPlace;
-  /** Removes everything, including earlier pages. Every opening of a conversation begins with this. */
+  /** Removes everything, including earlier pages. Every opening of a conversation begins by calling this. */
   clear(): void;
   /** Shows something instead of messages: start cards, "loading" or a failure. The first row removes it. */
   showInstead(content: HTMLElement, afterMs?: number): void;
@@ -29,7 +29,7 @@ export interface Transcript {
   open(messages: ChatMessage[]): void;
   /** Shows a later list. Removes local rows and everything from `add`, except a reply that is still growing. */
   paint(messages: ChatMessage[]): void;
-  /** Called with the platform's complete list after each paint, and with an empty one after `clear`. */
+  /** Called with the platform's complete list after each paint, and with an empty list after `clear`. */
   onPainted(listener: (messages: ChatMessage[]) => void): void;
   /** All stored messages read so far, oldest first. */
   messages(): readonly ChatMessage[];
@@ -37,14 +37,14 @@ export interface Transcript {
   rows(): readonly MessageRow[];
   /** By message id: the message's row, or the placeholder for a stretch of messages that is away. */
   places(): Map<string, Element>;
-  /** The row of a message, which is drawn again if it was away. */
+  /** The row of a message, which is drawn again if it had left the page. */
   bringBack(id: string): MessageRow | undefined;
   /** Whether the platform holds messages before the first row. */
   hasEarlier(): boolean;
   /** The owner's messages, oldest first, including those that the platform hasn't listed yet. */
   ownMessages(): ChatMessage[];
 
-  /** Adds a message that only this window knows. If it is the owner's own, scrolls to the end. */
+  /** Adds a message that only this window knows. For the owner's own message, the transcript scrolls to the end. */
   append(message: ChatMessage): HTMLElement;
   /** Adds another element, such as a note, which stays until the next paint. */
   add(element: HTMLElement): void;
@@ -54,7 +54,7 @@ export interface Transcript {
    */
   keepBetween(element: HTMLElement, before?: Element): void;
   startReply(): StreamedReply;
-  /** Scrolls to the message of that time, even on an earlier page, and marks it for a moment. */
+  /** Scrolls to the message written at `writtenAt`, even on an earlier page, and marks it for a moment. */
   leadTo(writtenAt: string): Promise<void>;
   /** After painting the messages of a finished run: shows the replies that weren't stored, before the answer. */
   keepStreamedReplies(streamed: StreamedReply[], messages: ChatMessage[]): void;
@@ -73,7 +73,7 @@ export interface StreamedReply {
   readonly element: HTMLElement;
   /** The text that was shown last. */
   readonly text: string;
-  /** `text` is the whole text so far. Only the blocks that changed are redrawn. */
+  /** Shows the reply so far. `text` is the whole text; only the blocks that changed are redrawn. */
   show(text: string): void;
   /** Ends the reply. An empty reply is removed, and so is one that is already among the stored messages of its turn. */
   finish(): void;

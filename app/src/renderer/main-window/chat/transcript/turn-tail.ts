@@ -7,8 +7,8 @@ import { paintOrder } from '../../ground/place/index.ts';
 export const besideRows = paintOrder<void>()('steps', 'chapters', 'turnChips', 'failedTurns');
 
 /**
- * Steps that draw the end of the newest turn, in `tail` below the last row, which is emptied first. They run after
- * `besideRows`, whenever the conversation has changed.
+ * Steps that draw the end of the newest turn in `tail`, an element below the last row that is emptied first. They run
+ * after `besideRows`, whenever the conversation has changed.
  */
 export const turnTail = paintOrder<{ tail: HTMLElement }>()(
   'closedPlan',

@@ -18,7 +18,7 @@ import { goToConversation } from '../conversations/index.ts';
 import { idOf, type MessageRow, type Transcript, type TranscriptPlace } from '../transcript/index.ts';
 import { requestBefore } from './turn-close.ts';
 
-/** A conversation on screen with its own text box: the window's, or one beside it. */
+/** A conversation on screen with its own text box: the window's own, or one beside it. */
 export interface ChatView {
   transcript: Transcript;
   /**
@@ -50,7 +50,7 @@ interface TakenBack {
   messageId: string;
   hidden: number;
   name?: string;
-  /** The business of the conversation. The messages can be restored only there. */
+  /** The business of the conversation. The messages can be restored only while this business is open. */
   business: string;
 }
 
@@ -178,7 +178,7 @@ function offerRestore(view: ChatView, done: TakenBack, instead: Notice = {}) {
     tone: 'info',
     actionLabel: () => t('rewind_restore'),
     action: () => restore(view, done),
-    // the notice of a view beside the window's own names its conversation, so it may show over any other
+    // the notice of a view beside the window's own names its conversation, so it may show over any other conversation
     isHere: () =>
       businesses.selected === done.business && (!!name || place.conversationId === done.conversationId),
     ...instead,

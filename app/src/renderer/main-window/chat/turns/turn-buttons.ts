@@ -17,7 +17,10 @@ import { branchFrom, retryAnswer, rewindFrom, type ChatView } from './turn-actio
 
 const views = new WeakMap<TranscriptPlace, ChatView>();
 
-/** Call this before the first paint. The rows of any other transcript only offer to branch. */
+/**
+ * Offers all turn buttons in the transcript of a view. Call this before the first paint. Rows of any other transcript
+ * only offer to branch.
+ */
 export function offerTurnActions(view: ChatView) {
   views.set(view.transcript.place, view);
 }

@@ -88,7 +88,7 @@ function stepList(steps: TurnStep[]) {
   return list;
 }
 
-/** The icon marks the end of a step, as its start often has the same words. */
+/** The row of a step in the log. The icon marks the end of a step, because the start often has the same words. */
 function logRow(outcome: 'failed' | 'done' | '', words: Words) {
   const row = el('li', `turn-log-row ${outcome}`.trim());
   const mark = outcome ? iconEl(outcome === 'done' ? 'check' : 'warning', 13) : el('span', 'icon');

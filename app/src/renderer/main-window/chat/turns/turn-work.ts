@@ -17,7 +17,7 @@ export interface TurnWork {
   runs: LoggedRun[];
   files: Artifact[];
   pages: TurnPage[];
-  /** Earliest first. The start and the end of a tool call are two steps. */
+  /** All steps, earliest first. The start and the end of a tool call are two steps. */
   steps: TurnStep[];
   browserSteps: TurnStep[];
 }

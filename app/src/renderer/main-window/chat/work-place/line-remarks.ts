@@ -48,7 +48,7 @@ function here(): Remarks {
   return open;
 }
 
-/** Call this when another conversation is opened. */
+/** Leaves the remarks of the conversation that was open. Call this when another conversation is opened. */
 export function leaveRemarks() {
   open = undefined;
 }

@@ -62,7 +62,7 @@ async function pickFiles() {
   $('input').focus();
 }
 
-/** Removes one picked file, or the whole place if `file` is empty. */
+/** Removes one picked file, or everything that was picked if `file` is empty. */
 export function leave(file: string) {
   return changePlace((agentId, conversationId) => qv2.workLeave(agentId, conversationId, file));
 }

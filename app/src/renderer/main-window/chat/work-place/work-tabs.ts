@@ -1,4 +1,4 @@
-// The side pane's tabs for the conversation's work. Each is painted only while it is visible.
+// The side pane's tabs for the conversation's work. Each tab is painted only while it is visible.
 import { t } from '../../../words/lookup.ts';
 import { sidePane, type SideTab } from '../../ground/layout/index.ts';
 

@@ -15,9 +15,12 @@ import { writtenLtr } from './work-words.ts';
 
 export type CopyBox = ReturnType<typeof copyBox>;
 
-/** The copy can always be closed: otherwise a conversation whose copy is gone would be stuck with it. */
+/**
+ * The box for the private copy. The copy can always be closed: otherwise a conversation whose copy is gone would be
+ * stuck with it.
+ */
 export function copyBox(folder: string) {
-  /** Files that changed in both places, and that the owner wants from the copy. */
+  /** Files that changed in both copy and folder, and that the owner wants from the copy. */
   const ticked = new Set<string>();
   const facts = el('div', 'wd-copy-facts');
   const bring: HTMLElement = button(
@@ -100,7 +103,7 @@ async function bringBack(ticked: Set<string>) {
   await refresh();
 }
 
-/** `failed` is a path, ": " and the reason. */
+/** The sentence for a file that couldn't be brought to the folder. `failed` is a path, ": " and the reason. */
 function notBroughtWords(failed: string) {
   const [path = '', ...reason] = failed.split(': ');
   return `${inOwnDirection(path)}: ${friendlyError(reason.join(': '))}`;

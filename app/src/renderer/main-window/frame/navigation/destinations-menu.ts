@@ -44,7 +44,9 @@ export function closeNavMenu() {
   menu().hidePopover();
 }
 
-/** The button is highlighted and shows the open panel's title. For "Waiting for you" the bell is highlighted. */
+/**
+ * Highlights the menu's button and shows the open panel's title on it. For "Waiting for you" the bell is highlighted.
+ */
 function setNavLabel(titleKey: WordKey | '') {
   localize($('nav-label'), () => t(titleKey || 'nav_menu_label'));
   trigger().classList.toggle('has-destination', titleKey !== '');

@@ -16,8 +16,8 @@ export function followPresses() {
 }
 
 /**
- * The label as it is read. `innerText` puts spaces between separate parts, but is slow, so it is used only for buttons
- * with inner elements.
+ * The label of a button as the owner reads it. `innerText` puts spaces between separate parts, but is slow, so it is
+ * used only for buttons with inner elements.
  */
 const nameOf = (control: HTMLElement) =>
   (control.ariaLabel || (control.childElementCount ? control.innerText : control.textContent))

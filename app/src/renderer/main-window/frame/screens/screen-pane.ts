@@ -75,7 +75,7 @@ export const screens = {
 export function startScreenPane() {
   onMainArea(() => open && mainArea() !== areaOf(open.name) && leave());
   sidePane.shareRoomWith(() => (open && mainArea() !== 'screen' ? widthFor(mainArea()) : 0));
-  // a narrow window hides the chat, a wide one shows it beside the screen again
+  // a narrow window hides the chat, a wide window shows it beside the screen again
   window.addEventListener('resize', () => open && giveMainArea(areaOf(open.name)));
   // rebuilds after all other listeners have handled the change
   const afterwards = (rebuild: (opening: Opening) => unknown) => {
@@ -122,7 +122,10 @@ export async function openEmbed(name: ScreenName, argument?: unknown): Promise<v
   await shown;
 }
 
-/** Opens a link to the platform's website: in a screen of ours if there is one for it, else in a signed-in window. */
+/**
+ * Opens a link to the platform's website: in one of the app's screens if there is one for the link, else in a signed-in
+ * window.
+ */
 async function openPath(path: string): Promise<void> {
   const offered = screenNames.filter(screens.has);
   const way = wayOf(

@@ -122,7 +122,7 @@ export function row<Value = never>(data: RowData<Value>): Row {
   return { element, keys: [label, ...(about ? [about] : []), ...(data.search ?? [])] };
 }
 
-/** Shows "Loading …" until the first answer. CSS delays it, so that it doesn't flash with a quick answer. */
+/** Shows "Loading …" until the first answer. CSS delays this text, so that it doesn't flash with a quick answer. */
 function sayLoading<Value>(place: HTMLElement, reads: Reading<Value>) {
   paint();
   reads.onChange(paint);
@@ -197,8 +197,8 @@ function addToggle<Value>(
 }
 
 /**
- * Saves when the owner leaves the field. Enter only leaves the field, so that nothing is saved twice. Unfinished text
- * is restored in the next window.
+ * A text field in a row. It saves when the owner leaves the field; Enter only leaves the field, so that nothing is
+ * saved twice. Unfinished text is restored in the next window.
  */
 function addField<Value>(
   { row, slot, text: about }: SettingRow,
@@ -282,7 +282,7 @@ function addWay(
     () => leaveTo(to),
   );
   if (id) way.id = id;
-  // outside the slot, which is disabled when the row can't be read: the button works all the same
+  // placed outside the slot, which is disabled when the row can't be read: this button works all the same
   slot.after(way);
   if (typeof to !== 'function') showOnceOffered(isAll ? row : way, to);
 }

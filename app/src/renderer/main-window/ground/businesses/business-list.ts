@@ -19,7 +19,7 @@ export function startBusinesses(given: { openAgents: () => Promise<void> }) {
   });
 }
 
-/** If reading fails, the switcher says so and offers to try again. */
+/** Reads the businesses. If reading fails, the switcher says so and offers to try again. */
 async function loadBusinesses(): Promise<void> {
   businesses.ready = false;
   paintReading();
@@ -35,7 +35,7 @@ async function loadBusinesses(): Promise<void> {
   }
 }
 
-/** Resolves once the new business's agents are loaded, or the owner was told why it didn't open. */
+/** Opens another business. Resolves once its agents are loaded, or the owner was told why it didn't open. */
 export function switchBusiness(id: string): Promise<void> {
   lastSwitch = lastSwitch.then(() => open(id));
   return lastSwitch;

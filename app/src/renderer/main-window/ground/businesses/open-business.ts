@@ -3,7 +3,7 @@ import { qv2In } from '../../../shared/qv2.ts';
 import { t } from '../../../words/lookup.ts';
 
 export const businesses = {
-  /** Empty until read. */
+  /** The owner's businesses; empty until they were read. */
   items: [] as Business[],
   /** The id of the open business. */
   selected: MAIN_BUSINESS,

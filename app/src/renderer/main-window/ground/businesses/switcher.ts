@@ -61,7 +61,7 @@ function fill(...content: HTMLElement[]) {
   window.dispatchEvent(new Event('desktop-businesses-painted'));
 }
 
-/** The browser closes the menu on Escape or a press elsewhere, and returns the focus. */
+/** The menu of businesses. The browser closes it on Escape or a press elsewhere, and returns the focus. */
 function makeMenu(choose: (id: string) => unknown) {
   const menu = el('div', 'business-menu');
   menu.popover = 'auto';

@@ -64,7 +64,10 @@ export function versionText(): string {
   return joined(`v${version}`, build_sha.slice(0, 8), `p${protocol_version}`);
 }
 
-/** Only for a view that is built once: the line follows the device for as long as the page lives. */
+/**
+ * The line with the device's name. Only for a view that is built once: the line follows the device for as long as the
+ * page lives.
+ */
 export function deviceLine(): HTMLElement {
   const line = el('span');
   const paint = () => {
@@ -76,7 +79,7 @@ export function deviceLine(): HTMLElement {
   return line;
 }
 
-/** The button shows a success, and `status` a failure. */
+/** The button that authorizes this computer again. A success shows on the button, a failure in `status`. */
 export function reauthorizeButton(status: HTMLElement): HTMLButtonElement {
   const made = button(
     'primary',

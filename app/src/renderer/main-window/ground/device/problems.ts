@@ -13,7 +13,7 @@ import { sectionWith } from './section.ts';
 const mostRows = 8;
 const longestTip = 600;
 
-/** `entries` come newest first. */
+/** `entries` are the problems, newest first. */
 export function problemsSection(entries: CrashEntry[], onCleared: () => unknown): HTMLElement {
   if (!entries.length) return sectionWith('problems_title', 'problems_none');
 

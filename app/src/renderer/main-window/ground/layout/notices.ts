@@ -1,4 +1,4 @@
-// The bar above the conversation. It shows the oldest notice; the others wait until that one is hidden.
+// The bar above the conversation. The bar shows the oldest notice; the others wait until that one is hidden.
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { isFocusLost } from '../../../controls/lost-focus.ts';
 import { iconEl } from '../../../look/icons.ts';

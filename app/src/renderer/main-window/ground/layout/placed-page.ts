@@ -6,7 +6,7 @@ import { isOverlayOpen, onOverlays } from './overlays.ts';
 
 /** Tells the main process what to do with the page. Failures are ignored unless these functions catch them. */
 export interface PageMover {
-  /** Called if the page was hidden or is new. */
+  /** Shows the page. Called if the page was hidden or is new. */
   show(rect: PageRect): Promise<unknown>;
   move(rect: PageRect): Promise<unknown>;
   hide(): Promise<unknown>;

@@ -10,7 +10,10 @@ const reset = listeners();
  */
 export const onLayoutReset = reset.add;
 
-/** Open panes change at once. The panes of the team may not be built yet, so their stored choices are deleted. */
+/**
+ * Resets the layout. Open panes change at once. The panes of the team may not be built yet, so their stored choices are
+ * deleted.
+ */
 export function resetLayout() {
   forgetChoices('qv.team.');
   resetGrips();

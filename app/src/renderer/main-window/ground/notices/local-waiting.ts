@@ -11,7 +11,7 @@ let known: LocalWaiting = { count: 0, head: null, askers: [] };
 
 export const localWaiting = (): Readonly<LocalWaiting> => known;
 
-/** Called only if something has changed. Returns a function that stops listening. */
+/** Called only if the waiting cards have changed. Returns a function that stops listening. */
 export const onLocalWaiting = changed.add;
 
 export const agentWaitsHere = (agentId: string) => known.askers.some(({ agent_id }) => agent_id === agentId);
@@ -19,7 +19,7 @@ export const agentWaitsHere = (agentId: string) => known.askers.some(({ agent_id
 export const conversationWaitsHere = (id: string) =>
   known.askers.some(({ conversation_id }) => conversation_id === id);
 
-/** Names the agent of the first waiting card. */
+/** The title for the waiting cards, with the agent of the first card. */
 export function localWaitingTitle(): string {
   const agent = known.head?.agent_name;
   return agent ? tf('approval_waiting_title', { agent: inOwnDirection(agent) }) : t('input_request_title');

@@ -55,7 +55,7 @@ const chooseMode: ChooseMode = async (mode, hours) => {
   }
 };
 
-/** The button is hidden until the mode is known, so that it never shows a wrong one. */
+/** Updates the button, which is hidden until the mode is known, so that it never shows a wrong mode. */
 function paint() {
   const mode = permissionMode();
   const left = bypassLeft();

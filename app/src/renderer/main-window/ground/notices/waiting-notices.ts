@@ -54,7 +54,10 @@ function showSessionNotice() {
   });
 }
 
-/** The notice only leads to the first card, so it is hidden while the owner sees that card. */
+/**
+ * Call this when the first card comes into sight or leaves it. The notice only leads to this card, so it is hidden
+ * while the owner sees the card.
+ */
 export function noteCardInSight(inSight: boolean) {
   isCardInSight = inSight;
   followCards();

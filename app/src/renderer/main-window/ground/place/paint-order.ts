@@ -25,8 +25,8 @@ export const paintOrder =
   };
 
 /**
- * Steps after a conversation was opened. They get its messages, or null for a new conversation and if reading has
- * failed.
+ * Steps after a conversation was opened. Each step gets the conversation's messages, or null for a new conversation and
+ * if reading has failed.
  */
 export const whenOpened = paintOrder<ConversationMessages | null>()(
   'messages',

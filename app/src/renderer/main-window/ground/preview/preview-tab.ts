@@ -27,7 +27,7 @@ export async function open(url: string): Promise<boolean> {
   return opened;
 }
 
-/** Called when another business is opened, as the preview belongs to the old one. */
+/** Stops and closes the preview. Called when another business is opened, because the preview belongs to the old one. */
 export function closePreview() {
   stopPage();
   if (sidePane.shows('preview')) sidePane.hide();

@@ -15,7 +15,7 @@ export function startSignOut() {
   qv2.onSessionEnded(() => void clearAndReload());
 }
 
-/** After the sign-out, the main process reports that the session has ended, and the page reloads. */
+/** Signs out, if the owner agrees. Then the main process reports that the session has ended, and the page reloads. */
 export async function signOut() {
   if (!(await mayEndAccount()) || !(await confirmDisconnect())) return;
   await Promise.allSettled(lastSteps.map((save) => save()));

@@ -1,6 +1,6 @@
 // How the status of runs and tools is judged, and how their texts are shortened.
 
-/** The outcomes of a tool that count as success. Any other, or none, counts as failure. */
+/** The outcomes of a tool that count as success. Any other outcome, or none, counts as failure. */
 export const OK_STATES = new Set(
   `ok success succeeded completed sent executed done accepted started queued scheduled created updated running
   published saved deleted`.split(/\s+/),

@@ -42,7 +42,7 @@ export async function inBusinessOf(agentId: string, go: () => Promise<void>) {
   if (businessId === businesses.selected) await go();
 }
 
-/** The business that has this agent; the open one if none has. */
+/** The business that has this agent; the open business if no other has. */
 async function businessOf(agentId: string): Promise<string> {
   const { selected, items } = businesses;
   if (!agentId || items.length < 2 || agentById(agentId)) return selected;

@@ -50,7 +50,7 @@ export function settle(id: string) {
   changed.tell();
 }
 
-/** The number of fresh things that wait, in one business or in all. */
+/** The number of recent things that wait, in one business or in all. */
 export const freshCount = (businessId?: string) =>
   waitingItems().filter(
     (item) => isFresh(item) && !isSettled(item.id) && (!businessId || item.business_id === businessId),

@@ -1,4 +1,4 @@
-// The screens that agents have made on the platform. Each opens in a signed-in window of its own.
+// The screens that agents have made on the platform. Each screen opens in a signed-in window of its own.
 import './tasks.css';
 import type { AgentScreen } from '../../../../shared/records/panel.ts';
 import { oneWrite } from '../../../controls/one-write.ts';

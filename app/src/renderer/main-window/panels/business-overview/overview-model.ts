@@ -53,7 +53,7 @@ export interface OverviewIssue {
 export type OverviewModel = ReturnType<typeof buildOverview>;
 
 interface Input extends BusinessOverview {
-  /** If empty, the agents of all businesses are included. */
+  /** The business to show; if empty, the agents of all businesses are included. */
   businessId: string;
   now?: number;
 }
@@ -152,7 +152,7 @@ function reportingLines(team: Map<string, OverviewNode>, managers: Set<string>) 
   return { parents, issues };
 }
 
-/** The node and all its managers. `parents` never contains loops. */
+/** The agent and all its managers. `parents` never contains loops. */
 export function lineUpFrom(id: string, parents: Map<string, string>): string[] {
   const line = [];
   for (let at: string | undefined = id; at; at = parents.get(at)) line.push(at);

@@ -19,7 +19,7 @@ export const timeText = (time: PlatformTime) =>
 
 export const shownName = (name: string | undefined) => name || t('overview_temporary');
 
-/** A line of a list. A click selects the node `leadsTo`. */
+/** A line of a list. A click selects the agent `leadsTo`. */
 export interface Line {
   id: string;
   leadsTo: string;

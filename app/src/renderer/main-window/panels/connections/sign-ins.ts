@@ -10,7 +10,7 @@ import { t } from './words.ts';
 
 interface SignIn {
   isStarting?: boolean;
-  /** Set while the owner signs in in the browser. */
+  /** The id of the sign-in, set while the owner signs in in the browser. */
   attemptId?: string;
   /** The text about the progress or the result. */
   words?: () => string;

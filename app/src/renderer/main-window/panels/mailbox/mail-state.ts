@@ -29,7 +29,7 @@ interface Sender {
 }
 
 /**
- * The folder and the search, kept until the sign-out. All businesses share them, as they contain no data of any
+ * The folder and the search, kept until the sign-out. All businesses share these choices, which contain no data of any
  * business.
  */
 export const mailChoice = { folder: 'inbox' as MailFolder, search: '' };

@@ -1,4 +1,4 @@
-// Shared by the sections of the permissions: how a change is made, and which agent an entry is for.
+// Parts shared by the sections of the permissions: how a change is made, and which agent an entry is for.
 import { EVERY_AGENT, type PolicyView } from '../../../../shared/records/permission.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
@@ -15,8 +15,8 @@ export interface PolicySection {
 }
 
 /**
- * Makes a change; controls only show what is in force. After a failure the policy is read again, and the failure is
- * shown in the control's row, or below the section if that row is gone.
+ * Changes the permissions. Controls show a change only once it is in force. After a failure the policy is read again,
+ * and the failure is shown in the control's row, or below the section if that row is gone.
  */
 export function changePolicy(control: HTMLElement, change: () => Promise<PolicyView>) {
   const section = control.closest<HTMLElement>('.panel-section');

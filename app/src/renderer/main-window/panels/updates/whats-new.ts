@@ -1,4 +1,4 @@
-// A line at the top of the window, shown once after an update. It leads to the release notes.
+// A line at the top of the window, shown once after an update. The line leads to the release notes.
 import { iconButton } from '../../../controls/icon-button.ts';
 import { button } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';

@@ -25,7 +25,7 @@ const rawAgentId = /^agt_[0-9a-f]{6,}$/i;
 /** The requests for one service, newest first. */
 export type RequestGroup = [WaitingRequest, ...WaitingRequest[]];
 
-/** A request without a time counts as new. */
+/** When a request was made. A request without a time counts as new. */
 const timeOf = ({ created_at }: WaitingRequest, now: number) => serverMs(created_at) || now;
 
 export function isStale(request: WaitingRequest, now = Date.now()): boolean {

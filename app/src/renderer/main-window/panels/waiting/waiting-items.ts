@@ -21,7 +21,7 @@ import { itemFrame, waitingRow, type Item } from './waiting-row.ts';
 import { dropSettled, settle, tellWaiting, whatWaits } from './what-waits.ts';
 
 /**
- * Notes and answers by id. They are kept outside of the rows, because the owner may close and reopen the list while an
+ * Notes and answers by id. Both are kept outside of the rows, because the owner may close and reopen the list while an
  * answer is being sent.
  */
 const underWay = stateOfVisit('business', () => ({

@@ -52,7 +52,10 @@ export function waitingRow(open: () => unknown) {
   return { element, show };
 }
 
-/** A row of buttons. When they are removed or disabled the focus stays in the row, so that Tab continues from there. */
+/**
+ * A row of buttons. When the buttons are removed or disabled, the focus stays in the row, so that Tab continues from
+ * there.
+ */
 export function controlRow(className = 'card-actions') {
   const element = el('div', className);
   element.tabIndex = -1;

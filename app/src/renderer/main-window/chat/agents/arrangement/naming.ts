@@ -32,7 +32,7 @@ export async function renameSection(id: string) {
   if (name) change((layout) => changeSection(layout, id, { name }));
 }
 
-/** With `agentId`, moves that agent into the new section. */
+/** Adds a section and lets the owner name it. With `agentId`, moves that agent into the new section. */
 export async function newSection(agentId = '') {
   if (!hasRoomForSection(sideLayout())) return;
   const id = newSectionId(sideLayout());

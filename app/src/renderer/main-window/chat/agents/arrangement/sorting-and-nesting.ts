@@ -25,7 +25,7 @@ export interface PlacedAgent {
 
 export interface AgentGroup {
   key: string;
-  /** A `plain` group has no header. Nothing can be dropped into a `fixed` one. */
+  /** A `plain` group has no header. Nothing can be dropped into a `fixed` group. */
   kind: 'pinned' | 'section' | 'main' | 'plain' | 'fixed';
   label: string;
   collapsed: boolean;

@@ -22,7 +22,10 @@ const waiting = new Set<Attachment>();
 /** Running uploads, each with the function that cancels it. */
 const underWay = new Map<Attachment, () => void>();
 
-/** Attachments are changed in place, so that the upload's answer reaches them even in another draft. */
+/**
+ * Called when an attachment has changed. Attachments are changed in place, so that the upload's answer reaches them
+ * even in another draft.
+ */
 export const onAttachmentChanged = changed.add;
 
 export function startAttachments() {

@@ -14,7 +14,7 @@ export function spanned(from: Point, to: Point): Rectangle | undefined {
   return { x: Math.min(from.x, to.x), y: Math.min(from.y, to.y), width, height };
 }
 
-/** Without a selection, returns the whole picture. */
+/** The selected part, in pixels of the original picture; without a selection, the whole picture. */
 export function partOfPicture(
   selection: Rectangle | undefined,
   shownWidth: number,

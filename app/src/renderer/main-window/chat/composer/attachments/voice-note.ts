@@ -17,7 +17,7 @@ import { takeFocus } from '../box.ts';
 import { editLater } from '../drafts.ts';
 
 const longestMs = 120_000;
-/** Shorter recordings are accidental. */
+/** Smaller recordings are accidental. */
 const fewestBytes = 2000;
 
 type Stage = 'idle' | 'starting' | 'recording' | 'transcribing';
@@ -57,7 +57,7 @@ export async function toggleVoiceNote() {
 
 const stopRecording = () => recorder?.stop();
 
-/** Resolves when the recording has stopped. The microphone is always released. */
+/** Records the owner's voice. Resolves when the recording has stopped. The microphone is always released. */
 async function record(here: () => boolean): Promise<Blob | undefined> {
   const microphone = await openMicrophone();
   try {

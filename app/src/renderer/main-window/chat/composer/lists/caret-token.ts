@@ -1,4 +1,4 @@
-/** The typed text that opens a list of mentions or commands. It ends at the caret. */
+/** The typed text that opens a list of mentions or commands, up to the caret. */
 export interface CaretToken {
   kind: 'mention' | 'command';
   /** The text after "@" or "/". */

@@ -81,7 +81,7 @@ export function closeList() {
   paint();
 }
 
-/** True if the list handled the key. */
+/** Handles a key for the open list. True if the list used the key. */
 export function handleListKey({ key, shiftKey }: KeyboardEvent): boolean {
   if (!list?.rows.length) return false;
   const count = list.rows.length;

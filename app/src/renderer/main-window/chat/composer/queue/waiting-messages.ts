@@ -59,7 +59,7 @@ function messageIn(stored: unknown): WaitingMessage[] {
   ];
 }
 
-/** If the result isn't "queued", the caller still has to keep the text. */
+/** Adds a message to the queue. If the result isn't "queued", the caller still has to keep the text. */
 export function enqueue(
   place: DraftPlace,
   message: Omit<WaitingMessage, 'at'>,
@@ -111,7 +111,7 @@ export function moveQueue(before: DraftPlace, after: DraftPlace) {
 
 export const forgetQueues = () => forgetChoices(prefix);
 
-/** True if the storage accepted the change. */
+/** Stores the queue. True if the storage accepted the change. */
 function write(place: DraftPlace, queue: WaitingMessage[]) {
   const value = queue.length ? JSON.stringify(queue) : null;
   storeChoice(queueKey(place), value);

@@ -24,7 +24,7 @@ export function makeGhostLayer(wrapper: HTMLElement, box: HTMLTextAreaElement, m
   let layer: HTMLElement | undefined;
   box.addEventListener('scroll', () => layer?.scrollTo({ top: box.scrollTop }));
 
-  /** An empty suggestion removes the layer. */
+  /** Shows a suggestion after the typed text. An empty suggestion removes the layer. */
   function show(suggestion: string) {
     layer?.remove();
     layer = undefined;

@@ -1,4 +1,4 @@
-// The open agent's model and thinking depth. The platform stores both for each agent.
+// The open agent's model and thinking depth, which the platform stores for each agent.
 import type { Depth, ModelChoice } from '../../../../../shared/records/agent.ts';
 import { listeners } from '../../../../shared/listeners.ts';
 import { qv2OfOpenBusiness } from '../../../ground/businesses/index.ts';

@@ -5,7 +5,7 @@ import { onRenamed } from '../../../ground/place/index.ts';
 
 interface Plans {
   usual: boolean;
-  /** By conversation key, with the latest choice last. */
+  /** The settings by conversation key, with the latest choice last. */
   own: [conversation: string, isOn: boolean][];
 }
 

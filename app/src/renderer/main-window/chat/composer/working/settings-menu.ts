@@ -50,7 +50,7 @@ function paintButton() {
   localize(settingsButton(), name, 'ariaLabel');
 }
 
-/** Names only the choices that aren't the default. If all are, the button shows just its icon. */
+/** Names only the choices that aren't the default. If every choice is the default, the button shows just its icon. */
 function unusualChoices() {
   const [mode, model, depth] = [shownMode(), ownModel(), shownDepth()];
   return joined(
@@ -72,7 +72,7 @@ const modeDetails = {
 const modeRows = (): PopItem[] =>
   WORKING_MODES.map((mode) => ({
     group: 'composer_group_mode',
-    // the active mode may have another duration, so the length shows only while it can still be chosen
+    // the length of a bypass shows only while the bypass can still be chosen: an active bypass may have another length
     label: () =>
       joined(
         workingModeName(mode),

@@ -10,7 +10,7 @@ import { isOpen, stateOfVisit, onPlace, place } from '../../../ground/place/inde
 import { state } from '../../../ground/window-state.ts';
 import { sayAside, setActivity } from '../../run/index.ts';
 
-/** The platform counts a turn shortly after its end. */
+/** How long after the end of a turn the platform has counted it. */
 const countedAfter = 1500;
 
 const visit = stateOfVisit('conversation', () => ({
@@ -36,7 +36,7 @@ export function startUsageMeter(open: typeof openConversation) {
   });
 }
 
-/** Undefined if the conversation has no messages or its usage couldn't be read. */
+/** The usage of the open conversation; undefined if there are no messages or the usage couldn't be read. */
 export function shownUsage() {
   const { usage } = visit();
   return usage?.messages ? usage : undefined;

@@ -105,7 +105,7 @@ function addingRow(readAgain: () => Promise<void>) {
   const fields = el('div', 'local-ai-fields');
   fields.append(name, command, add);
   const kept = keepFields(fields, {
-    id: 'local-ai|program', // belongs to this computer, not to a business
+    id: 'local-ai|program', // the typed text belongs to this computer, not to a business
     ...{ isRecord: false, name: 'set_local_ai_add', fields: { name, command } },
   });
   slot.append(fields);
