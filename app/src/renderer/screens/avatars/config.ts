@@ -24,7 +24,7 @@ export const freshConfig = (): Config => ({
 
 export const same = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
 
-/** Like `same`, but faster: fields with the same text, which may be long, skip the deep comparison. */
+/** Like `same`, but faster: fields that hold the same text, which may be long, aren't turned into JSON. */
 export function isSameConfig(one: Config, other: Config): boolean {
   const keys = Object.keys(one);
   return (

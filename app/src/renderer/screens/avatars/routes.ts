@@ -86,7 +86,7 @@ export const avatarRoutes = (ctx: MakingContext) => ({
   overview: () => ctx.get(route`/api/avatars/overview`),
 
   history: (id: string) => ctx.get(route`/api/avatars/${id}/config-history`),
-  /** Whether a configuration can be published. It needn't be saved before. */
+  /** Whether a configuration, saved or not, can be published. */
   readiness: (config: Config) => ctx.call('ASK', route`/api/avatars/readiness`, config),
 
   makeLandingPage: async (id: string, revision: number) =>

@@ -7,7 +7,7 @@ interface Versions<Answer, Newer> {
   newer(): Promise<Newer>;
   /** Saves the owner's version over the newer one. */
   mine(newer: Newer): Promise<Answer>;
-  /** The working copy of what the owner has begun. It ends if they take the newer version. */
+  /** The working copy of what the owner has begun. The copy ends if the owner takes the newer version. */
   copy?: { clashes(): string[]; end(): void };
   /**
    * Puts the owner's changes over the newer version. The owner is asked only if both versions changed the same field.

@@ -245,7 +245,7 @@ function FlowChoice(props: Props) {
             senders={props.senders}
             templates={props.templates}
             workflows={workflows}
-            setWorkflows={() => {}} // the audience reads its workflows again by itself
+            setWorkflows={() => {}} // not needed: the audience screen reads its workflows again by itself
             selectedWorkflow={flow}
             setSelectedWorkflow={take}
             initialMessage={{

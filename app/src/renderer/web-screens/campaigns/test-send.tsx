@@ -25,7 +25,7 @@ export function CampaignTestSend({ api, value, senders, templates, disabled }: P
   const [isOpen, setOpen] = useState(false);
   const copy = useWorkingCopy(useCopyOf()('test'), () => ({
     ...{ phone: '', name: '', picked: '' },
-    /** The last request. Repeating it under the same id doesn't send twice, even after a restart. */
+    /** The last request. If it is repeated under the same id, even after a restart, the message isn't sent twice. */
     last: { id: '', text: '' },
   }));
   const { phone, name, picked } = copy.value;

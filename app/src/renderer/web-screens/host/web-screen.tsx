@@ -1,5 +1,5 @@
 // Turns a React page into a screen of the window. A screen that the owner leaves sleeps: it keeps its place, its scroll
-// position and what was typed, but its effects end. They start again when the owner comes back.
+// position and what was typed, but its React effects end. The effects start again when the owner comes back.
 import './web-screen.css';
 import {
   Activity,
@@ -34,7 +34,7 @@ interface WebScreen {
   words?: { load(): Promise<void> };
 }
 
-/** The functions that end the sleeping screens. */
+/** The functions that end the screens which the owner has left, and which are kept until then. */
 const sleeping = new Set<() => void>();
 
 export function endSleepingScreens() {
@@ -126,7 +126,8 @@ function build(Page: ComponentType, made: ScreenContext, first: string) {
 
   return {
     /**
-     * Whether the sleeping screen can be shown again. For another language it is rebuilt, unless it holds unsaved work.
+     * Whether the screen can be shown again after the owner had left it. In another language the screen is built anew,
+     * unless it holds unsaved work.
      */
     isFor: (other: ScreenContext) =>
       other.business === business && (other.lang === ctx.lang || holdsWorkIn(box)),
@@ -201,8 +202,8 @@ function LinkHandler({ follow, children }: { follow(path: string): void; childre
 }
 
 /**
- * Elements lose their scroll position when they leave the page, so it is remembered here. The pane is a new element
- * each time, so it goes by the name 'pane'.
+ * Remembers scroll positions, which elements lose when they leave the page. The pane is a new element each time, so the
+ * name 'pane' stands for it here.
  */
 function rememberScrolling() {
   const positions = new Map<Element | 'pane', [left: number, top: number]>();

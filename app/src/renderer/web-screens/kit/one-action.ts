@@ -69,7 +69,7 @@ export function useOneAction(
   const latest = useRef(errorText);
   useEffect(() => void (latest.current = errorText));
   const isGone = useRef(false);
-  // an insertion effect, since other effects also end while the screen sleeps
+  // an insertion effect, since other effects also end when the owner goes to another screen
   useInsertionEffect(() => () => void (isGone.current = true), []);
   const isInSight = useInSight();
   const title = useRef('');
@@ -127,7 +127,7 @@ function placeOfPress(): string {
   return dialog || rowNameAt(pressed);
 }
 
-/** Whether the owner can see this view: not while its screen sleeps, nor once the view has gone. */
+/** Whether the owner can see this view: not while they are on another screen, nor once the view has gone. */
 export function useInSight() {
   const isShown = useRef(true);
   useEffect(() => {

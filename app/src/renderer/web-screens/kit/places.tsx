@@ -49,7 +49,7 @@ export function Places({ label, tabs, current, part = '', foldsUnder = 0, tools,
   );
 }
 
-/** The main buttons of the open tab. They stand beside the tabs. */
+/** The main buttons of the open tab, which are shown beside the tabs. */
 export function HeaderActions({ children }: { children: ReactNode }) {
   const slot = useContext(Slot);
   return slot && createPortal(children, slot);

@@ -22,7 +22,7 @@ const STATUS_ALIASES: Record<string, string> = {
 
 /**
  * The color of each status. The names are the platform's own, not the aliases above. A status that isn't listed is
- * gray. Only the colors in `outreach/inbox/` and `outreach/consent/` depend on more than a status, and stand there.
+ * gray. Colors that depend on more than a status are in `outreach/inbox/` and `outreach/consent/`.
  */
 const tones = {
   /** For contacts, messages, campaigns, templates and workflows. */

@@ -22,7 +22,7 @@ const DesignEditor = deferredFeature(
   (say) => say('Loading editor…'),
 );
 
-/** The languages offered for an email, besides the owner's own. They don't depend on those of the app. */
+/** The languages offered for an email, besides the owner's own. The list doesn't depend on the languages of the app. */
 const LANGUAGES = 'he en ar fr es de ru pt it zh ja hi fa ur'.split(' ');
 
 interface Props<Form extends MessageForm> extends MessageProps<Form> {

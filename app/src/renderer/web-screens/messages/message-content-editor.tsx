@@ -1,5 +1,5 @@
-// The form around the editor (its host) passes its own record and `messageApi(request)`. With each change the editor
-// reports a whole new record. `tests/support/messages-screen.tsx` is the smallest host.
+// The form around the editor passes its own record and `messageApi(request)`. With each change the editor reports a
+// whole new record. `tests/support/messages-screen.tsx` is the smallest example.
 import { useI18n } from '../runtime/index.ts';
 import { ApprovedTemplatePicker } from './approved-template-picker.tsx';
 import { EmailDeliveryOptions } from './email-delivery-options.tsx';

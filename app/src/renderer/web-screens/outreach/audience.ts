@@ -1,7 +1,8 @@
 // What the sections of the audience share: its data, and a lock that allows one action at a time.
 //
-// A section is a row in `sections.ts`, a tab of the settings a row in `settings-tabs.tsx`; both are loaded when first
-// opened. `useAudience` gives them `api`, the lists, `run` for one action at a time and `goToSection`.
+// Each section is a row in `sections.ts`, and each tab of the settings a row in `settings-tabs.tsx`. Sections and tabs are
+// loaded when they are first opened. `useAudience` gives them `api`, the lists, `run` for one action at a time and
+// `goToSection`.
 import { createContext, useContext, useEffect, useRef } from 'react';
 import { useRead, type Read } from '../runtime/index.ts';
 import type { AudienceApi } from './audience-api.ts';

@@ -15,7 +15,7 @@ export interface RequestOptions {
   signal?: AbortSignal;
   timeoutMs?: number;
   business?: string;
-  /** See `WebScreenFetchRequest`. */
+  /** The name of a large field that the platform's answer has in packed form, to be read with `unpacked`. */
   pack?: string;
 }
 

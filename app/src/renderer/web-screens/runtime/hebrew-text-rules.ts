@@ -1,4 +1,4 @@
-// Hebrew for English sentences that contain a number, a name or a reason.
+// Translates English sentences that contain a number, a name or a reason into Hebrew.
 
 /**
  * `found` are the groups of the pattern, from 1 on. `known` translates a text, or returns it unchanged if it is

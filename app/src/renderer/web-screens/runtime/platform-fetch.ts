@@ -12,9 +12,9 @@ interface Asked extends Pick<RequestInit, 'method' | 'headers' | 'body'> {
   timeoutMs?: number;
   /** The business for routes of agents, which belong to one; "" for the whole account. */
   business?: string;
-  /** See `WebScreenFetchRequest`. */
+  /** The name of a field that is left out of the answer's lists, because the page doesn't show it. */
   omit?: string;
-  /** See `WebScreenFetchRequest`. */
+  /** The name of a large field that comes packed in the answer's lists. `unpacked` turns it back into its value. */
   pack?: string;
 }
 

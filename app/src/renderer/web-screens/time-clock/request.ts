@@ -10,7 +10,7 @@ import { errorFromAnswer, TimeClockError } from './errors.ts';
 interface Options {
   method?: Method;
   body?: object;
-  /** See `WebScreenFetchRequest`. */
+  /** The name of a field that is left out of the answer's lists, because the page doesn't show it. */
   omit?: string;
 }
 

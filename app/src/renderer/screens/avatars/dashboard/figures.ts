@@ -1,4 +1,4 @@
-// What the platform counts for each avatar. A figure that it doesn't know is shown as a dash, never as 0.
+// What the platform counts for each avatar. A figure that the platform doesn't know is shown as a dash, never as 0.
 import { formatNumber } from '../../../words/figures.ts';
 import { asNumber, asRecord, asText } from '../../host/index.ts';
 import type { Avatar } from '../records.ts';

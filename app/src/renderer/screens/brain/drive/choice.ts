@@ -17,8 +17,8 @@ export function driveChoice(most: number) {
   }
 
   /**
-   * Adds the importable files of a folder and of up to five levels below it. Returns false if it stopped because the
-   * choice is full.
+   * Adds the importable files of a folder and of up to five levels below it. Returns false if the choice was full
+   * before all files were added.
    */
   async function addFolder(folder: string, list: (wanted: DriveListing) => Promise<DrivePage>) {
     const entered = new Set<string>();

@@ -2,7 +2,7 @@ import { arrow, formatNumber } from '../../../words/figures.ts';
 import { h } from '../../host/index.ts';
 import type { Finding } from '../routes/index.ts';
 
-/** A found passage with its replacement. If it can't be masked, its tick box is disabled. */
+/** A found passage with its replacement. If the passage can't be masked, its tick box is disabled. */
 export function findingRow(finding: Finding, ticked: Set<string>) {
   const { id, category, snippet, replacement, confidence, occurrences, reason, canApply } = finding;
   const tick = h('input', { type: 'checkbox', checked: ticked.has(id), disabled: !canApply });

@@ -21,7 +21,7 @@ export type Changes = ReturnType<typeof libraryChanges>;
 export function libraryChanges(brain: Brain) {
   const { ctx, routes, library, attempt } = brain;
 
-  /** `take` saves the name and returns whether that worked. It isn't called for an unchanged name. */
+  /** `take` saves the name and returns whether that worked. An unchanged name isn't saved. */
   function askName(
     kind: 'notebook' | 'folder',
     title: string,

@@ -100,7 +100,7 @@ export function addSources(brain: Brain, book: OpenNotebook) {
   );
   return {
     node,
-    /** Two tabs share one list of progress lines: it moves to the tab being opened. */
+    /** Two tabs share one list of progress lines, which moves to the tab being opened. */
     enter: () => lines.append(linesOf(brain, book.id)),
     isInUse: () => lines.firstElementChild?.hasChildNodes() === true,
   };

@@ -137,7 +137,7 @@ function statusCard(shell: Shell, contract: Contract): HTMLElement {
     state.sendConfirm = true;
     shell.draw();
   };
-  /** Opens the draft as it is now. It may have changed since this card was drawn. */
+  /** Opens the current draft, which may have changed since this card was drawn. */
   const edit = () => state.detail && openEditor(shell, { mode: 'edit', contract: state.detail });
   const isDraft = status === 'draft';
   return h(

@@ -127,7 +127,7 @@ export function fieldPages(editing: Editing) {
   };
 }
 
-/** One field on its page. While it is moved, only this box is redrawn. */
+/** One field on its page. While the owner moves the field, only its box is redrawn. */
 function fieldBox({ editor, edited, select }: Editing, page: HTMLElement, id: string) {
   const { spec } = editor;
   const field = () => spec.fields.find((one) => one.id === id)!;

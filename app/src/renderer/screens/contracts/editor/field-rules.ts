@@ -1,4 +1,5 @@
-// Rules for a field: whose answer it can reuse, which answers can show or hide it, and what changes with its type.
+// Rules for a field: which answers the field can reuse, which answers can show or hide it, and what changes with its
+// type.
 import {
   answerOf,
   fieldFacts,

@@ -60,7 +60,7 @@ export function savingOf(shell: Shell, editor: Editor, changed: () => void) {
     return { id, revision };
   }
 
-  /** Saves over a draft. If it was sent to its signers meanwhile, the owner decides about the latest edits. */
+  /** Saves over a draft. If the draft was sent to its signers meanwhile, the owner decides about the latest edits. */
   async function writeAgain(id: string) {
     try {
       return await write();

@@ -1,6 +1,6 @@
 // The filters and sort orders of the list.
 
-/** How many contracts the platform sends at a time. If it sends that many, there may be more. */
+/** How many contracts the platform sends at a time. If an answer has that many, there may be more. */
 export const PAGE = 100;
 
 export type Filters = Record<

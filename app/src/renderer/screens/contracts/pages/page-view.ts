@@ -64,7 +64,7 @@ export function pageLoader(pictures: Pictures) {
   return { pageView, end: pages.forgetAll };
 }
 
-/** The business's own pictures and links on a page. While they are edited, the links can't be pressed. */
+/** The business's own pictures and links on a page. With `isEdited`, the links can't be pressed. */
 export function annotationLayer(
   annotations: readonly Annotation[] | undefined,
   document: string,

@@ -1,4 +1,4 @@
-// Reads a customer spreadsheet. It refuses anything unclear instead of guessing, since each row becomes a contract.
+// Reads a customer spreadsheet. Anything unclear is refused instead of guessed, since each row becomes a contract.
 import { tableIn } from '../../../../shared/table-text.ts';
 import { problem } from '../errors.ts';
 

@@ -26,7 +26,7 @@ const TEXTS = [
   ...(['current_step', 'manager_conversation_id'] as const),
 ] as const;
 
-/** Reads the brief in the agent manager's answer. Fields that it leaves out stay as they were. */
+/** Reads the brief in the agent manager's answer. Fields that the answer leaves out stay as they were. */
 export function readSetupState(value: unknown, before: AgentSetupState): AgentSetupState {
   if (!value) return before;
   const given = asRecord(value);

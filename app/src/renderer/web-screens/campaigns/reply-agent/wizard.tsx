@@ -232,7 +232,7 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
               rows={2}
               aria-label={say('Your message')}
               placeholder={say('Write to the agent manager')}
-              readOnly={busy} // if disabled, it would lose the focus while the owner types
+              readOnly={busy} // a disabled field would lose the focus while the owner types
               value={typed}
               onChange={({ target }) => set({ typed: target.value })}
               onKeyDown={(event: KeyboardEvent) => {

@@ -1,6 +1,4 @@
-/**
- * Splits a list of recipients, who stand on separate lines, or between commas and semicolons. Duplicates are dropped.
- */
+/** Splits a list of recipients at line breaks, commas and semicolons. Duplicates are dropped. */
 export const splitRecipientList = (text: string): string[] => [
   ...new Set(
     text

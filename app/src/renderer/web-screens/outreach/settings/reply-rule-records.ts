@@ -38,7 +38,7 @@ export const readReplyRules = (answer: unknown) => ({
   })),
 });
 
-/** Splits a list of keywords, which stand on separate lines, or between commas and semicolons. */
+/** Splits a list of keywords at line breaks, commas and semicolons. */
 export const keywordsIn = (text: string) =>
   text
     .split(/[,;\n\r]+/)

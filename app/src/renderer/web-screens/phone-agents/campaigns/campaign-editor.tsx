@@ -126,7 +126,7 @@ export function VoiceCampaignEditor({ ref, options, initial, onSaved, onCancel, 
   );
 }
 
-/** The languages in which a campaign can call people. They don't depend on those of the app. */
+/** The languages in which a campaign can call people. The list doesn't depend on the languages of the app. */
 const CALL_LANGUAGES = ['he', 'en', 'ar', 'ru', 'fr', 'es'];
 
 function BasicsSection({ config, set, options: { safety }, say }: SectionProps) {

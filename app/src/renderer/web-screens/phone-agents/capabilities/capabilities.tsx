@@ -84,7 +84,7 @@ function CapabilityForm({ api, fresh, catalog, onDirty, onTest, onDesign }: Form
     setState(next);
     copy.mergeRecord(heldIn(next));
   }
-  // the effect also runs when the screen wakes: the state read before it slept may be older than a save
+  // the effect also runs when the owner comes back to this screen: the state read before may be older than a save
   const heard = useRef(fresh);
   const hear = useEffectEvent(() => {
     if (heard.current !== fresh) refresh(fresh);

@@ -64,7 +64,10 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
     sentWith.current = arrived;
     setNotice(say('Continue in your browser. What you pay or save there appears here when you come back.'));
   }
-  /** Reads again each time the owner comes back to the window: they may have returned to the payment in between. */
+  /**
+   * Reads the balance again each time the owner comes back to the window, since they may have returned to the payment
+   * in between.
+   */
   function noticeReturn(hasReturned: boolean) {
     if (!hasReturned || sentWith.current === undefined) return;
     setNotice(say('What you paid or saved appears here once it’s confirmed.'));

@@ -97,7 +97,7 @@ export function DayEditor({ employee: { employee_id }, day, onClose, onChanged }
     return report.employees[0]?.days.find(({ date }) => date === day.date);
   }
   /**
-   * Whether the owner sees the current hours. They are paid, and the employee or a colleague may have changed them
+   * Whether the owner sees the current hours. Hours are paid, and the employee or a colleague may have changed them
    * meanwhile.
    */
   async function isDayShown() {

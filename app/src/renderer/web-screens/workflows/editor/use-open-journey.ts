@@ -83,7 +83,7 @@ export function useOpenJourney(journey: JourneyWorkflow, tx: Translate) {
     copy,
     ...edits.present,
     ...{ settings, selected, panel, previewed },
-    /** Changes when all edits are discarded. It's the `key` of forms that keep what is typed in them. */
+    /** Changes when all edits are discarded. Use this as `key` of forms that keep what is typed in them. */
     discards,
     isDirty: isEdited(now),
     canUndo: !!edits.past.length,

@@ -11,7 +11,7 @@ interface Props {
   depth?: number;
   /** The outcomes of the step before the connection, if that kind of step has outcomes of its own. */
   events?: readonly string[];
-  /** Titles of the reply buttons that can be chosen. */
+  /** Titles of the reply buttons that a condition can name. */
   titles?: string[];
 }
 

@@ -135,7 +135,7 @@ export const hasErrors = (issues: JourneyIssue[]) => issues.some(({ severity }) 
 export const allIssues = (graph: JourneyGraph, ours: JourneyIssue[], answer: unknown, lang: string) =>
   hasSocialNodes(graph) && hasErrors(ours) ? ours : [...ours, ...platformIssues(answer, lang)];
 
-/** Reads the problems that the platform has found. It writes some in two languages, with " / " between them. */
+/** Reads the problems that the platform has found. Some are written in two languages, with " / " between them. */
 export function platformIssues(answer: unknown, lang: string): JourneyIssue[] {
   const hasHebrew = (text: string) => /[א-ת]/.test(text);
   const ofLanguage = (text: string) => {
