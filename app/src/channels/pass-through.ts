@@ -1,4 +1,4 @@
-// Runs channels that only make one platform request. Each is a row in `pass-through-rows/`.
+// Runs channels that only make one platform request. Each such channel is a row in `pass-through-rows/`.
 import { ownerSettled } from '../foundation/event-hub.ts';
 import { api, PlatformError, type CallOptions } from '../platform/client.ts';
 import type { AnswerOf, RequestChannel, SentTo } from '../shared/channels.ts';

@@ -1,6 +1,6 @@
 /**
- * Sign-ins at outside services. They open in the owner's browser, since some services refuse to work inside an app. A
- * sign-in has succeeded when the platform's list contains a new account.
+ * Sign-ins at outside services. The sign-in pages open in the owner's browser, since some services refuse to work
+ * inside an app. A sign-in has succeeded when the platform's list contains a new account.
  */
 import { AsyncResource } from 'node:async_hooks';
 import { randomUUID } from 'node:crypto';

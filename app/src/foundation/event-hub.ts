@@ -27,7 +27,7 @@ export const ownerSettled =
 /** The owner has opened another business. */
 export const businessChanged = news<[id: string]>();
 
-/** Messages for the main window's page. `deliverWindowMessages` sends them. */
+/** Messages for the main window's page, which `deliverWindowMessages` sends. */
 export const windowMessages = news<[channel: EventChannel, values: unknown[]]>();
 
 export function tellWindow<Channel extends EventChannel>(channel: Channel, ...values: EventValues<Channel>) {

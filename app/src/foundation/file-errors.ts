@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs';
 import { lstat } from './exact-names.ts';
 
-/** The system's code of a failure, such as "ENOENT"; empty when it has none. */
+/** The system's code of a failure, such as "ENOENT"; empty if the failure has no code. */
 export function errorCode(failure: unknown): string {
   return String((failure as NodeJS.ErrnoException | undefined)?.code ?? '');
 }

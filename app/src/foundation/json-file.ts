@@ -1,11 +1,11 @@
-// JSON files of the profile. They are written beside their place and renamed, so a crash leaves the old file or the
-// new.
+// JSON files of the profile. A new version is written beside the file and then renamed, so that a crash leaves the old
+// version or the new one.
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { errorCode, unlessMissing } from './file-errors.ts';
 
-/** The file's value; undefined when it is missing or can't be read. Before writing use `changeJson`. */
+/** The file's value; undefined if the file is missing or can't be read. Before writing use `changeJson`. */
 export function readJson(file: string): unknown {
   return readJsonOrFailure(file).value;
 }

@@ -35,9 +35,9 @@ const EXCHANGE: Partial<Record<NodeJS.Architecture, number>> = {
 
 /**
  * An editor could save between a check and a `rename`. So the two files exchange names in one step, and then the
- * replaced file is checked. If it isn't the expected version, the files are exchanged back, again and again while
- * somebody saves a newer version. A file lease tells whether a program is still writing. Node has no call for
- * exchanging names or for leases, so Perl makes them, which nearly every Linux has.
+ * replaced file is checked. If the replaced file isn't the expected version, the files are exchanged back, again and
+ * again while somebody saves a newer version. A file lease tells whether a program is still writing. Node has no call
+ * for exchanging names or for leases, so Perl makes them, which nearly every Linux has.
  */
 const SCRIPT = `${ATTRIBUTES}
 my ($call, $set, $new, $place, $kept) = (@ARGV[0, 1], map { pack 'H*', $_ } @ARGV[2 .. 4]);
@@ -124,7 +124,7 @@ function exchangeKnown(files: string[]): Promise<Outcome> {
   });
 }
 
-/** Files that `replaceByStepping` had moved aside when the app was killed. The next start puts them back. */
+/** Files that `replaceByStepping` had moved aside when the app was killed. The next start puts these files back. */
 export const filesAside = leftovers<{ aside: string; place: string }>(
   'file-aside',
   async ({ aside, place }) => {

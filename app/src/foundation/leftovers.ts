@@ -25,8 +25,8 @@ export function openLeftovers(profileFolder: string) {
 }
 
 /**
- * One kind of leftover; add it to `kindsOfLeftovers` in `main.ts`. `clearUp` gets what an earlier launch noted, perhaps
- * twice. If it fails, the next start tries again.
+ * One kind of leftover; add the kind to `kindsOfLeftovers` in `main.ts`. `clearUp` gets what an earlier launch noted,
+ * perhaps twice. If `clearUp` fails, the next start tries again.
  */
 export function leftovers<Facts>(kind: string, clearUp: (facts: Facts) => Promise<unknown>) {
   async function clearOne(file: string) {
@@ -63,7 +63,8 @@ export function leftovers<Facts>(kind: string, clearUp: (facts: Facts) => Promis
 }
 
 /**
- * The note isn't flushed, which would slow down every write and command: it must survive this process, not a power cut.
+ * The note isn't flushed, which would slow down every write and command: the note must survive this process, not a
+ * power cut.
  */
 function writeNote(file: string, facts: unknown) {
   mkdirSync(folder, { recursive: true, mode: 0o700 });

@@ -34,7 +34,7 @@ export function diffText({ hunks }: LineDiff, limit = 6000): string {
   return whole;
 }
 
-/** The number of equal lines at the start (`head`) and at the end (`tail`). They never overlap. */
+/** The number of equal lines at the start (`head`) and at the end (`tail`). The two parts never overlap. */
 export function commonEnds(a: readonly string[], b: readonly string[]) {
   const shorter = Math.min(a.length, b.length);
   let head = 0;

@@ -1,4 +1,4 @@
-/** A log file with one JSON record a line. Past its largest size it keeps the newer half of its lines. */
+/** A log file with one JSON record a line. Past its largest size the file keeps the newer half of its lines. */
 import { mkdir, open, readFile, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { parsed } from '../shared/json-text.ts';
@@ -10,7 +10,7 @@ const MOST_WAITING = 1000;
 
 export function openLineLog(file: string, largest: number) {
   const turns = makeTurns<'log'>();
-  /** Lines that didn't fit on a full disk. They are written with the next record that does. */
+  /** Lines that didn't fit on a full disk, and are written with the next record that fits. */
   let waiting: string[] = [];
 
   async function append(line: string) {

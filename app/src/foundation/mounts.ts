@@ -34,7 +34,10 @@ type MountTable = ReadonlyMap<string, { folder: string; type: string; ofDisk: Mo
 /** The mounts that programs see, by their mount namespace; "" is this process's own. */
 const known = new Map<string, { at: number; mounts: MountTable }>();
 
-/** All paths of the same file. Only to compare, never to open: another disk may be mounted over one of them. */
+/**
+ * All paths of the same file. Use them only to compare, never to open: another disk may be mounted over one of the
+ * paths.
+ */
 export function namesAcrossMounts(real: string): string[] {
   return process.platform === 'linux' ? namesOf(real, presentMounts()) : [real];
 }
@@ -140,7 +143,7 @@ function mountTable(pid: string): string {
   try {
     return readFileSync(`/proc/${pid}/mountinfo`, 'utf8');
   } catch {
-    return ''; // this system has no table of mounts
+    return ''; // only Linux has this table
   }
 }
 

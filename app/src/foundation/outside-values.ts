@@ -19,7 +19,7 @@ export const asList = (value: unknown): unknown[] => (Array.isArray(value) ? val
 export const asRecords = (value: unknown): Fields[] =>
   asList(value).filter((entry): entry is Fields => asFields(entry) === entry);
 
-/** A whole number from `least` to `most`; `usual` when it is missing, 0 or no number. */
+/** A whole number from `least` to `most`; `usual` if the value is missing, 0 or no number. */
 export function asCount(value: unknown, limits: { usual: number; least?: number; most?: number }): number {
   const { usual, least = 1, most = Infinity } = limits;
   return Math.min(Math.max(Math.floor(Number(textOrJson(value))) || usual, least), most);

@@ -1,5 +1,5 @@
-// Recognises a process that an earlier start of the app has left running. Its number alone isn't enough, since the
-// system reuses numbers; number and start time together are.
+// Recognises a process that an earlier start of the app has left running. The process's number alone isn't enough,
+// since the system reuses numbers. Number and start time together are unique.
 import { execFile } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';

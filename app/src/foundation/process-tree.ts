@@ -9,10 +9,10 @@ import { leftovers } from './leftovers.ts';
 import { GROUP_MARK, identify, isStillThere, type GroupIdentity } from './process-identity.ts';
 
 export interface TreeOptions {
-  /** The working folder; this process's own when empty. */
+  /** The working folder. If empty, the program runs in that of this process. */
   cwd?: string;
   env?: NodeJS.ProcessEnv;
-  /** The program's input. After a text the input is closed; a stream keeps it open. */
+  /** The program's input. After a text the input is closed; a stream keeps the input open. */
   input?: string | Readable;
   /** Stops background processes that still run when the program ends. */
   endsWithProgram?: boolean;

@@ -317,7 +317,7 @@ interface Signs {
   hasWritten(pid: string): boolean;
 }
 
-/** Whether the program uses the folder. "watches" means that it may only show the folder. */
+/** Whether the program uses the folder. "watches" means that the program may only show the folder. */
 function isIn(pid: string, folder: string, { watched, since, hasWritten }: Signs): boolean | 'watches' {
   const isBelow = (path: string) => path === folder || path.startsWith(folder + sep);
   const watches = ({ path, facts }: OpenFile) =>

@@ -33,7 +33,7 @@ export function isPrivateHost(host: string): boolean {
   return name === 'localhost' || /\.(local|localhost|internal)$/.test(name);
 }
 
-/** Whether a web address leads to this computer or the local network. Also looks its name up. */
+/** Whether a web address leads to this computer or the local network. Also looks up the address's name. */
 export async function liesHere(address: string): Promise<boolean> {
   const { hostname } = new URL(address);
   if (isPrivateHost(hostname)) return true;

@@ -102,8 +102,8 @@ export function comparedForm(path: string): string {
 }
 
 /**
- * Like `comparedForm`, but with all forms of the place: it has several if its disk is mounted twice. Rules that forbid
- * check each of them.
+ * Like `comparedForm`, but with all forms of the place: a place has several if its disk is mounted twice. Rules that
+ * forbid check each of them.
  */
 export function comparedForms(path: string): string[] {
   return namesAcrossMounts(realPath(path)).map(writtenForm);

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 
 /**
  * Starts this program once more, as a process that outlives this one. Release the profile first: the new process needs
- * it.
+ * the profile.
  */
 export function startAgain(args: string[]) {
   const program = [...process.execArgv, process.argv[1] ?? '', ...args];

@@ -24,8 +24,8 @@ function writtenByEnded(): Written | undefined {
 }
 
 /**
- * Returns a function that tells how much was written by programs that have ended since this call. It returns undefined
- * if none has ended, or if the system doesn't tell.
+ * Returns a function that tells how much was written by programs that have ended since this call. The returned function
+ * gives undefined if none has ended, or if the system doesn't tell.
  */
 export function countWritten(): () => Written | undefined {
   const [ended, before] = [programsEnded(), writtenByEnded()];

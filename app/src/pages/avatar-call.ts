@@ -1,4 +1,4 @@
-// A live call with an avatar, in a window of its own and without the owner's session. The page may use the camera. That
+// A live call with an avatar, in a window of its own and without the owner's session. The page may use the camera. The
 // permission holds for the platform's whole origin, so the window may never leave this page.
 import { shell, type ShellWindow } from '../shell/index.ts';
 import { partitions } from './partitions.ts';

@@ -32,7 +32,7 @@ const TIME_LIMIT = 'x-time-limit';
 /** A header with the call's method, see `Method`. */
 const CALL_METHOD = 'x-call-method';
 /**
- * A header with an id under which the page will fetch the answer later. With this header the change goes on if the page
+ * A header with an id under which the page will fetch the answer later. A change with this header goes on if the page
  * is closed.
  */
 const ANSWER_AT = 'x-answer-at';
@@ -109,7 +109,7 @@ export function serveTeamCanvas(pageFile: string) {
   });
 }
 
-/** The origin for private files: a screen puts it before their "/api/" path. */
+/** The origin for private files: a screen puts this origin before the file's "/api/" path. */
 export function mediaOrigin(): string {
   requireSession();
   return teamOrigin;

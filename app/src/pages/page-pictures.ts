@@ -1,4 +1,4 @@
-// Small pictures of the pages that agents build. They are taken one at a time and cached in memory.
+// Small pictures of the pages that agents build. The pictures are taken one at a time and cached in memory.
 import { makeTurns } from '../foundation/turns.ts';
 import type { PagePicture } from '../shared/records/preview.ts';
 import { isWebAddress } from '../shared/web-address.ts';

@@ -35,7 +35,7 @@ let latest: PageRect = { x: 0, y: 0, width: 0, height: 0 };
 let turn = 0;
 
 /**
- * Shows the page at `rect`, in the window's pixels. Resolves when it has loaded. Fails only if the page is still
+ * Shows the page at `rect`, in the window's pixels. Resolves when the page has loaded. Fails only if the page is still
  * wanted.
  */
 export async function showPlacedPage(name: string, rect?: PageRect): Promise<true> {

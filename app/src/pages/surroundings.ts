@@ -1,4 +1,4 @@
-// Functions of the windows that this folder needs but can't import. `main.ts` sets them.
+// Functions of the windows that this folder needs but can't import. `main.ts` sets these functions.
 import { isWebAddress } from '../shared/web-address.ts';
 import { shell, type ShellPage, type ShellWindow } from '../shell/index.ts';
 

@@ -31,7 +31,7 @@ export interface GivenFile {
   business: string;
   agentId: string;
   name: string;
-  /** The finished body of the upload to the platform. `type` is its content type. */
+  /** The finished body of the upload to the platform. `type` is the body's content type. */
   bytes: Uint8Array<ArrayBuffer>;
   type: string;
 }
@@ -83,7 +83,7 @@ export function dropFiles() {
   files.clear();
 }
 
-/** Has the platform read a file. One at a time for each agent. */
+/** Has the platform read a file. For each agent only one file is read at a time. */
 export async function readTeamFile(id: string, given: GivenFile): Promise<void> {
   const file = fileOf(id);
   file.isHere = true;

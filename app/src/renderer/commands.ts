@@ -36,7 +36,7 @@ function row(icon: string, label: WordKey, about: WordKey, more?: More): MenuRow
 }
 const advanced: typeof row = (...given) => ({ ...row(...given), advanced: true });
 
-/** The rows of the "···" menu, in order. The palette lists them too. */
+/** The rows of the "···" menu, in order. The palette lists these rows too. */
 const menu = {
   nav_group_work: {
     // "btn-inbox" is the bell with waiting requests; the owner's mail is "btn-mailbox"

@@ -99,7 +99,7 @@ export async function steerRun(
   return answer;
 }
 
-/** The message for `deliver`. Its text is empty, since the message box has stored it already. */
+/** The message for `deliver`. The message's text is empty, since the message box has stored it already. */
 const fromChat = (agentId: string, conversation: string, id?: string): OwnMessage => ({
   id: textOrJson(id) || randomUUID(),
   ...{ writtenIn: '', agentId, conversation, text: '', files: [] },

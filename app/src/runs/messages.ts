@@ -179,8 +179,8 @@ interface Delivery extends Pick<CallOptions, 'timeoutMs'> {
 }
 
 /**
- * Sends a message and returns the platform's answer. `isAgain` tells that it is a further try. The request's content
- * may still be a promise; `endOfMessage` waits for the message from now on.
+ * Sends a message and returns the platform's answer. `isAgain` tells that this is a further try of the same message.
+ * The request's content may still be a promise; `endOfMessage` waits for the message from now on.
  */
 export async function deliver(
   message: OwnMessage,

@@ -52,7 +52,7 @@ export async function screenApi(asked: ScreenApiRequest): Promise<unknown> {
 }
 
 /**
- * Reads one record. If its path ends in `#id`, finds the record in the list that the route returns. `record` is missing
+ * Reads one record. If the path ends in `#id`, finds the record in the list that the route returns. `record` is missing
  * only if the platform itself says that there is no such record. All other errors are thrown, also if an older platform
  * doesn't have the route.
  */
@@ -75,8 +75,8 @@ export async function findRecord({ business, headers, until, ...at }: RecordAddr
 
 /**
  * Finds the row with this id. The answer is a list, or contains lists. In a row without an `id`, any field may have the
- * id. Throws if the row is missing but the list may be incomplete: if it is one page of several, or the answer contains
- * an error.
+ * id. Throws if the row is missing but the list may be incomplete: if the list is one page of several, or the answer
+ * contains an error.
  */
 function rowIn(answer: unknown, id: string, limit: number): Fields | undefined {
   const fields = Array.isArray(answer) ? { answer } : (Object(answer) as Fields);

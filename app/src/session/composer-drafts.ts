@@ -1,5 +1,5 @@
-// Unsent messages: one draft for each agent and conversation, with its files. They are stored encrypted, in one file
-// for each account. On a computer that can't encrypt they are only kept in memory.
+// Unsent messages: one draft for each agent and conversation, with its files. Drafts are stored encrypted, in one file
+// for each account. On a computer that can't encrypt, drafts are only kept in memory.
 import { readFileSync, renameSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { sha256 } from '../foundation/file-digest.ts';

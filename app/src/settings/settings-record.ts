@@ -1,4 +1,4 @@
-/** The settings file. It never contains secrets of this app. */
+/** The settings file, which never contains secrets of this app. */
 import { join } from 'node:path';
 import { changeJson, readJson } from '../foundation/json-file.ts';
 import { asFields } from '../foundation/outside-values.ts';

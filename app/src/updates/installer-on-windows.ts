@@ -1,7 +1,7 @@
 /**
  * The two steps of a full install that need Windows. The scripts are constant and read their values from environment
- * variables. They contain no double quotes, which a command line would remove. The scripts haven't been run on Windows
- * yet.
+ * variables. The scripts contain no double quotes, which a command line would remove. Neither script has been run on
+ * Windows yet.
  */
 import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';

@@ -1,4 +1,4 @@
-/** The updater's requests to the platform. They need no session. The answers aren't verified yet. */
+/** The updater's requests to the platform, which need no session. The functions here don't verify the answers. */
 import { errorCode } from '../foundation/file-errors.ts';
 import { readBodyLimited } from '../foundation/limited-body.ts';
 import { asFields, asList, textOrJson, type Fields } from '../foundation/outside-values.ts';

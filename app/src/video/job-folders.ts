@@ -1,5 +1,5 @@
 /**
- * Temporary folders for renders and probes. They are deleted after the work, or by the next start if the app was
+ * Temporary folders for renders and probes. The folders are deleted after the work, or by the next start if the app was
  * killed.
  */
 import { randomBytes } from 'node:crypto';

@@ -1,5 +1,5 @@
-// The small window for approval cards in the screen's top right corner. It appears when its page has drawn the card and
-// reported its height, and doesn't take the keyboard focus.
+// The small window for approval cards in the screen's top right corner. The window appears when its page has drawn the
+// card and reported its height, and doesn't take the keyboard focus.
 import { showWaitingCard, type CardCorner } from '../local-actions/approval-sheet.ts';
 import { ownPageAddress } from '../shared/own-origin.ts';
 import { shell, type Bounds, type Point, type ShellWindow } from '../shell/index.ts';

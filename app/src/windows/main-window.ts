@@ -1,4 +1,4 @@
-// The main window. Its close button only hides it; it is closed when the app quits.
+// The main window. The close button only hides the window, which is closed when the app quits.
 import { tellWindow, windowMessages } from '../foundation/event-hub.ts';
 import { rateLimit } from '../foundation/rate-limit.ts';
 import { tellVisibility } from '../pages/page-visibility.ts';
@@ -103,7 +103,7 @@ export function startAgainWithoutBrowser() {
   app.exit(1);
 }
 
-/** Sends the messages of `tellWindow` to the main window's page. Without a window they are dropped. */
+/** Sends the messages of `tellWindow` to the main window's page. Without a window the messages are dropped. */
 export function deliverWindowMessages() {
   windowMessages.listen((channel, values) => main?.page.send(channel, ...values));
 }

@@ -1,8 +1,6 @@
 // The text size of the main window and all pages in or beside it. The launcher and the approval window always have 100
-// %.
-//
-// Pages don't handle Ctrl with "+", "-", "0" or the wheel. The shell catches these and fires "zoom-wish", which calls
-// `stepTextSize`.
+// %. Pages don't handle Ctrl with "+", "-", "0" or the wheel. The shell catches these keys and fires "zoom-wish", which
+// calls `stepTextSize`.
 import { asNumber } from '../foundation/outside-values.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
 import type { ShellPage, ZoomStep } from '../shell/index.ts';
@@ -21,7 +19,7 @@ const currentZoom = () => clamp(loadConfig().zoomLevel);
 /** The number of the window's pixels for one CSS pixel of a page. */
 export const zoomFactor = () => 1.2 ** currentZoom();
 
-/** Changes the text size and returns the new level. "get" only returns it. */
+/** Changes the text size and returns the new level. "get" only returns the level. */
 export function stepTextSize(action?: ZoomStep | 'get'): number {
   if (action === 'in') setZoom(currentZoom() + step);
   else if (action === 'out') setZoom(currentZoom() - step);

@@ -19,8 +19,8 @@ export function focusPage(name: PlacedPageName | 'window') {
 }
 
 /**
- * Called when a shortcut of the main window is pressed in another page. Reports it to the window's own page and focuses
- * that.
+ * Called when a shortcut of the main window is pressed in another page. Reports the shortcut to the window's own page,
+ * and focuses that page.
  */
 export async function passShortcutOn(press: KeyPress, page: ShellPage) {
   const from = (['team', 'preview'] as const).find((name) => inSight[name]() === page);

@@ -1,4 +1,6 @@
-/** Asks the owner something in the main window. Its page first answers "heard", and later the owner's decision. */
+/**
+ * Asks the owner something in the main window. The window's page first answers "heard", and later the owner's decision.
+ */
 import { mainWindow } from './main-window.ts';
 
 const HEARD_WITHIN_MS = 3000;

@@ -10,7 +10,7 @@ const mediaTypes = new Map([
   ['webp', 'image/webp'],
 ]);
 
-/** Returns a picture's data address; undefined if it is left out. */
+/** Returns a picture's data address; undefined if the picture is left out. */
 export type Pictures = (name: string) => string | undefined;
 
 /** Each picture is read once, but counts towards the limit each time it is shown, since the window gets a copy for each. */

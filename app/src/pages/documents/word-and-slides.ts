@@ -103,7 +103,9 @@ function tableReader(put: (rows: string[][]) => void) {
   let depth = 0;
   let rows: string[][] = [];
   let cell: string[] | undefined;
-  /** The further columns that a merged cell covers. Text documents leave these out, slides write them as cells. */
+  /**
+   * The further columns that a merged cell covers. Text documents leave such columns out, slides write them as cells.
+   */
   let covered = 0;
   function leaveEmpty(columns: number) {
     const row = rows.at(-1) ?? [];

@@ -1,4 +1,4 @@
-// The buttons of a request's card. They only pass the answer on: the main process accepts or refuses it.
+// The buttons of a request's card. The buttons only pass the answer on: the main process accepts or refuses it.
 import type { ApprovalCard, OwnerAnswer } from '../../shared/records/approval.ts';
 import { iconEl } from '../look/icons.ts';
 import { el } from '../shared/element.ts';

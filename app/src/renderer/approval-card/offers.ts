@@ -69,9 +69,7 @@ export function rememberLabel(option: RememberOption): OfferLabel {
   return { words: () => tf(key, { folder: codePlace }), code: option.folder };
 }
 
-/**
- * The label of "Never allow". It names the pattern that is refused, or the whole kind of action if there is no pattern.
- */
+/** The label of "Never allow", with the pattern that is refused, or the whole kind of action if there is no pattern. */
 function neverLabel({ kind, deny_kind = kind, deny_pattern }: ApprovalView): OfferLabel {
   const ruled = ruledPhrase(deny_kind, deny_pattern);
   const words = () => tf('perm_deny_always', { kind: ruled.words() });

@@ -55,13 +55,16 @@ export function kindPhrase(kind: string): string {
   return wordIfAny(kindWords(kind as ShownKind)) || kind;
 }
 
-/** What a rule covers. The pattern of a control session isn't shown: it only says which sort of session is meant. */
+/**
+ * What a rule covers. The pattern of a control session isn't shown, since the pattern only says which sort of session
+ * is meant.
+ */
 export function ruledPhrase(kind: string, pattern = ''): { words(): string; code: string } {
   if (kind !== 'control_session') return { words: () => kindPhrase(kind), code: pattern };
   return { words: () => (pattern === 'browser' ? t('perm_kind_browser') : kindPhrase(kind)), code: '' };
 }
 
-/** The agent's reason, without an opening "to" or a full stop: the sentence adds both. */
+/** The agent's reason, without an opening "to" or a full stop: the sentence adds the "to" and the full stop. */
 function purposeOf(text: string): string {
   return text
     .replace(/\s+/g, ' ')

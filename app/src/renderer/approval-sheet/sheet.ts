@@ -43,7 +43,7 @@ function draw(card: ApprovalCard) {
   if (subject) subject.id = 'sheet-subject';
   $('sheet-body').scrollTop = 0;
 
-  // The window takes a moment to open. That time doesn't count towards the delay before the buttons work.
+  // The window takes a moment to open. The time until then doesn't count towards the delay before the buttons work.
   const armedAt = Math.max(card.armed_at, Date.now() + ARM_DELAY_MS);
   const controls = answerControls({ ...card, armed_at: armedAt });
   $('sheet-answers').replaceChildren(controls.element);

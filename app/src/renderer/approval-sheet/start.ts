@@ -1,4 +1,4 @@
-// The page of the small window in the corner. It shows the first request that waits for the owner.
+// The page of the small window in the corner, which shows the first request that waits for the owner.
 import '../look/base.css';
 import '../controls/controls.css';
 import './approval-sheet.css';

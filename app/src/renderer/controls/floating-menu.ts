@@ -1,4 +1,4 @@
-// The window's one menu, at a button, a row or the pointer. It is drawn in the browser's top layer, so that no
+// The window's one menu, at a button, a row or the pointer. The menu is drawn in the browser's top layer, so that no
 // scrolling list cuts it off.
 import { iconEl } from '../look/icons.ts';
 import { walkByArrows } from '../shared/arrow-keys.ts';
@@ -93,7 +93,7 @@ export function offerMenu(row: HTMLElement, items: () => MenuItem[]) {
   });
 }
 
-/** The "⋯" button of a row. Its clicks and keys don't trigger the row itself. */
+/** The "⋯" button of a row. The button's clicks and keys don't trigger the row itself. */
 export function menuButton(className: string, items: () => MenuItem[], label = () => t('nav_options')) {
   const button = iconButton('more', label, () => openMenu(button, items()), 16);
   button.className += ` ${className}`;

@@ -104,7 +104,10 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
     },
     mergeRecord,
     saved,
-    /** For a form that is emptied at once. If sending fails, its entry comes back, unless a new one was begun. */
+    /**
+     * For a form that is emptied at once. If sending fails, the form's entry comes back, unless the owner has begun a
+     * new one.
+     */
     sendAway(send: () => Promise<boolean>): Promise<boolean> {
       const sent = copy.sendAway(send);
       fill(copy.value());

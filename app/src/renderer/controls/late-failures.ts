@@ -1,5 +1,5 @@
 // Reports a failure of something that the owner started in a place that they have left since. Several layers may learn
-// of the same failure. Each of them passes on the error that was thrown, so that the failure is told only once.
+// of the same failure. Each layer passes on the error that was thrown, so that the failure is told only once.
 import { inOwnDirection } from '../words/isolate.ts';
 import { tf } from '../words/lookup.ts';
 import { toast } from './toast.ts';

@@ -11,13 +11,15 @@ const BUTTON = 'button, select, a[href], [role=button], [role=switch]';
 const LONGEST = 280;
 
 /**
- * Changed places and new nodes. They are only collected at first, since a streaming reply changes the page with every
- * frame.
+ * Changed places and new nodes. The nodes are only collected at first, since a streaming reply changes the page with
+ * every frame.
  */
 const changed = new Set<Node>();
 const drawn = new Set<Node>();
 const due = new Set<HTMLElement>();
-/** The name parts that this module gave to each button. They may be outdated: a row can be renamed, a button moved. */
+/**
+ * The name parts that this module gave to each button. The parts may be outdated: a row can be renamed, a button moved.
+ */
 const given = new WeakMap<HTMLElement, readonly Element[]>();
 
 export function startRowNames() {

@@ -53,8 +53,8 @@ export async function oneWrite(
 }
 
 /**
- * Shows a sentence under the row's text, or as a toast if the row is no longer visible. `null` removes it. `failure` is
- * what was thrown, if the sentence explains an error.
+ * Shows a sentence under the row's text, or as a toast if the row is no longer visible. `null` removes the sentence.
+ * `failure` is what was thrown, if the sentence explains an error.
  */
 export function sayWhy(control: HTMLElement, sentence: Words | null, failure?: unknown) {
   const row = rowOf(control);

@@ -181,7 +181,7 @@ export const mayLeaveSent = (answered: AbortSignal, within?: HTMLElement): Promi
     signal: answered,
   });
 
-/** Secret fields. They are never kept in a working copy. */
+/** Secret fields, which are never kept in a working copy. */
 const SECRET = '[data-secret], [type=password]';
 const holdsSecret = (dialog: HTMLElement) =>
   [...dialog.querySelectorAll<HTMLInputElement>(SECRET)].some(({ value }) => value);

@@ -46,7 +46,9 @@ export interface Draft {
 /** A draft in this window. A place mostly has one; while one is being sent, the next may be begun. */
 interface Held extends Draft {
   isSending?: boolean;
-  /** The values last sent. If their answer was lost, the platform may have stored them, so they aren't a clash. */
+  /**
+   * The values last sent. If the answer was lost, the platform may have stored these values, so they aren't a clash.
+   */
   sent?: Fields;
 }
 
@@ -216,8 +218,8 @@ export function openCopy<Value extends object>(
     /** Call it once the changes were saved, sent or discarded. */
     end,
     /**
-     * Runs `send`. Until it answers, the changes aren't offered again, and a newly opened form starts empty. They come
-     * back unless `end` was called by then.
+     * Runs `send`. Until `send` answers, the changes aren't offered again, and a newly opened form starts empty. The
+     * changes come back unless `end` was called by then.
      */
     async send<Answer>(send: () => Answer): Promise<Awaited<Answer>> {
       const own = draft;
@@ -238,7 +240,7 @@ export function openCopy<Value extends object>(
     },
     /**
      * As `send`, for a form that is emptied at once, such as a message box, so that the next entry can begin. `send`
-     * returns whether it was sent.
+     * returns whether the entry was sent.
      */
     async sendAway(send: () => Promise<boolean>): Promise<boolean> {
       const own = draft;

@@ -24,7 +24,7 @@ export const sendTo = (agentId: string, message: ChatStartInput) => calls!.sendC
 
 export const rememberAgent = (agentId: string) => storeChoice(lastAgentKey, agentId);
 
-/** Reads the agents, or waits for a read that is under way. If it fails, the list stays as it was. */
+/** Reads the agents, or waits for a read that is under way. If the reading fails, the list stays as it was. */
 export function loadAgents(): Promise<void> {
   return (reading ??= readAgents(business).finally(() => (reading = undefined)));
 }

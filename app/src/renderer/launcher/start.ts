@@ -1,4 +1,4 @@
-// The bar that the global shortcut opens. Its field already takes typing before this script has run.
+// The bar that the global shortcut opens. The bar's field already takes typing before this script has run.
 import '../look/base.css';
 import '../controls/controls.css';
 import './launcher.css';
@@ -44,6 +44,6 @@ function begin() {
   clearWhatWasSeen();
   bringBack();
   field.focus();
-  // if this fails, pressing Enter reads the agents again and shows the reason
+  // if the reading fails, pressing Enter reads the agents again and shows the reason
   loadAgents().catch((failure) => console.error('The agents were not read', failure));
 }

@@ -1,4 +1,4 @@
-// The status line under the text field. It takes no room while it is empty.
+// The status line under the text field, which takes no room while it is empty.
 import { $ } from '../shared/element.ts';
 import { localize } from '../shared/localized-nodes.ts';
 

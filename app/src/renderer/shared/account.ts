@@ -25,7 +25,7 @@ async function clearPage() {
   location.reload();
 }
 
-/** For small windows, which stay open when the main window reloads: they reload too when the account ends. */
+/** Call it in small windows, which stay open when the main window reloads: they reload too when the account ends. */
 export function followAccount() {
   window.addEventListener(
     'storage',
@@ -34,8 +34,8 @@ export function followAccount() {
 }
 
 /**
- * Tells the small windows that another business was opened. They hear the change of the storage; the id isn't kept
- * there.
+ * Tells the small windows that another business was opened. These windows hear the change of the storage, from which
+ * the id is removed at once.
  */
 export function tellBusinessOpened(id: string) {
   storeChoice(openBusinessKey, id);

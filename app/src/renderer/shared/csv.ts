@@ -7,7 +7,7 @@ export function csvCell(value: unknown): string {
   return `"${harmless.replaceAll('"', '""')}"`;
 }
 
-/** A CSV file for `saveFile`. Without its byte-order mark, spreadsheets misread all non-ASCII letters. */
+/** A CSV file for `saveFile`. Without the file's byte-order mark, spreadsheets misread all non-ASCII letters. */
 export function csvFile(rows: unknown[][], written = csvCell): Blob {
   const lines = rows.map((cells) => cells.map(written).join(','));
   return new Blob([`\ufeff${lines.join('\r\n')}`], { type: 'text/csv;charset=utf-8' });

@@ -4,7 +4,9 @@ import type { KeyPress } from '../../shared/shortcut-keys.ts';
 const held: KeyboardEvent[] = [];
 let holders = 0;
 
-/** Holds back all keys until the returned function is called. Then they are pressed again, wherever the focus is. */
+/**
+ * Holds back all keys until the returned function is called. Then the keys are pressed again, wherever the focus is.
+ */
 export function holdKeys(): () => void {
   let isHolding = true;
   holders++;
@@ -31,7 +33,7 @@ function hold(event: KeyboardEvent) {
   held.push(event);
 }
 
-/** Presses the held keys again. If one of them opens a view that must load, the other keys wait for that view. */
+/** Presses the held keys again. If one key opens a view that must load, the other keys wait for that view. */
 async function pressHeld() {
   for (let event; !holders && (event = held.shift());) {
     press(event);

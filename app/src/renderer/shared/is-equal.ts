@@ -1,6 +1,6 @@
 /**
- * Compares data such as the platform's answers, part by part. Comparing them as JSON texts would freeze the page if they
- * have thousands of records.
+ * Compares data such as the platform's answers, part by part. Comparing answers with thousands of records as JSON texts
+ * would freeze the page.
  */
 export function isEqual(one: unknown, other: unknown): boolean {
   if (Object.is(one, other)) return true;

@@ -1,8 +1,7 @@
-// Loads a module only when it is needed, so that it doesn't slow down the start:
-// `late(() => import('./the-panel.ts'))`. Its style sheets are loaded with it, and are in the page before it runs.
-//
-// The module must import its own style sheet. No module loaded at the start may import the module or the sheet.
-// `late` reports a failed load itself. Use `loadAtIdle` only for what must open within two frames.
+// Loads a module only when it is needed, so that it doesn't slow down the start: `late(() =>
+// import('./the-panel.ts'))`. The module's style sheets are loaded with it, and are in the page before the module runs.
+// The module must import its own style sheet. No module loaded at the start may import the module or the sheet. `late`
+// reports a failed load itself. Use `loadAtIdle` only for what must open within two frames.
 import { holdKeys } from './held-keys.ts';
 import { listeners } from './listeners.ts';
 import { whenRested } from './when-idle.ts';
@@ -12,7 +11,7 @@ export interface Late<Module> {
   open<Answer>(show: (module: Module) => Answer): Promise<Awaited<Answer>>;
   /** For something that opens by itself, while the owner may be typing elsewhere. */
   use<Answer>(run: (module: Module) => Answer): Promise<Awaited<Answer>>;
-  /** For news that matter only if the module was already requested. Doesn't load it. */
+  /** For news that matter only if the module was already requested. Doesn't load the module. */
   useIfRequested(run: (module: Module) => unknown): Promise<void>;
 }
 
@@ -69,8 +68,8 @@ export function late<Module>(load: () => Promise<Module>, start?: (module: Modul
 }
 
 /**
- * Loads a module early, when the page is idle. Only for what must open within two frames, or takes too long to load.
- * `isLong` is for modules that block the page for several frames: they load when the owner pauses.
+ * Loads a module early, when the page is idle. Use it only for a module that must open within two frames, or takes too
+ * long to load. `isLong` is for modules that block the page for several frames: they load when the owner pauses.
  */
 export function loadAtIdle(feature: Late<unknown>, { isLong = false } = {}) {
   (isLong ? wantedAtRest : wantedAtIdle).push(feature);

@@ -23,8 +23,8 @@ const STEPS_TO_END = 5;
 const GROWS_WITHIN_MS = 10_000;
 
 /**
- * After the End key, lists grow until their real end is reached, or until the owner does something else. This is the
- * time until which the next growth is awaited.
+ * After the End key, lists grow until their real end is reached, or until the owner does something else.
+ * `goesToEndUntil` is the time until which the next growth is awaited.
  */
 let goesToEndUntil = 0;
 const goesToEnd = () => performance.now() < goesToEndUntil;

@@ -12,8 +12,8 @@ interface Bridge {
 const bridge = () => (globalThis as unknown as Bridge).qv2;
 
 /**
- * The calls for the whole account and this computer. The bridge script sets them before the page's first script; in
- * tests they may be set later, hence the proxy.
+ * The calls for the whole account and this computer. The bridge script sets these calls before the page's first script;
+ * in tests they may be set later, hence the proxy.
  */
 export const qv2 = new Proxy({} as Qv2, {
   has: (_, name) => name in bridge(),

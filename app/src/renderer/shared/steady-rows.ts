@@ -19,7 +19,7 @@ export function withPlaces<Row>(before: readonly Row[], now: readonly Row[], key
 export interface SteadyRows {
   /** Draws the list now, or after the click that is under way. */
   draw(): void;
-  /** The rows that `list`, an element within the place, should show. They are recognised by `data-id`. */
+  /** The rows that `list`, an element within the place, should show. The rows are recognised by `data-id`. */
   rowsFor(list: HTMLElement, rows: HTMLElement[]): HTMLElement[];
   /** Whether rows keep their place now. For lists that are drawn only after a change. */
   isHeld(): boolean;

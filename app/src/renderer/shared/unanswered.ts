@@ -1,5 +1,5 @@
-// Handles changes that were sent but never answered: they may have been carried out. If possible, the app checks
-// whether they were.
+// Handles changes that were sent but never answered: the platform may have carried them out. If possible, the app
+// checks that.
 import { MARK, messageOf } from '../../shared/error-mark.ts';
 import { CHECK_FIRST, DECIDED_BEFORE, NO_ANSWER } from '../../shared/no-answer.ts';
 import { qv2 } from './qv2.ts';
@@ -69,8 +69,8 @@ export function isAsSent(record: unknown, sent: object): boolean {
 const isEqual = (one: unknown, other: unknown) => JSON.stringify(one ?? '') === JSON.stringify(other ?? '');
 
 /**
- * Makes a `look` for a new item of a list: finds a new one that `fits`. `before` is the earlier list; without it, new
- * items can't be recognised.
+ * Makes a `look` for a new item of a list: finds a new one that `fits`. `before` is the earlier list; without `before`,
+ * new items can't be recognised.
  */
 export const newIn =
   <Item extends { id: string }>(

@@ -13,7 +13,7 @@ const all = new Map<Thing, Begun>();
 
 export const isUnderWay = (thing: Thing): boolean => all.has(thing);
 
-/** A signal that fires when the action has its answer; undefined if it isn't under way. */
+/** A signal that fires when the action has its answer; undefined if the action isn't under way. */
 export const answerTo = (thing: Thing): AbortSignal | undefined => all.get(thing)?.answered.signal;
 
 /**
@@ -29,7 +29,7 @@ export function markUnderWay(thing: Thing, { isSent = false } = {}): () => void 
   };
 }
 
-/** Runs `work`, unless the same action is already under way; then it returns undefined. */
+/** Runs `work`, unless the same action is already under way; then `once` returns undefined. */
 export async function once<Answer>(
   thing: Thing,
   work: () => Answer | Promise<Answer>,

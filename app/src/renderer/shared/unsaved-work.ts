@@ -57,7 +57,7 @@ export function releaseWork(work: UnsavedWork) {
 
 const isOnlyHere = ({ isStored }: UnsavedWork) => !isStored;
 
-/** Call it before the page closes. If it returns false, the owner stays and nothing may change. */
+/** Call it before the page closes. If the answer is false, the owner stays and nothing may change. */
 export const mayDropWork = askedOnce(() => {
   asking.tell();
   return [...held].filter(isOnlyHere);
@@ -75,7 +75,10 @@ export const mayEndAccount = askedOnce(async () => {
 /** `find` returns the names of stored work that an earlier window has left and nobody has opened since. */
 export const findStoredWork = (find: () => Promise<string[]>) => void finders.push(find);
 
-/** Call it before another business is opened. That rebuilds all screens, but keeps work marked `waits`. */
+/**
+ * Call it before another business is opened. Opening another business rebuilds all screens, but keeps work marked
+ * `waits`.
+ */
 export const mayRebuildScreens = askedOnce(() => [...held].filter(isOfScreen));
 
 /** Call it before only the open screen is rebuilt. Screens in the background keep their work. */

@@ -30,7 +30,7 @@ export function whenNear(near: string) {
       observer.observe(element);
     },
     forget,
-    /** Forgets all elements. Others may be watched afterwards. */
+    /** Forgets all elements. Other elements may be watched afterwards. */
     forgetAll() {
       observer.disconnect();
       waiting = new WeakMap();

@@ -11,8 +11,8 @@ interface Failure {
 }
 
 /**
- * Errors of this computer's files, by system code. They are checked first: their messages contain paths, whose words
- * could be mistaken for a reason.
+ * Errors of this computer's files, by system code. These errors are checked first: their messages contain paths, whose
+ * words could be mistaken for a reason.
  */
 const fileFailures: [WordKey, string[]][] = [
   ['err_disk_full', ['ENOSPC', 'EDQUOT']],

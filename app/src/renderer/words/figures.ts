@@ -20,7 +20,10 @@ export function fixed(value: number, digits: number, useGrouping = false): strin
   return format.format(Number(value.toFixed(digits)));
 }
 
-/** An amount with its unit, such as "2.5 MB". It is isolated in right-to-left text, which would show it as "MB 2.5". */
+/**
+ * An amount with its unit, such as "2.5 MB". The amount is isolated in right-to-left text, which would show it as "MB
+ * 2.5".
+ */
 export function inUnit(amount: number | string, unit: string): string {
   const text = `${amount} ${unit}`;
   return isRightToLeft(lookupLanguage()) ? isolate(text) : text;
@@ -72,5 +75,5 @@ export function joined(...facts: (string | false | undefined)[]): string {
 const endsInLatin = /\p{Script=Latin}[^\p{L}]*$/u;
 const beginsInLatin = /^[^\p{L}]*(\p{Script=Latin}|\p{Nd})/u;
 
-/** The arrow between an old and a new value, or between two people. It points in the reading direction. */
+/** The arrow between an old and a new value, or between two people, which points in the reading direction. */
 export const arrow = () => (document.dir === 'rtl' ? ' ← ' : ' → ');

@@ -15,7 +15,10 @@ const FIGURE = /^(?=.*[^\d.,])[-+~]?[$€£₪]?\s?\p{Nd}[\p{Nd}.,٫\s-]*([A-Za-
 const wouldTurn = (figure: string, language: string) =>
   languageOf(language)?.script === 'arabic' || (language === 'he' && /^[-+~]|\p{Nd}\s/u.test(figure));
 
-/** The text for a placeholder. If it and the following text, `next`, both have a full stop, one is removed. */
+/**
+ * The text for a placeholder. If this text ends with a full stop and the following one, `next`, begins with one, only
+ * one stays.
+ */
 export function asFilled(value: unknown, language: string, next = ''): string {
   const text = typeof value === 'number' && value >= 1000 ? value.toLocaleString(language) : String(value);
   if (FIGURE.test(text) && wouldTurn(text, language)) return isolate(text);

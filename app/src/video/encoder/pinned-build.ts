@@ -1,4 +1,7 @@
-/** The only build of the encoder that this app may install. It comes with a release; a source folder has none. */
+/**
+ * The only build of the encoder that this app may install. The file that describes the build comes with a release; a
+ * source folder has none.
+ */
 import { fileURLToPath } from 'node:url';
 import { readJson } from '../../foundation/json-file.ts';
 import { asFields, asList, asNumber, textOrJson } from '../../foundation/outside-values.ts';

@@ -25,7 +25,7 @@ const KEPT_CHARACTERS = 24_000;
 /** How long a stopped encoder may take to end. Nobody needs the file that it would still finish. */
 const GRACE_MS = 200;
 
-/** Statistics that an encoder prints even after a failure. They would hide the reason of the failure. */
+/** Statistics that an encoder prints even after a failure, and that would hide the reason of the failure. */
 const STATISTICS = /^\[(libx264|aac) @ \w+\] (?!.*(error|fail|invalid))/i;
 
 /** On a full disk the encoder may leave half a file, log this and still end with code 0. */

@@ -34,7 +34,10 @@ export async function htmlClip(
   return (await encodePage(context, args, { page, seconds: duration, onProgress })).sounds;
 }
 
-/** Draws the page and encodes it at the same time. If one fails, both stop, and that failure is thrown. */
+/**
+ * Draws the page and encodes it at the same time. If the drawing or the encoding fails, the other one stops, and the
+ * failure is thrown.
+ */
 export async function encodePage(
   { ff, frame, pageFiles, signal }: ExportContext,
   args: string[],

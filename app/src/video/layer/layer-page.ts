@@ -7,7 +7,7 @@ import { runLayer, type LayerData } from './layer-script.ts';
 export interface LayerOptions {
   width: number;
   height: number;
-  /** The captions. Their words are timed on the final timeline. */
+  /** The captions, whose words are timed on the final timeline. */
   captions: VideoCaptions | null;
   overlays: HtmlOverlay[];
   /** The address of style sheets for web fonts; none if empty. */

@@ -1,4 +1,4 @@
-/** The script of the layer page. It is sent as source text, so it uses nothing from outside itself. */
+/** The script of the layer page. The script is sent as source text, so it uses nothing from outside itself. */
 import type { ClockedWindow } from '../pages/clock.ts';
 
 export interface LayerData {

@@ -31,7 +31,7 @@ function installClock() {
   let now = 0;
   let lastId = 0;
   let callbacks = new Map<number, FrameRequestCallback>();
-  /** Elements that didn't load in time. Later frames don't wait for them. */
+  /** Elements that didn't load in time. Later frames don't wait for these elements. */
   const givenUp = new WeakSet<Element>();
   const moved = new WeakSet<Element>();
 

@@ -51,7 +51,7 @@ export function fitFilter(
   return `[${from}]scale=${size}:force_original_aspect_ratio=increase:flags=lanczos,${crop},setsar=1[${to}]`;
 }
 
-/** The filters of a colour grade; empty if it changes nothing. */
+/** The filters of a colour grade; empty if the grade changes nothing. */
 export function gradeChain(grade: VideoGrade): string {
   const isRecord = grade !== null && typeof grade === 'object';
   const wish = (isRecord ? grade : { preset: grade ? textOrJson(grade) : 'natural' }) as Fields;

@@ -1,4 +1,4 @@
-/** The record of a video plan. Only `normalizePlan` creates it. */
+/** The record of a video plan. Only `normalizePlan` creates such a record. */
 
 export const PLAN_VERSION = 1;
 export const ASPECTS = ['9:16', '16:9', '1:1', '4:5'] as const;
@@ -34,7 +34,7 @@ export type Fit = (typeof FITS)[number];
 export type CaptionStyle = (typeof CAPTION_STYLES)[number];
 export type CaptionPosition = (typeof CAPTION_POSITIONS)[number];
 
-/** The name of a preset, or a record of settings. Only `gradeChain` reads it. */
+/** The name of a preset, or a record of settings. Only `gradeChain` reads this value. */
 export type VideoGrade = unknown;
 
 /** A range in seconds of the source. `to` is excluded. */

@@ -1,5 +1,5 @@
-// Splits an agent's text into blocks, without parsing the marks within lines (`inline.ts` does that). This is so fast
-// that a growing reply is split again each time; only blocks with a changed source are redrawn.
+// Splits an agent's text into blocks, without parsing the marks within lines (`inline.ts` does that). The splitting is
+// so fast that a growing reply is split again each time; only blocks with a changed source are redrawn.
 
 export type Block = { source: string } & (
   | { kind: 'blank' | 'rule' }
@@ -40,7 +40,7 @@ export function parseBlocks(written: string, growing = false): Block[] {
 /** Skips the empty rest of the line that closed a code block. */
 const afterFence = (lines: string[]) => (lines[0]?.trim() ? lines : lines.slice(1));
 
-/** Parses a code block. Inside a list it is indented, and that indent isn't part of the code. */
+/** Parses a code block. Inside a list the block is indented, and the indent isn't part of the code. */
 function codeBlock(source: string, indent: string): Block {
   const [head = '', language = ''] = /^([\w+#.-]*)[ \t]*\n?/.exec(source) ?? [];
   const lines = source.slice(head.length).split('\n');

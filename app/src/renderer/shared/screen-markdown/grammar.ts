@@ -9,7 +9,7 @@ export type Block =
   | { kind: 'code'; code: string }
   | { kind: 'table'; head: string[]; rows: string[][] }
   | { kind: 'heading'; level: number; text: string }
-  /** Without `start` it is a bulleted list. */
+  /** A list without `start` is a bulleted one. */
   | { kind: 'list'; start?: number; items: string[] }
   | { kind: 'paragraph'; lines: string[] };
 
