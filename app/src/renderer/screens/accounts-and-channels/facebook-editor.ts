@@ -122,7 +122,7 @@ export function connectionEditor(tab: Tab, { one, latest, isMcp, onSaved }: Edit
     try {
       await agents.save({ forNobody: isNone() });
     } catch (failure) {
-      void onSaved(); // everything but the sharing was saved: the list must show it even if the owner now cancels
+      void onSaved(); // the list must show the connection, which was saved without its sharing
       throw failure;
     }
     return true;
@@ -234,7 +234,7 @@ function adAccountChoice(
         : t('facebookCard.adAccountsSelected', { count: covered.size }),
     );
     const isNone = !cover.isAll && !covered.size;
-    noneHint.style.visibility = isNone ? '' : 'hidden'; // keeps its space, so that the agents below don't move
+    noneHint.style.visibility = isNone ? '' : 'hidden'; // an invisible hint keeps its space
     whenChosen();
   }
 

@@ -92,7 +92,7 @@ interface Saving {
 }
 
 /**
- * A sheet with a save button. A failure leaves it open and unchanged. The button stays disabled until the caller
+ * A sheet with a save button. A failure leaves the sheet open and unchanged. The button stays disabled until the caller
  * enables it.
  */
 export function openSaving({ ctx }: Tab, { title, body, save, failed, onSaved, keeps }: Saving) {

@@ -8,7 +8,8 @@ import { chooseHandler, isCapable, toggle, valueOf, type Staged } from './staged
 import { t } from './words.ts';
 
 /**
- * `staged` returns the unsaved changes. Read them anew each time, because a save or a new answer replaces the object.
+ * `staged` returns the unsaved changes. Call `staged` anew each time, because a save or a new answer replaces the
+ * object.
  */
 export function gridRows(matrix: Matrix, staged: () => Staged, changed: () => void) {
   const press = (change: () => void) => () => {

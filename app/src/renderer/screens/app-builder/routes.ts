@@ -1,5 +1,5 @@
 // The app builder's routes, and the records made from the answers. Each call names its app, so that switching apps
-// can't mix them up.
+// can't mix up the calls.
 import { route, type Route } from '../../../shared/platform-path.ts';
 import type { HeaderValues, Method } from '../../../shared/records/screen.ts';
 import { asRecord, asText, listIn } from '../host/index.ts';

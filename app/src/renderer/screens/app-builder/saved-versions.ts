@@ -113,7 +113,7 @@ function describeFile(path: string): VersionDescription {
   return is('file', name || path);
 }
 
-/** `snapshots` and the returned groups begin with the newest. */
+/** Groups the saved versions. `snapshots` and the returned groups begin with the newest. */
 export function groupVersions(
   snapshots: AppSnapshot[],
   toDate: (timestamp: string) => Date | null,

@@ -12,9 +12,9 @@ export function readTender(answer: unknown) {
   return {
     ...readShared(tender),
     features: asList(tender.features).map(asText),
-    /** 0 means open to offers. */
+    /** What the owner offers to pay; 0 means open to offers. */
     budget: asNumber(tender.budget),
-    /** A date without a time. */
+    /** The deadline as a date without a time. */
     deadline: asText(tender.deadline),
     creator_name: asText(tender.creator_name),
     proposal_count: asNumber(tender.proposal_count ?? proposals.length),

@@ -53,7 +53,7 @@ export function roomRoutes(ctx: MakingContext) {
     ctx.stream('GET', path, null, onEvent);
 
   return {
-    /** Reads what the account may do here. Undefined if it has no access to the build room. */
+    /** Reads what the account may do here. Undefined if the account has no access to the build room. */
     async access(): Promise<Access | undefined> {
       const answer = asRecord(await ctx.get(route`/api/workroom/access`));
       if (answer.enabled !== true) return undefined;

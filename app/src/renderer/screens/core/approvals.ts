@@ -1,4 +1,5 @@
-// The approvals that wait for the owner's yes or no. The Core shows them in several places; each is decided once.
+// The approvals that wait for the owner's yes or no. The Core shows an approval in several places, but each is decided
+// once.
 import { approvalParts } from '../../approval-card/index.ts';
 import { shortAtFirst } from '../../controls/short-at-first.ts';
 import { h, type ScreenContext } from '../host/index.ts';
@@ -12,7 +13,7 @@ const SHORT = 220;
 
 export function openApprovals(ctx: ScreenContext, calls: Calls, { changed, decided: told }: CoreNews) {
   let pending: Approval[] = [];
-  /** Ids of approvals decided on this screen. The platform may list them as pending for a while yet. */
+  /** Ids of approvals decided on this screen. The platform may list these as pending for a while yet. */
   const decided = new Set<string>();
 
   async function load() {

@@ -48,6 +48,6 @@ export const coreNews = () => ({
   systemNamed: listeners(),
   /** All that belongs to this business system is done. */
   systemDone: listeners<string>(),
-  /** The owner has left the conversation. Views that belong to it close. */
+  /** The owner has left the conversation, and views that belong to it close. */
   left: listeners(),
 });

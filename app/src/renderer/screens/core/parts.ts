@@ -1,4 +1,5 @@
-// Creates the parts of the Core. Each knows only those created before it; their events go through `news`.
+// Creates the parts of the Core. Each part knows only the parts created before it; the events of all parts go through
+// `news`.
 import { appInfo } from '../../shared/app-info.ts';
 import type { ScreenContext } from '../host/index.ts';
 import { openApprovals } from './approvals.ts';

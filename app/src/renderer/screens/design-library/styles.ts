@@ -8,7 +8,7 @@ export interface DesignStyle {
   id: string;
   name: string;
   emoji: string;
-  /** The key of its category. */
+  /** The key of the style's category. */
   category: string;
   description: string;
   palette: Record<string, unknown>;

@@ -16,7 +16,7 @@ export function readApp(answer: unknown) {
     gallery_summary: asText(app.gallery_summary),
     gallery_category: asText(app.gallery_category),
     gallery_url: asText(app.gallery_url),
-    /** If it is empty, the app can't be opened. */
+    /** The address at which the app opens. Without an address, the app can't be opened. */
     address: asText(app.published_url) || asText(app.preview_url),
     thumbnail: !!app.thumbnail,
     logo: !!app.logo,

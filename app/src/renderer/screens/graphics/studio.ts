@@ -73,7 +73,9 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
   }
 
   const paint = () => ctx.alive && painters.tell();
-  /** The images that are being made, also those ordered on an earlier visit. `deliver` adds them to their results. */
+  /**
+   * The images that are being made, also images ordered on an earlier visit. `deliver` adds each image to its result.
+   */
   const images = openOrder<void>(ctx.host, 'image', {
     isOnlyHere: true,
     changed: paint,

@@ -8,7 +8,7 @@ export function repaint(part: HTMLElement, make: () => Child, holder: HTMLElemen
   const [before, focused] = [controlsIn(part), document.activeElement];
   const hadFocus = part.contains(focused);
   const children = make(); // after the lines above, since `make` may take nodes out of the part
-  if (children && children === part.firstChild) return; // the same node again: it updates itself
+  if (children && children === part.firstChild) return; // this node updates itself
   fill(part, children);
   if (!hadFocus || part.contains(document.activeElement)) return;
   const now = controlsIn(part);

@@ -29,8 +29,8 @@ export interface ScreenWindow {
   /** Leaves this screen and gives the whole window to the chat. */
   backToChat(): void;
   /**
-   * Returns a function that opens another place of the window. Undefined while no feature offers this place; leave its
-   * button out then.
+   * Returns a function that opens another place of the window. Undefined while no feature offers this place, whose
+   * button is then left out.
    */
   wayTo(id: DestinationId): (() => unknown) | undefined;
   /**

@@ -22,7 +22,7 @@ test('a secret that was told once is asked about at the end of the window until 
   first.add('key of the till', { name: 'Till' });
   first.add('old secret', { name: 'Orders', of: 'orders' });
   first.leave();
-  first.add('new secret', { name: 'Orders', of: 'orders' }); // the answer to its request was slow
+  first.add('new secret', { name: 'Orders', of: 'orders' }); // the answer to the request for this secret was slow
   expect([await mayDropWork(), await mayRebuildScreens()]).toEqual([false, true]);
   expect(asked.mock.lastCall![0].uncopied).toEqual(['API keys · Till', 'API keys · Orders']);
 

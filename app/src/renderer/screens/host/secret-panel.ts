@@ -28,7 +28,7 @@ interface SecretPanel {
 interface Shown {
   /** What the secret is for, in the owner's words. */
   name: string;
-  /** The id of what the secret belongs to. A new secret for it replaces the older one. */
+  /** The id of the thing that the secret belongs to. A new secret for the same thing replaces the older one. */
   of?: string;
 }
 
@@ -50,7 +50,7 @@ export function focusOrReadOut(control: HTMLElement, words: string) {
 
 const withoutBreaks = (text: string) => text.replace(/\s+/g, '');
 
-/** Runs `make`, which creates a secret without an `openOrder`. While it runs, closing the window asks first. */
+/** Runs `make`, which creates a secret without an `openOrder`. While `make` runs, closing the window asks first. */
 export async function guardNewSecret<Answer>(
   { title }: Pick<ScreenContext, 'title'>,
   make: () => Promise<Answer>,

@@ -35,7 +35,7 @@ export function ideaList(held: HeldIdeas, open: (idea: AppIdea) => void) {
 
     const last = grid.lastElementChild;
     replaceRows(grid, ideas.map(cardOf), 'idea');
-    // keyboard users go on at the first new card, not below the new ones
+    // keyboard users go on at the first new card, not below the new cards
     if (more === document.activeElement && !loading && !trouble)
       ((last?.nextElementSibling ?? last) as HTMLElement | null)?.focus({ preventScroll: true });
     more.hidden = !hasMore || !n;

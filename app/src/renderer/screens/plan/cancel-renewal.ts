@@ -61,7 +61,7 @@ export function cancelRenewal(ctx: ScreenContext, { say, onCanceled }: Around) {
     return withUntil(done, t('acc_plan_cx_until'), date);
   }
 
-  /** Only an active subscription that the payment provider knows can be cancelled here. */
+  /** Shows the button only for an active subscription that the payment provider knows. */
   function follow({ customer_linked, subscription_status }: BillingStatus) {
     node.hidden = !customer_linked || !ACTIVE.includes(subscription_status);
   }

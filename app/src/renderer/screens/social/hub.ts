@@ -62,7 +62,7 @@ export interface HubView {
   openTab?(tab: string): void;
   /** Draws the list as far down as the item with this id. */
   reach?(item: string): void;
-  /** Reads its own data again, in place. */
+  /** Reads the view's own data again, in place. */
   refresh?(): unknown;
 }
 

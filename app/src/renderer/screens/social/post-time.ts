@@ -8,7 +8,7 @@ const STYLE = { ...DAY, hour: '2-digit', minute: '2-digit' } as const;
 
 const isTime = (at: string | number) => !!at && !Number.isNaN(serverDate(at).getTime());
 
-/** The day and time of a post, as in the calendar: 17:05. Names the zone if it isn't the computer's. */
+/** The day and time of a post, as in the calendar: 17:05. Names the zone if the computer has another one. */
 export const postTime = (at: string | number, zone: string): string =>
   isTime(at)
     ? fmtDate(at, {

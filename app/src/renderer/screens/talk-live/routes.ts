@@ -102,7 +102,7 @@ export function voiceCalls({ api, get, stream }: ScreenContext) {
       stream(route`/api/generate/job/${job}/stream`, onEvent),
     reportBuild: (report: BuildReport) => api('ASK', '/api/voice/log', report),
 
-    /** Sends a message to an agent. Returns its reply and the id of the conversation. */
+    /** Sends a message to an agent. Returns the agent's reply and the id of the conversation. */
     async tellAgent(agent: string, message: string, conversation?: string) {
       const answer = asRecord(
         await api('POST', route`/api/agents/${agent}/chat`, {

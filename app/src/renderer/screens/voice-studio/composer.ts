@@ -35,7 +35,7 @@ export function composer(studio: Studio, columns: HTMLElement) {
   let quotedVoice: string | undefined;
   /** The script as it was before the first tag or direction was added. */
   let original: string | undefined;
-  /** The script after the last tag was added. If it differs now, the owner has typed since. */
+  /** The script after the last tag was added. If the script differs now, the owner has typed since. */
   let tagged = '';
   const settings = { isOn: false, variation: 50, similarity: 75 };
 

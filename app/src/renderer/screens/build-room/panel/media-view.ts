@@ -97,7 +97,7 @@ export function mediaView(ctx: MakingContext, result: Result, { compose, onCue }
     ),
   ];
 
-  /** The owner's uploads need their session, so the main process loads them. */
+  /** The address of the media. The owner's uploads need the owner's session, so the main process loads them. */
   async function sourceOf() {
     if (!path.startsWith('/api/uploads/')) return url;
     if (!isPicture) return (await ctx.binary('GET', path)).url;

@@ -7,7 +7,7 @@ import { t, words } from '../words.ts';
 export interface Card extends Handoff {
   /** The card's number in the order of arrival. */
   order: number;
-  /** Set only if the kind is known from the start. Otherwise `kindOf` guesses it from the goal. */
+  /** The kind of work, if it is known from the start. Otherwise `kindOf` guesses the kind from the goal. */
   kind?: WorkKind;
   /** What the card's agent does now, in a few words. */
   now: string;

@@ -186,7 +186,7 @@ export function openBoard(parts: Parts, { changed, wanted, systemDone }: CoreNew
     layout,
     tick,
     kindOfCard,
-    /** Whether a tile shows this approval. The conversation then leaves it out. */
+    /** Whether a tile shows this approval, so that the conversation leaves it out. */
     shows: (approval: Approval) =>
       mission.cards().some((card) => approvalOf(card, [approval])) ||
       (approval.run_id !== undefined && mission.runs().has(approval.run_id)),

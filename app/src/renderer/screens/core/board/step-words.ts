@@ -1,4 +1,4 @@
-// Words for what an agent does. The names of its tools say nothing to the owner.
+// Words for what an agent does, since the names of its tools say nothing to the owner.
 import type { RunEvent } from '../routes.ts';
 import { asText } from '../../host/index.ts';
 import { plain, readable } from '../text.ts';

@@ -71,7 +71,7 @@ export function openingQuestions(node: HTMLElement, { say, shown, copyOf }: Arou
   return {
     show,
     isOpen: () => asked.length > 0,
-    /** Hides the questions. The returned function shows them again. */
+    /** Hides the questions, and returns a function that shows them again. */
     putAside() {
       const [before, nodes] = [asked, [...node.childNodes]];
       asked = [];

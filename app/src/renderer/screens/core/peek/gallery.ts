@@ -31,7 +31,7 @@ interface Parts {
   mission: Mission;
   team: Team;
   products: Products;
-  /** Tells which pages gave no picture. The gallery leaves them out. */
+  /** Tells which pages gave no picture, since the gallery leaves such pages out. */
   pages: Pick<PagePictures, 'isBlank'>;
   manager(): Manager | undefined;
   conversation(): string;

@@ -1,4 +1,5 @@
-// Pictures of the pages that agents build. The main process takes them one after another, so they are asked for seldom.
+// Pictures of the pages that agents build. The main process takes one picture after another, so pictures are asked for
+// seldom.
 import { qv2 } from '../../../shared/qv2.ts';
 import { h, type ScreenContext } from '../../host/index.ts';
 import { drawingOfWork } from '../board/work-drawings.ts';

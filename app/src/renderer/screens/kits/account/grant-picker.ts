@@ -1,4 +1,5 @@
-// Which agents and apps may use a thing. The picker only changes the sets it is given; the caller saves them.
+// Which agents and apps may use a thing. The picker only changes the sets that the caller gives it; the caller saves
+// these sets.
 import type { KeptFields } from '../../../controls/kept-fields.ts';
 import { tabs } from '../../../controls/tabs.ts';
 import { button } from '../../../shared/element.ts';

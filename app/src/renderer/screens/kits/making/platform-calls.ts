@@ -14,7 +14,7 @@ interface UploadOptions {
   method?: Method;
 }
 
-/** `blob` can be saved or sent on. `url` shows it in the page until the screen is left. */
+/** `blob` can be saved or sent on. `url` shows the file in the page until the screen is left. */
 export interface BinaryAnswer {
   blob: Blob;
   url: string;
@@ -99,7 +99,9 @@ export function makingCalls(host: ScreenContext) {
     upload,
     binary,
     stream,
-    /** Asks the owner where to save, then fetches the file. Returns its path; empty if the owner cancelled. */
+    /**
+     * Asks the owner where to save, then fetches the file. Returns the saved file's path; empty if the owner cancelled.
+     */
     saveFile(path: string, filename: string, body?: unknown): Promise<string> {
       const at = encodedPath(path);
       const method = body === undefined ? 'GET' : 'POST';

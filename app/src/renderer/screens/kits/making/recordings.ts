@@ -8,7 +8,7 @@ export interface Segment {
   end: number;
 }
 
-/** `duration` is 0 while it is unknown. */
+/** Whether a segment can be used. `duration` is 0 while it is unknown. */
 export function isValidSegment({ start, end }: Segment, duration: number): boolean {
   const length = Math.round((end - start) * 1000) / 1000; // subtracting tenths isn't exact
   return (

@@ -91,7 +91,7 @@ export const emailSteps = (plans: PlanRecord[]) => catalogSteps(plans, recipient
 
 export const agentSteps = (plans: PlanRecord[]) => catalogSteps(plans, ({ limits }) => limits?.max_agents);
 
-/** `label` is the number of daily actions that the option's text names. */
+/** The choices for how much the agents work. `label` is the number of daily actions that the option's text names. */
 export function agentWorkOptions(plans: PlanRecord[]) {
   const most = Math.max(...BASE_WORK_STEPS);
   const ofPlans = purchasablePlans(plans).map(({ agent_credits }) =>

@@ -95,7 +95,7 @@ export function pricingOffer(plan: PlanRecord, { lang, annual, annualSavings }: 
 export function pricingCountdown(plan: PlanRecord, now: number, lang: string): string {
   const { show_countdown, ends_at } = plan.discount ?? {};
   if (!plan.discount_active || !show_countdown || !ends_at) return '';
-  const end = new Date(ends_at).getTime(); // without a time zone it is the owner's local time, as on the website
+  const end = new Date(ends_at).getTime(); // without a time zone this is the owner's local time, as on the website
   if (!end) return '';
   const left = end - now;
   if (left <= 0) return t('upgrade.pricing.endsSoon');

@@ -14,7 +14,7 @@ interface Standing {
   tone: 'rating' | 'warn' | 'accent' | '';
 }
 
-/** The status on the item's card: the first of these that applies. */
+/** The status on the item's card. The first condition that the item meets decides. */
 export function cardStatus(item: Item): Standing | undefined {
   const { stage, rating, openComments, addressedComments, cover, versionCount } = item;
   if (stage === 'idea') return rating ? { text: '★'.repeat(rating), tone: 'rating' } : undefined;

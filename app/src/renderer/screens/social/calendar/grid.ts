@@ -89,7 +89,7 @@ export function calendarGrid(hub: Hub, ways: CellWays) {
       next.holder.classList.add('shown');
       shown = next;
     },
-    /** Draws other dates or another view ahead. Returns false if there was no time for all of it. */
+    /** Draws other dates or another view ahead. Returns false if there was no time for everything. */
     prepare(drawn: Drawn, hasTime: () => boolean): boolean {
       const next = gridOf(drawn);
       return next.makeCells(drawn, hasTime) && (next === shown || next.layOut(drawn, hasTime));
@@ -191,7 +191,10 @@ function viewGrid(hub: Hub, view: CalendarViewName, ways: CellWays, nameOf: (day
     return cell;
   }
 
-  /** Drops hidden cells when there are too many. Until then they are kept for an owner who looks back and forth. */
+  /**
+   * Drops hidden cells when there are too many. Until then the hidden cells are kept for an owner who looks back and
+   * forth.
+   */
   function dropMany() {
     if (cells.size <= MOST_KEPT) return;
     for (const [name, cell] of cells) if (!shown.has(cell)) cells.delete(name);

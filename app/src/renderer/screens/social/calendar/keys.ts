@@ -17,7 +17,7 @@ interface Ways {
   /** The chip under the focus, if it can be moved. */
   carriedBy(chip: Element | null): Carried | undefined;
   place(carried: Carried, target: Target): void;
-  /** Remembers the dates that are shown. The returned function brings them back. */
+  /** Remembers the dates that are shown, and returns a function that brings them back. */
   remember(): () => void;
   focusOn(carried: Carried): void;
 }

@@ -57,7 +57,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
     sayFailed(trouble, failure, words);
   }
   const files = attachments(ctx, hub, say, paintSend);
-  // an item has its own draft; all businesses share one
+  // an item has its own draft; all businesses share one draft
   const of = item || 'hub';
   const drafts = copiesIn<{ text: string }>(
     (id) => ctx.copyOf('chat', id, item ? route`/api/content/items/${item}` : undefined),

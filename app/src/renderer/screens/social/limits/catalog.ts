@@ -92,7 +92,7 @@ export const limitsOf = (all: Catalog | undefined, network: string) => all?.find
 export const takes = (kinds: string[] | 'every' | undefined, kind: string) =>
   kinds === 'every' || !!kinds?.includes(kind);
 
-/** Why the network doesn't take this kind of content in this format. Empty if it does. */
+/** Why the network doesn't take this kind of content in this format. Empty if the network takes it. */
 export function formatRefusal(
   all: Catalog | undefined,
   network: string,

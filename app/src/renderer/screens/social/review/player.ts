@@ -69,7 +69,7 @@ export function reviewPlayer(review: Review) {
     onkeydown(event: KeyboardEvent) {
       if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
       event.preventDefault();
-      add.click(); // does nothing while it is disabled
+      add.click(); // a disabled button does nothing
     },
   });
   const add = h('button', { type: 'submit' }, t('review.add'));

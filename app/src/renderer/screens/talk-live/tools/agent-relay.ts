@@ -25,7 +25,7 @@ interface Choices {
 
 /** What the model was last told to say about a request. */
 interface Spoken {
-  /** The id of the request. Empty while it isn't known, and if no request was mentioned. */
+  /** The id of the request. Empty while the id isn't known, and if no request was mentioned. */
   id: string;
   /** Whether the model was told to name the request and to ask for a decision. */
   isQuestion: boolean;

@@ -1,5 +1,5 @@
-// The app that is built during a call. There is one build at a time. If the screen is left, its next opening goes on
-// following the build.
+// The app that is built during a call, with one build at a time. If the screen is left, the next opening of the screen
+// goes on following the build.
 import { qv2 } from '../../../shared/qv2.ts';
 import { route } from '../../../../shared/platform-path.ts';
 import { readFailure, type ScreenContext } from '../../host/index.ts';
@@ -99,7 +99,7 @@ export function openBuilds(ctx: ScreenContext, calls: Calls, callId: () => strin
     calls.reportBuild(told).catch(() => {}); // if this fails, only the platform's log lacks the build
   }
 
-  /** Follows a build that an earlier opening of the screen has left running. Returns whether there is one. */
+  /** Follows a build that an earlier opening of the screen has left running. Returns whether there is such a build. */
   function resume(): boolean {
     const left = kept.read();
     if (!left) return false;

@@ -15,11 +15,11 @@ export interface VideoOrders {
 
 interface OrderSteps {
   /**
-   * Whether the price and the choices on display still hold. If they don't, the new ones are shown and `isOrdering` is
-   * false again.
+   * Whether the price and the choices on display still hold. If not, the view shows the new price and choices, and
+   * `isOrdering` is false again.
    */
   isShown(): Promise<boolean>;
-  /** Runs the order of one video. If it fails, the campaign already says why. */
+  /** Runs the order of one video. If the order fails, the campaign already says why. */
   place(order: () => Promise<void>): Promise<unknown>;
   send(concept: Concept): Promise<Job>;
   /** Runs after each order, also after a failed one. */

@@ -42,7 +42,9 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     madeOf: [] as Photo[],
     /** The brief that is also saved with a slideshow, as text from `writtenIn`. Replacing this brief loses nothing. */
     kept: writtenIn(newBrief()),
-    /** The shown slideshow. If it is only a script, its images can't be made once it is opened from the history. */
+    /**
+     * The shown slideshow. A slideshow that is only a script can't get its images once it is opened from the history.
+     */
     show: undefined as Slideshow | undefined,
   });
   const state = {
@@ -63,7 +65,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     isLoadingMore: false,
     isSaving: false,
   };
-  /** Writes the brief into its working copy, after each change. */
+  /** Writes the brief into the brief's working copy, after each change. */
   function keep() {
     copy.mergeRecord(begun.base);
     copy.change(wordsOf(begun.brief));

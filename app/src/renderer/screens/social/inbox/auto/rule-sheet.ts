@@ -144,7 +144,7 @@ export function ruleSheet(hub: Hub, rule: AutoReply | undefined, onSaved: () => 
       active: latest?.isActive ?? true,
     };
   }
-  /** Reads the rule again. Adds its post and network to the lists if they weren't offered. */
+  /** Reads the rule again. Adds the rule's post and network to the lists if these weren't offered. */
   async function readRule(id: string): Promise<Values> {
     latest = (await hub.calls.autoReplies()).find((one) => one.id === id) ?? latest!;
     for (const [list, value] of [

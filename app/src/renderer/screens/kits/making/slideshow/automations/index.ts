@@ -1,4 +1,4 @@
-// The view of slideshows that are made and published automatically. The video studio loads it with `import()`.
+// The view of slideshows that are made and published automatically. The video studio loads this view with `import()`.
 import '../slideshow.css';
 import './automations.css';
 import { h } from '../../../../host/index.ts';

@@ -52,7 +52,7 @@ export function readReadiness(answer: unknown): Readiness {
 
 /**
  * The hours in which nothing is published, which the platform calls sleep mode. `form-view.ts` edits these hours, and
- * `saved-view.ts` sums them up. What they did to a run is in `Run.quiet`.
+ * `saved-view.ts` sums them up. What the quiet hours did to a run is in `Run.quiet`.
  */
 export interface QuietHours {
   enabled: boolean;
@@ -232,7 +232,7 @@ const RUN_TONES: Record<string, Tone> = {
   sleep_skipped: '',
 };
 
-/** A status that this version doesn't know is shown as written. */
+/** The word and the tone for a run's status. A status that this version doesn't know is shown as written. */
 export function runStatus(status: string): { word?: WordKeyOf; tone: Tone } {
   if (!status) return { word: 'cr_gr_au_st_unknown', tone: '' };
   const tone = Object.hasOwn(RUN_TONES, status) ? RUN_TONES[status] : undefined;
