@@ -106,7 +106,7 @@ interface Launch {
   pagesFolder?: string;
   /** Resolves before the browser is ready. */
   secrets: Promise<SecretStorage>;
-  /** False if a second launch has asked for the window. */
+  /** Whether the app starts without a window. False if a second launch has asked for the window. */
   startsHidden(): boolean;
   /** Tells the owner why the app can't start. Never fails. */
   sayWhyItEnds(cause: unknown): Promise<void>;
@@ -258,7 +258,8 @@ function followDesktop() {
     outsideSignIns.clearAll();
   });
   for (const awake of ['resume', 'unlock'] as const) {
-    app.on(awake, openPlatformClient); // first, since old connections don't survive the sleep
+    // first, since old connections don't survive the sleep
+    app.on(awake, openPlatformClient);
     app.on(awake, wakeNow);
     app.on(awake, followedRuns.resumeAll);
   }

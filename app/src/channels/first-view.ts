@@ -11,7 +11,7 @@ import { conversationRows } from './pass-through-rows/conversations.ts';
 import { panelRows } from './pass-through-rows/panels.ts';
 import { makeEarly } from './pass-through.ts';
 
-/** Never fails, since the page repeats failed requests itself. */
+/** Makes the requests of the first view. Never fails, since the page repeats failed requests itself. */
 export async function askForFirstView() {
   if (loadSessionSecret()) await withBusiness(openBusiness(), askInTurn).catch(() => {});
 }

@@ -26,7 +26,7 @@ export function answer<Channel extends RequestChannel>(
   answerFrom(channel, (_sender, ...values) => handler(...values));
 }
 
-/** Like `answer`, for handlers that need the sender. */
+/** Registers a handler that needs the sender. Otherwise like `answer`. */
 export function answerFrom<Channel extends RequestChannel>(
   channel: Channel,
   handler: (sender: Sender, ...values: SentTo<Channel>) => Answer<Channel>,

@@ -118,7 +118,7 @@ export function makeOutsideSignIns(send: (view: OAuthAttempt) => void, times = T
     return attempt.view;
   }
 
-  /** Does nothing once the attempt has ended. */
+  /** Changes the attempt and tells the page. Does nothing once the attempt has ended. */
   function change(attempt: Attempt, changes: Partial<OAuthAttempt>) {
     if (attempt.over.signal.aborted) return;
     attempt.view = { ...attempt.view, ...changes };
@@ -137,7 +137,8 @@ export function makeOutsideSignIns(send: (view: OAuthAttempt) => void, times = T
   }
 
   /**
-   * For the sign-out. Ends and forgets all attempts without telling the page, and allows new ones only after `open`.
+   * Ends and forgets all attempts at the sign-out, without telling the page. New attempts are possible only after
+   * `open`.
    */
   function clearAll() {
     session.abort();

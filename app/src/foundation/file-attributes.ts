@@ -143,7 +143,7 @@ export async function giveAttributes(path: string, wanted: Attributes) {
 /** The path in hexadecimal, since a program's arguments can't hold names that aren't UTF-8. */
 export const inHex = (path: string) => Buffer.from(onDisk(path)).toString('hex');
 
-/** Only the system's own Perl, which agents can't replace. */
+/** The path of the system's own Perl, which agents can't replace. */
 export const systemsPerl = () =>
   process.platform === 'linux' ? findProgram('perl', '/usr/bin:/bin') : undefined;
 

@@ -37,7 +37,7 @@ export function leftovers<Facts>(kind: string, clearUp: (facts: Facts) => Promis
   const complain = (failure: unknown) => console.error(`leftovers, ${kind}: ${(failure as Error).message}`);
 
   return {
-    /** Never fails: a full disk must not stop the work that the note is about. */
+    /** Stores a note. Never fails: a full disk must not stop the work that the note is about. */
     note(facts: Facts): Note<Facts> {
       if (!folder) return { write() {}, drop() {} };
       const file = join(folder, `${kind}.${launch}.${count++}.json`);

@@ -7,7 +7,7 @@ const MAX_EDITS = 800;
 
 type MaybeText = string | null | undefined;
 
-/** Ignores the kind of line ends, and whether the last line has one. */
+/** The lines in which two texts differ. Ignores the kind of line ends, and whether the last line has one. */
 export function diffLines(before: MaybeText, after: MaybeText, context = 3): LineDiff {
   const [a, b] = [linesOf(before), linesOf(after)];
   const { head, tail } = commonEnds(a, b);

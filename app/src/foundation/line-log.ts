@@ -47,7 +47,7 @@ export function openLineLog(file: string, largest: number) {
 
   return {
     append: (record: object) => turns.take(['log'], () => append(JSON.stringify(record))),
-    /** Empty if there is no log yet. Fails if the log can't be read. */
+    /** The whole log; empty if there is no log yet. Fails if the log can't be read. */
     async read() {
       const written = (await unlessMissing(turns.take(['log'], () => readFile(file)))) ?? Buffer.alloc(0);
       return waiting.length ? Buffer.concat([written, Buffer.from(`\n${waiting.join('\n')}\n`)]) : written;

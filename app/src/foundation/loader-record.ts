@@ -25,5 +25,5 @@ declare global {
   var __qvLoader: LoaderRecord | undefined;
 }
 
-/** Undefined in a checkout, which starts without a loader. */
+/** The facts from the loader. Undefined in a checkout, which starts without a loader. */
 export const loaderRecord = () => globalThis.__qvLoader;

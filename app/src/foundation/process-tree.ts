@@ -181,7 +181,7 @@ function force(leader: number) {
   if (!inGrace.size) process.off('exit', forceAll);
 }
 
-/** False when the group has no processes left. */
+/** Sends a signal to all processes of a group. False if the group has no processes left. */
 function signalGroup(leader: number, signal: NodeJS.Signals | 0): boolean {
   try {
     return process.kill(-leader, signal);

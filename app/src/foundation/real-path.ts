@@ -71,7 +71,7 @@ export function isInside(path: string, folder: string): boolean {
   return comparedForms(path).some((form) => formIsInside(form, folderForm));
 }
 
-/** As `isInside`, but strict, for rules that allow: "Work" is "work" only if the file system says so. */
+/** Like `isInside`, but strict, for rules that allow: "Work" is "work" only if the file system says so. */
 export function isReallyInside(path: string, folder: string): boolean {
   return formIsInside(exactForm(path), exactForm(folder));
 }
@@ -109,12 +109,12 @@ export function comparedForms(path: string): string[] {
   return namesAcrossMounts(realPath(path)).map(writtenForm);
 }
 
-/** As `comparedForm`, without following links. */
+/** Like `comparedForm`, but without following links. */
 export function writtenForm(path: string): string {
   return slashed(resolve(spelledUsually(path))).toLowerCase();
 }
 
-/** As `comparedForm`, in the file system's own letter case. */
+/** Like `comparedForm`, but in the file system's own letter case. */
 export function exactForm(path: string): string {
   return slashed(realPath(path));
 }

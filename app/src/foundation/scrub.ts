@@ -3,7 +3,7 @@
 export interface Private {
   profile: string;
   home: string;
-  /** Empty when nobody is signed in. */
+  /** The session secret; empty if nobody is signed in. */
   sessionSecret: string;
 }
 
@@ -14,7 +14,7 @@ const SHORTEST = 4;
 const patterns: [found: RegExp, replacement: string][] = [
   [/qve2_session=[^;\s"']*/gi, 'qve2_session=<redacted>'],
   [
-    // also at the end of a longer name, as in "access_token"
+    // finds these words also at the end of a longer name, as in "access_token"
     /(?<![a-z\d])((?:bearer|token|secret|password|passwd|api[_-]?key|authorization)["']?\s*[:=]\s*["']?)(?:(?:bearer|basic)\s+)?[^\s"',;}]+/gi,
     '$1<redacted>',
   ],

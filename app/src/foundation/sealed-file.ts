@@ -13,7 +13,10 @@ export function readSealed(file: string, secrets: SecretStorage): unknown {
   }
 }
 
-/** Never fails: a full disk is only logged, since the work can go on without this file. */
+/**
+ * Writes the file, encrypted if possible. Never fails: a full disk is only logged, since the work can go on without
+ * this file.
+ */
 export function writeSealed(file: string, secrets: SecretStorage, content: object) {
   const text = JSON.stringify(content);
   try {

@@ -11,7 +11,7 @@ const FAILS_WITHIN_MS = 1500;
 export const SYSTEM_MESSAGE_SCRIPT = `Add-Type -AssemblyName System.Windows.Forms
 [void][Windows.Forms.MessageBox]::Show($env:QV_TEXT, $env:QV_TITLE, 'OK', 'Warning')`;
 
-/** False if no program could show the message. */
+/** Shows a message to the owner. False if no program could show it. */
 export async function showSystemMessage(title: string, text: string): Promise<boolean> {
   for (const line of waysToSay(title, text))
     if (await begins(line, { QV_TITLE: title, QV_TEXT: text })) return true;

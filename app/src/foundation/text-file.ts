@@ -8,7 +8,7 @@ export const BYTE_ORDER_MARK = '\uFEFF';
 
 export interface TextFile {
   raw: Buffer;
-  /** False when some bytes aren't UTF-8: writing `body` back would damage the file. */
+  /** Whether all bytes are UTF-8. If not, writing `body` back would damage the file. */
   utf8: boolean;
   encoding: TextEncoding;
   bom: boolean;

@@ -1,6 +1,6 @@
 /** A lock by key: work with the same key runs one after the other, in the order of the calls; other work in parallel. */
 export function makeTurns<Key = string>() {
-  /** For each key, resolves when its latest work has ended. */
+  /** For each key, a promise that resolves when its latest work has ended. */
   const chains = new Map<Key, Promise<unknown>>();
   return {
     /**

@@ -7,7 +7,7 @@ import { takePicture } from './take-picture.ts';
 const KEEP = 60;
 const usualAgeMs = 600_000;
 const leastAgeMs = 5000;
-/** After this time a page that was empty is tried again. */
+/** A page that was empty is tried again after this time. */
 const withoutPictureMs = 15_000;
 
 /** Pictures by the address of their page, the oldest first. */

@@ -23,7 +23,7 @@ export type Side = 'platform' | 'outside';
 export const sideOf = (address: string, base: string): Side =>
   samePlatform(address, base) ? 'platform' : 'outside';
 
-/** For the sign-out: removes the session and all sign-ins to other sites. */
+/** Removes the session and all sign-ins to other sites, at the sign-out. */
 export async function clearPartitions() {
   await Promise.all(
     Object.values(partitions).map((name) =>

@@ -36,7 +36,7 @@ const measure = `(() => {
   return document.body.innerText.trim().length + 200 * pictures.length;
 })()`;
 
-/** Null if the page is empty. Fails when `signal` is aborted. */
+/** Takes the picture; null if the page is empty. Fails when `signal` is aborted. */
 export async function takePicture(
   address: string,
   signal: AbortSignal,

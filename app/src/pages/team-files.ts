@@ -50,7 +50,7 @@ function fileOf(id: string): TeamFile {
   return file;
 }
 
-/** For a message that is being sent: resolves when the platform has read the file. */
+/** Resolves when the platform has read the file. Call it only for a message that is being sent. */
 export function readingOf(id: string): Promise<FileState> {
   const file = fileOf(id);
   file.isSent = true;

@@ -17,7 +17,9 @@ const FROM_THE_START: FollowReason[] = ['restore', 'split'];
 export const followedRuns = makeFollowedRuns(sendRunNews);
 
 export function makeFollowedRuns(send: Surroundings['send'], second = 1000) {
-  /** Also contains followers that report the end or wait for a continuation, so that a newer follower can stop them. */
+  /**
+   * All followers, also those that report the end or wait for a continuation, so that a newer follower can stop them.
+   */
   const followers = new Map<string, Follower>();
   const marks = makeReplayMarks();
   let isClosed = false;
@@ -65,7 +67,10 @@ export function makeFollowedRuns(send: Surroundings['send'], second = 1000) {
     resumeAll() {
       for (const follower of followers.values()) follower.reconnectNow();
     },
-    /** For the sign-out. Nothing more is followed until `open`, not even runs of messages that are being sent. */
+    /**
+     * Stops all followers at the sign-out. Nothing more is followed until `open`, not even runs of messages that are
+     * being sent.
+     */
     stopAll() {
       isClosed = true;
       for (const follower of followers.values()) follower.stop();

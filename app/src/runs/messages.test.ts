@@ -52,7 +52,7 @@ test('a message stands on the disk with its files, encrypted, until it is accept
   const files = [{ filename: 'prices.txt', text: 'Rye 4.20' }];
   keepMessage(message('Compare', { files }));
   expect(readFileSync(stored, 'utf8')).not.toContain('Rye');
-  openMessages(profile, secrets); // as the next start of the app does
+  openMessages(profile, secrets); // the next start of the app does the same
   expect(messagesOf('chat')).toMatchObject([{ id: 'Compare', conversation: 'begun:1', files }]);
   expect(await endOfMessage('Compare')).toBeUndefined();
 

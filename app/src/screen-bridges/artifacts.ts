@@ -28,7 +28,10 @@ export async function listArtifacts(agentId: string, conversationId?: string): P
   }
 }
 
-/** Throws only if the dialog fails or the file can't be written. Then an existing file is unchanged. */
+/**
+ * Saves a file that agents have made. Throws only if the dialog fails or the file can't be written; an existing file is
+ * unchanged then.
+ */
 export async function downloadArtifact({ url, title, save_as }: DownloadRequest): Promise<DownloadResult> {
   const reason = whyRefused(url);
   if (reason) return { ok: false, status: 'refused', reason };

@@ -149,7 +149,7 @@ function checked([wanted, path, body, headers]: Call, usual: Method = 'GET') {
   return { method, path, json, headers: cleanHeaders(headers) };
 }
 
-/** Throws if the status isn't OK, with the platform's message, or else with `label` and the status. */
+/** Makes a request. Throws if the status isn't OK, with the platform's message, or else with `label` and the status. */
 async function requestOk(path: string, options: RequestOptions, label: string): Promise<Response> {
   const answer = await request(path, options);
   if (answer.ok) return answer;

@@ -162,7 +162,7 @@ export async function readAutoApprove(): Promise<AutoApproveRule[]> {
   ];
 }
 
-/** Fails for tools that always need an approval. */
+/** Lets agents use a tool without an approval. Fails for tools that always need one. */
 export const addAutoApprove = (rule: AutoApproveKey) => sendRule('SET', rule);
 
 export const removeAutoApprove = (rule: AutoApproveKey) => sendRule('DELETE', rule);

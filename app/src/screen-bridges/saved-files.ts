@@ -37,7 +37,7 @@ export async function saveInDownloads(name: string, bytes: Uint8Array): Promise<
   return saveInFolder(folder, name, bytes);
 }
 
-/** Never replaces a file: if the name is taken, the file becomes "name (1).ext". */
+/** Saves a file in the folder without replacing another: if the name is taken, the file becomes "name (1).ext". */
 export async function saveInFolder(folder: string, name: string, bytes: Uint8Array): Promise<string> {
   const ending = extname(name);
   const stem = name.slice(0, name.length - ending.length);

@@ -9,7 +9,7 @@ const ANSWER_LIMIT = 20_000;
 interface Bearer {
   /** The platform and the session that the token belongs to. */
   key: string;
-  /** Empty if the platform gave no token. Calls at the same time share this promise. */
+  /** The token; empty if the platform gave none. Calls at the same time share this promise. */
   token: Promise<string>;
   until: number;
 }

@@ -63,7 +63,7 @@ export async function webScreenFetch(asked: WebScreenFetchRequest): Promise<WebS
 
 type TypedContent = Content & { type?: string };
 
-/** Undefined for a body of an unknown form. */
+/** The content of a request's body; undefined for a body of an unknown form. */
 function contentOf(given: WebScreenFetchBody): TypedContent | undefined {
   const body: WebScreenFetchBody = Object(given);
   if ('text' in body && typeof body.text === 'string') return { body: body.text, type: body.type };

@@ -12,7 +12,7 @@ import { updateStatus } from '../updates/update-status.ts';
 
 const REPORT_ENTRIES = 20;
 
-/** Never throws: failures are part of the result. */
+/** Sends the latest crashes. Never throws: failures are part of the result. */
 export function sendCrashReport(note?: string): Promise<CrashReportOutcome> {
   return send(note).catch(({ status, message }: PlatformError) => ({
     ok: false,

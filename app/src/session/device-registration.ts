@@ -79,7 +79,7 @@ export async function leaveLastPlatform() {
   await endAccount();
 }
 
-/** After a sign-in: the same owner keeps the device, another owner gets a new one. */
+/** Registers the device after a sign-in: the same owner keeps the device, another owner gets a new one. */
 export async function settleDevice(user: Account, { signal }: Abortable = {}) {
   const ownerId = String(user.id ?? '');
   if (!ownerId) throw new Error('the signed-in account could not be verified');

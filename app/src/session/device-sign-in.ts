@@ -12,7 +12,7 @@ export interface SignInCode {
   verification_uri: string;
   /** The same page with the code already in it. */
   verification_uri_complete?: string;
-  /** In seconds, like `interval`. */
+  /** The time in seconds, like `interval`. */
   expires_in: number;
   interval?: number;
 }

@@ -19,7 +19,7 @@ export function addSessionService(service: SessionService) {
   services.push(service);
 }
 
-/** Does nothing if the services are running. */
+/** Starts all services, unless they are running. */
 export function startServices() {
   if (running) return;
   running = true;

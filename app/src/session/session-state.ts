@@ -13,7 +13,10 @@ export async function readAccount(limits?: CallOptions): Promise<Account> {
   return answer.user ?? answer;
 }
 
-/** Never fails. A session that isn't confirmed stays stored until the next sign-in or sign-out. */
+/**
+ * Tells whether the owner is signed in. Never fails. A session that isn't confirmed stays stored until the next sign-in
+ * or sign-out.
+ */
 export async function sessionState(): Promise<SessionState> {
   const secret = loadSessionSecret();
   if (!secret) return { connected: false };

@@ -51,7 +51,7 @@ async function awaitDecision(code: SignInCode, signal: AbortSignal): Promise<Con
   return replaceSession(signal, () => enter(decision.token, { api_base, api_base_from }, signal));
 }
 
-/** After a refusal the session's services stay stopped. */
+/** Signs in by password. If the platform refuses, the session's services stay stopped. */
 export function signInByPassword(email: string, password: string): Promise<PasswordOutcome> {
   const signal = newAttempt();
   return replaceSession(signal, async () => {
@@ -63,7 +63,7 @@ export function signInByPassword(email: string, password: string): Promise<Passw
   });
 }
 
-/** Doesn't use `api`, which would send the old session. */
+/** Sends the password. Doesn't use `api`, which would send the old session. */
 function logIn(credentials: { email: string; password: string }, signal: AbortSignal) {
   return abortable({ signal, timeoutMs: ANSWER_LIMIT }, async (signal) => {
     const options = { method: 'POST', json: credentials, signal };

@@ -39,7 +39,7 @@ export function openBuildIdentity(opened: Build) {
   if (!identity.build_sha) askGit(build.appFolder);
 }
 
-/** In a checkout the revision is missing for a moment after the start, until git has answered. */
+/** The build's facts. In a checkout the revision is missing for a moment after the start, until git has answered. */
 export function readBuildInfo(): Readonly<BuildIdentity> {
   return identity;
 }

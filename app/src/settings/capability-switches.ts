@@ -33,7 +33,7 @@ const FEATURES = {
 
 export type FeatureName = keyof typeof FEATURES;
 
-/** False for an unknown name. */
+/** Whether a capability is switched on. False for an unknown name. */
 export function enabled(name: string): boolean {
   return isFeature(name) && resolve(name).enabled;
 }

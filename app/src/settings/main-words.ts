@@ -30,7 +30,7 @@ export function openMainWords(locale: () => string, generatedFile = besideThisMo
   generated = new Map(Object.entries(Object(readJson(generatedFile)) as Record<string, Words>));
 }
 
-/** Not cached, so a change of language shows at once. */
+/** The app's language. Not cached, so a change of language shows at once. */
 export function currentLang(): string {
   return appLanguage(String(loadConfig().ui_language || systemLocale()));
 }

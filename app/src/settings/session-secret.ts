@@ -46,7 +46,7 @@ export function saveSessionSecret(secret: string): SecretStorageMode {
   return storageMode;
 }
 
-/** Empty if there is no secret for this platform, or if it can't be decrypted. */
+/** The stored secret. Empty if there is none for this platform, or if it can't be decrypted. */
 export function loadSessionSecret(): string {
   if (memorySecret) return memorySecret;
   let bytes: Buffer;

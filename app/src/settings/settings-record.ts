@@ -32,9 +32,9 @@ export interface Settings {
   ui_language?: string;
   /** Which capabilities the owner has switched on or off, by name. Other values than true and false are ignored. */
   features?: Record<string, unknown>;
-  /** False if computer control may not read the controls of the front window. */
+  /** Whether computer control may read the controls of the front window. Only false forbids it. */
   ui_automation?: boolean;
-  /** False if the owner wants no notices about waiting cards. */
+  /** Whether the owner wants notices about waiting cards. Only false switches them off. */
   approval_notifications?: boolean;
   local_agents_custom?: { id: string; name: string; command: string; good_at: string }[];
   local_agents_off?: boolean;
@@ -59,7 +59,7 @@ export function openSettings(profileFolder: string) {
 /** The setting "Pop-ups". Check it before showing a pop-up. */
 export const popUpsWanted = () => loadConfig().approval_notifications !== false;
 
-/** Not cached, so a change counts at once. */
+/** Reads the settings. They aren't cached, so a change counts at once. */
 export function loadConfig(): Settings {
   return asFields(readJson(file));
 }

@@ -16,7 +16,7 @@ export interface Share {
   subject?: string;
 }
 
-/** Undefined for an unknown target or a link that isn't https. */
+/** The address that shares a link in another service. Undefined for an unknown target or a link that isn't https. */
 export function shareAddress(target: string, { text, link, subject }: Share): string | undefined {
   if (!textOrJson(link).startsWith('https://')) return undefined;
   const message = encodeURIComponent(`${textOrJson(text)} ${link}`.trim());
@@ -34,7 +34,7 @@ export function shareAddress(target: string, { text, link, subject }: Share): st
   }
 }
 
-/** Undefined for a service that can't open a prepared text. */
+/** The address that opens a prepared message. Undefined for a service that can't open one. */
 export function messageAddress(target: string, { to, subject, body }: WrittenMessage): string | undefined {
   const text = encodeURIComponent(textOrJson(body));
   if (target === 'whatsapp') return whatsAppAddress(text);

@@ -30,7 +30,10 @@ export interface InstallerOptions {
 
 export type InstallerOutcome = { ok: true; file: string; dry_run?: true } | { ok: false; error: string };
 
-/** Never fails. After `ok` without `dry_run` the installer waits for this process to end. */
+/**
+ * Downloads and starts the installer. Never fails. After `ok` without `dry_run` the installer waits for this process to
+ * end.
+ */
 export async function run(
   offer: Partial<FullInstallOffer>,
   options: InstallerOptions,

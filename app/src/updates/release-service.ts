@@ -45,7 +45,10 @@ function readUpdate(update: Fields) {
   };
 }
 
-/** Ignores invalid values, so that a wrong answer can't lock the owner out of the app. */
+/**
+ * Reads which versions are still supported. Ignores invalid values, so that a wrong answer can't lock the owner out of
+ * the app.
+ */
 function readPolicy({ required, min_supported, installer }: Fields) {
   const named = asFields(installer);
   return {

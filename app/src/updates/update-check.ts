@@ -41,7 +41,7 @@ export interface CheckOptions {
   /** Replaces the keys of the running version. */
   keys?: UpdateKey[];
   requestTimeoutMs?: number;
-  /** False for no automatic checks. */
+  /** Whether to check for updates automatically; true by default. */
   schedule?: boolean;
 }
 

@@ -49,7 +49,7 @@ function restoredPhase(): Partial<UpdateView> {
 }
 
 /**
- * Called with the main window's first call, which shows that this version works. Also removes older versions. Never
+ * Confirms to the loader that this version works, at the main window's first call. Also removes older versions. Never
  * fails.
  */
 export function confirmBoot() {

@@ -6,7 +6,7 @@ const toldLive = new Set<string>();
 
 export type Need = 'request' | 'question';
 
-/** True only the first time for each key. */
+/** Whether a notice is new: true only the first time for each key. */
 export function isNews(key: string): boolean {
   const isKnown = seenApprovals.has(key);
   seenApprovals.add(key);

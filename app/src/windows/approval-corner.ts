@@ -10,7 +10,7 @@ import { keepToOwnPages } from './own-pages.ts';
 const WIDTH = 440;
 const MARGIN = 16;
 const heights = { first: 240, least: 140, most: 560 };
-/** After this time without a drawn card, the page counts as failed. */
+/** If the page hasn't drawn a card after this time, it counts as failed. */
 const drawWithinMs = 20_000;
 
 let sheet: ShellWindow | undefined;

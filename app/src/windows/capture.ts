@@ -19,7 +19,7 @@ export function prepareCaptures(given: Surroundings) {
   surroundings = given;
 }
 
-/** For tests: settings that make captures faster. */
+/** Sets faster settings for captures, in tests. */
 export function hurryCaptures(given: Surroundings['settings']) {
   settings = given;
 }

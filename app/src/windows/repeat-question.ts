@@ -9,7 +9,7 @@ let before: Promise<unknown> = Promise.resolve();
 
 export const hearRepetition = repetition.hear;
 
-/** True if the change should be sent again. Questions are asked one after the other. */
+/** Asks whether a change should be sent again. Questions are asked one after the other. */
 export function askAgain(write: UnansweredWrite): Promise<boolean> {
   const asked = before.then(() => {
     // the owner may be in another window, such as the launcher

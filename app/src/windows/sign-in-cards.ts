@@ -36,7 +36,7 @@ export function showSignInCard(request: SignInRequest, openSignIn: () => unknown
   };
 }
 
-/** False if there is no card with this id. */
+/** Opens the sign-in of a card. False if there is no card with this id. */
 export async function openSignInOf(id: string): Promise<boolean> {
   const kept = signInCards.get(id);
   if (!kept) return false;

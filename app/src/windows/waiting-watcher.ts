@@ -34,7 +34,7 @@ interface Watch {
   counted: Attention & { business: string; approvals: PendingApproval[]; began: number };
   /** Whether the last list of approvals was as long as it can be. */
   wasFull: boolean;
-  /** By id: when the owner settled an item. A check that started earlier may still list it. */
+  /** When the owner settled an item, by the item's id. A check that started earlier may still list the item. */
   settled: Map<string, number>;
   stop(): void;
 }
@@ -130,7 +130,7 @@ async function watchOpenBusiness(run: Watch) {
     if (isNews(approval.id) && isSince(approval)) announceApproval(approval);
   }
   run.wasFull = approvals.length >= MOST_LISTED;
-  // not the time of the answer: while the answer was on its way, other approvals may have come
+  // ^the time of the request, not of the answer: while the answer was on its way, other approvals may have come
   run.lookedAt = began;
 
   const attention = await readAttention();

@@ -12,7 +12,7 @@ const inSight: Record<PlacedPageName, () => ShellView | undefined> = {
   preview: previewInSight,
 };
 
-/** Does nothing if the page is no longer visible. */
+/** Gives the keyboard focus to a page. Does nothing if the page is no longer visible. */
 export function focusPage(name: PlacedPageName | 'window') {
   const page = name === 'window' ? mainWindow()?.page : inSight[name]?.();
   page?.focus();

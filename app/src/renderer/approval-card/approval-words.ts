@@ -52,7 +52,7 @@ export function mayBeStanding(tool: string): boolean {
  */
 export const isFree = (tool: string) => FREE.includes(tool);
 
-/** Empty when the approval names no conversation. */
+/** The id of the approval's conversation; empty if the approval names none. */
 export function approvalConversationId({ action, _context, conversation_id }: PendingApproval): string {
   const context = action?._approval_context ?? _context;
   return String(context?.conversation_id || conversation_id || _context?.conversation?.id || '');

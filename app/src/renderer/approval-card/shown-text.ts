@@ -40,7 +40,7 @@ export function fittingText(text: string, rows: number, draw: Draw, missing?: Mi
   return [...drawn(beginning), more(rest), ...drawn(end)];
 }
 
-/** As `fittingText`, for a text whose middle is fetched piece by piece. */
+/** Like `fittingText`, for a text whose middle is fetched piece by piece. */
 function fittingEnds(
   text: string,
   rows: number,

@@ -62,7 +62,7 @@ function makeAnew(field: HTMLInputElement) {
   const { type } = field;
   const hasFocus = field === document.activeElement;
   isMakingAnew = true;
-  if (hasFocus) field.blur(); // else the caret stays in the part that was first in the old order
+  if (hasFocus) field.blur(); // otherwise the caret would stay in the part that was first in the old order
   field.type = 'text';
   field.type = type;
   if (hasFocus) field.focus({ preventScroll: true });

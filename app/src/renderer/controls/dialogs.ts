@@ -22,7 +22,9 @@ interface Question extends Message {
   signal?: AbortSignal;
 }
 
-/** True only when the owner presses the confirming button. With `danger`, the focus starts on "Cancel". */
+/**
+ * Asks a question. True only if the owner presses the confirming button. With `danger`, the focus starts on "Cancel".
+ */
 export function confirmDialog(question: Question) {
   const {
     content = [],

@@ -105,7 +105,7 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
     mergeRecord,
     saved,
     /**
-     * For a form that is emptied at once. If sending fails, the form's entry comes back, unless the owner has begun a
+     * Sends a form that is emptied at once. If sending fails, the form's entry comes back, unless the owner has begun a
      * new one.
      */
     sendAway(send: () => Promise<boolean>): Promise<boolean> {
@@ -114,7 +114,7 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
       return sent;
     },
     /**
-     * For a form that stays open. Once `save` returns true, the sent values count as stored, even if the owner has
+     * Sends a form that stays open. Once `save` returns true, the sent values count as stored, even if the owner has
      * changed them since.
      */
     async save(save: () => Promise<boolean>): Promise<boolean> {

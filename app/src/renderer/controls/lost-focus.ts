@@ -47,7 +47,10 @@ export function startLostFocus() {
   hear('close', giveCaretBack);
 }
 
-/** After a click closes a dialog, the browser returns the focus without the caret, and the field ignores typing. */
+/**
+ * Gives a field its caret back. When a click closes a dialog, the browser returns the focus without the caret, and the
+ * field ignores typing.
+ */
 function giveCaretBack() {
   const field = document.activeElement as HTMLElement;
   const caret = getSelection()?.anchorNode ?? null;

@@ -24,7 +24,7 @@ export interface WriteOptions {
   fallback?: WordKey;
   /** Returns the text for a failure, in place of the usual ones. */
   explain?(failure: unknown): string;
-  /** False for an action that isn't a setting: a failure is explained, but no mark is shown. */
+  /** Whether a mark shows the result. False for an action that isn't a setting: then only a failure is explained. */
   marks?: boolean;
 }
 

@@ -26,7 +26,7 @@ export interface DialogContent {
   class?: string;
   /** The text of a back button above the heading, which replaces the close button. */
   back?: string;
-  /** For a sheet: covers only this box, such as a screen, and leaves the rest of the window usable. */
+  /** The box that a sheet covers, such as a screen. The rest of the window stays usable. */
   over?: HTMLElement;
   /**
    * Called before the close button, Escape or a click outside closes the dialog. By default the owner is asked only if
@@ -144,7 +144,7 @@ export function guardLeave(node: HTMLDialogElement, mayClose?: DialogContent['ma
   node.addEventListener('click', hearCancel, true);
   node.addEventListener('keydown', (event) => {
     if (event.key !== 'Escape' || event.defaultPrevented) return;
-    event.preventDefault(); // or the browser would close the dialog at once
+    event.preventDefault(); // otherwise the browser would close the dialog at once
     void leave();
   });
   // the browser sends "cancel" for a click outside the dialog
@@ -186,7 +186,7 @@ const SECRET = '[data-secret], [type=password]';
 const holdsSecret = (dialog: HTMLElement) =>
   [...dialog.querySelectorAll<HTMLInputElement>(SECRET)].some(({ value }) => value);
 
-/** True when the dialog holds no unsaved input, or the owner agrees to discard it. */
+/** Asks before input is lost. True if the dialog holds no unsaved input, or if the owner agrees to discard it. */
 export async function mayDropTyped(
   dialog: HTMLElement,
   { within, holdsMore = false }: { within?: HTMLElement; holdsMore?: boolean } = {},

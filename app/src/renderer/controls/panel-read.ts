@@ -34,7 +34,9 @@ export interface PanelRead {
   readAnew(): Promise<void>;
 }
 
-/** Only the answer of the newest read is shown, and no answer once `node` has left the page. */
+/**
+ * Builds a panel's content. Only the answer of the newest read is shown, and no answer once `node` has left the page.
+ */
 export function panelRead<Answer>({ name, content, isKnown, load, paint }: Reading<Answer>): PanelRead {
   const note = h('.panel-read-note', !isKnown && loadingNote(name));
   const shown = h('.panel-read-content', { hidden: !isKnown }, content);

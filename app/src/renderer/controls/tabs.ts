@@ -62,12 +62,12 @@ export function tabBar<Item extends Tab>(
 }
 
 export interface PanelTab extends Tab {
-  /** Called once, at the tab's first selection. */
+  /** Draws the panel. Called once, at the tab's first selection. */
   paint(panel: HTMLElement): unknown;
 }
 
 export interface Tabs extends TabBar {
-  /** Undefined until the tab was selected. */
+  /** The panel of a tab. Undefined until the tab was selected. */
   panel(id: string): HTMLElement | undefined;
 }
 

@@ -175,11 +175,11 @@ export function openCopy<Value extends object>(
     place,
     /** True if there were unsaved changes before this opening. */
     cameBack,
-    /** Called when no unsaved changes are left. */
+    /** Adds a listener that is called when no unsaved changes are left. */
     onEnd: ended.add,
     /** The changes from before the opening, for `earlierChangesNote`: unsaved, being sent, or undefined once ended. */
     oldChanges: () => (isOld && begun().length ? (draft.isSending ? 'sent' : 'here') : undefined),
-    /** Called when `oldChanges` may have changed. */
+    /** Adds a listener that is called when `oldChanges` may have changed. */
     onTurn: turned.add,
     /** The current record with the owner's changes applied. */
     value: merged,
@@ -239,7 +239,7 @@ export function openCopy<Value extends object>(
       }
     },
     /**
-     * As `send`, for a form that is emptied at once, such as a message box, so that the next entry can begin. `send`
+     * Like `send`, for a form that is emptied at once, such as a message box, so that the next entry can begin. `send`
      * returns whether the entry was sent.
      */
     async sendAway(send: () => Promise<boolean>): Promise<boolean> {

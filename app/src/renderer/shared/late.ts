@@ -7,11 +7,11 @@ import { listeners } from './listeners.ts';
 import { whenRested } from './when-idle.ts';
 
 export interface Late<Module> {
-  /** For something that the owner opens. Openings run in order, and keys pressed meanwhile go to the opened view. */
+  /** Shows something that the owner opens. Openings run in order, and keys pressed meanwhile go to the opened view. */
   open<Answer>(show: (module: Module) => Answer): Promise<Awaited<Answer>>;
-  /** For something that opens by itself, while the owner may be typing elsewhere. */
+  /** Runs something that opens by itself, while the owner may be typing elsewhere. */
   use<Answer>(run: (module: Module) => Answer): Promise<Awaited<Answer>>;
-  /** For news that matter only if the module was already requested. Doesn't load the module. */
+  /** Passes on news that matter only if the module was already requested. Doesn't load the module. */
   useIfRequested(run: (module: Module) => unknown): Promise<void>;
 }
 
@@ -21,7 +21,10 @@ const wantedAtIdle: Late<unknown>[] = [];
 const wantedAtRest: Late<unknown>[] = [];
 const notOpened = listeners();
 
-/** Called when something that the owner opens can't be loaded. `open` throws as well, for the crash log. */
+/**
+ * Adds a listener that is called when something that the owner opens can't be loaded. `open` throws as well, for the
+ * crash log.
+ */
 export const onNotOpened = notOpened.add;
 
 /** `start` runs once, when the module was loaded. After that, calls run without waiting. */

@@ -30,7 +30,7 @@ let goesToEndUntil = 0;
 const goesToEnd = () => performance.now() < goesToEndUntil;
 const goOnToEnd = () => void (goesToEndUntil = performance.now() + GROWS_WITHIN_MS);
 
-/** Called once by each window that has such lists. */
+/** Makes lists grow after the End key. Called once by each window that has such lists. */
 export function followEndKey() {
   const onInput = (event: Event) => {
     const isEnd = event instanceof KeyboardEvent && event.key === 'End';
@@ -104,10 +104,10 @@ function scrollerOf(part?: Element) {
 /** How many rows are drawn. Keep this object when the list is rebuilt, so that the owner stays at the same place. */
 export const firstRows = (step = USUAL_STEP) => ({ room: step, step, isFromEnd: false, near: BELOW });
 
-/** For lists that grow sideways. */
+/** Like `firstRows`, for a list that grows sideways. */
 export const firstColumns = (step = USUAL_STEP) => ({ ...firstRows(step), near: BESIDE });
 
-/** For lists that start with their last rows, such as a conversation. */
+/** Like `firstRows`, for a list that starts with its last rows, such as a conversation. */
 export const lastRows = (step = USUAL_STEP) => ({ ...firstRows(step), isFromEnd: true, near: ABOVE });
 
 /** `draw` gets the first items, and more of them whenever the end of their rows comes close. */
@@ -149,7 +149,7 @@ export function grownList<Item>(
   };
 }
 
-/** For a list that shows a single answer: each row is built once. */
+/** Fills a list that shows a single answer: each row is built once. */
 export function appendRows<Item>(
   list: HTMLElement,
   items: readonly Item[],
@@ -165,7 +165,7 @@ export function appendRows<Item>(
   return list;
 }
 
-/** For a view that rebuilds its list for each answer. The same number of rows is drawn again. */
+/** Returns a function that rebuilds the list for each answer, with as many rows as were drawn before. */
 export function rowsAnew<Item>(
   list: () => HTMLElement,
   build: (item: Item) => HTMLElement,

@@ -17,7 +17,7 @@ export interface Microphone {
   release(): void;
 }
 
-/** For speech, in a room where the app may also be playing sound. */
+/** Settings of the microphone for speech, in a room where the app may also be playing sound. */
 export const forSpeech: MediaTrackConstraints = {
   echoCancellation: true,
   noiseSuppression: true,
@@ -26,7 +26,7 @@ export const forSpeech: MediaTrackConstraints = {
 
 export const hasMicrophoneAccess = () => Boolean(navigator.mediaDevices?.getUserMedia);
 
-/** Throws if there is no microphone or access was denied; `microphoneProblem` tells which. */
+/** Opens the microphone. Throws if there is none or access was denied; `microphoneProblem` tells which. */
 export async function openMicrophone(sound: MediaTrackConstraints | true = true): Promise<Microphone> {
   const stream = await navigator.mediaDevices.getUserMedia({ audio: sound });
   let meter: ReturnType<typeof makeMeter> | undefined;

@@ -15,8 +15,8 @@ const outdated = listeners<boolean>();
  */
 export const onOutdated = outdated.add;
 /**
- * For other reasons to read again: the owner has signed in again, or a closed view has changed something that another
- * view may have read before that.
+ * Tells views to read again for other reasons: the owner has signed in again, or a closed view has changed something
+ * that another view may have read before that.
  */
 export const readOutdated = () => outdated.tell(false);
 

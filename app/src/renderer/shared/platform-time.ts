@@ -19,7 +19,7 @@ export function serverDate(value: PlatformTime): Date {
   return new Date(withClock.test(text) && !withZone.test(text) ? `${text}Z` : text);
 }
 
-/** Undefined if the value isn't a time. */
+/** Reads a time of the platform. Undefined if the value isn't a time. */
 export function instantOf(value: PlatformTime): Date | undefined {
   const date = serverDate(value);
   return Number.isNaN(date.getTime()) ? undefined : date;

@@ -9,7 +9,10 @@ const EACH_COUNTS = '[data-each-click]';
 
 const told = listeners<HTMLElement | undefined>();
 
-/** Called before a button, link or tab reacts. Also called, without a control, for Enter, which may send typed text. */
+/**
+ * Adds a listener that is called before a button, link or tab reacts. It is also called, without a control, for Enter,
+ * which may send typed text.
+ */
 export const onPress = told.add;
 
 /**

@@ -27,7 +27,10 @@ export interface SteadyRows {
   forget(): void;
 }
 
-/** For lists drawn without React. Draw them only through the returned `draw`. React lists have `useSteadyRows`. */
+/**
+ * Keeps the rows of a list that is drawn without React. Draw it only through the returned `draw`. React lists have
+ * `useSteadyRows`.
+ */
 export function steadyRows(place: HTMLElement, drawList: () => void): SteadyRows {
   /** True from a click until the pointer leaves the place. */
   let isHeld = false;

@@ -58,8 +58,8 @@ export function storeChoice(key: string, value: string | null) {
 }
 
 /**
- * Throws if nothing could be stored, unlike `storeChoice`. If the storage is full, cached answers are deleted first,
- * since they can be read again.
+ * Stores a value. Unlike `storeChoice`, it throws if nothing could be stored. If the storage is full, cached answers
+ * are deleted first, since they can be read again.
  */
 export function storeWithRoomMade(key: string, value: string) {
   try {

@@ -33,7 +33,7 @@ async function parts(mode: IDBTransactionMode) {
 
 const allOf = (place: string) => IDBKeyRange.bound([place], [place, []]);
 
-/** Throws if the facts can't be stored on disk. */
+/** Stores what is known about a recording. Throws if that can't be stored on disk. */
 export async function storeRecordingFacts(place: string, facts: RecordingFacts): Promise<void> {
   await settled((await parts('readwrite')).put(facts, [place, 'facts']));
 }

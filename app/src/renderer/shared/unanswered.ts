@@ -50,7 +50,7 @@ export async function orFound<Answer>(
  */
 export const PAUSE_LIMIT_MS = 20_000;
 
-/** As `orFound`, for a change that is safe to repeat, such as a pause: one check is enough. */
+/** Like `orFound`, for a change that is safe to repeat, such as a pause: one check is enough. */
 export async function orIsSo(change: () => Promise<unknown>, isSo: () => Promise<boolean>): Promise<void> {
   try {
     await change();

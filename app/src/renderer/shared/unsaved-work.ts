@@ -14,7 +14,7 @@ export interface UnsavedWork {
   box?: Element;
   /** True if the next window restores the work from this computer: only a sign-out would lose it. */
   isStored?: boolean;
-  /** For things that the owner doesn't edit: still being made ("coming"), or shown only once ("uncopied"). */
+  /** The kind of a thing that the owner doesn't edit: still being made ("coming"), or shown only once ("uncopied"). */
   kind?: 'coming' | 'uncopied';
 }
 
@@ -40,7 +40,7 @@ const finders: (() => Promise<string[]>)[] = [];
 let question: Question = () => Promise.resolve(true);
 
 export const onUnsavedWork = changed.add;
-/** Called before the owner is asked, so that waiting changes can be written to disk first. */
+/** Adds a listener that is called before the owner is asked, so that waiting changes can be written to disk first. */
 export const beforeAsking = asking.add;
 export const hasUnsavedWork = () => [...held].some(isOnlyHere);
 export const askAboutWork = (ask: Question) => void (question = ask);

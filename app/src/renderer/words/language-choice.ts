@@ -17,7 +17,7 @@ export function detectLang(): string {
   return (chosen ??= storedChoice(storageKey) || systemLanguage(navigator.language));
 }
 
-/** Empty until the owner has chosen a language. */
+/** The language that the owner has chosen; empty if none was chosen yet. */
 export const chosenLang = () => storedChoice(storageKey) ?? '';
 
 export function systemLanguage(tag: string | undefined): string {
@@ -25,7 +25,7 @@ export function systemLanguage(tag: string | undefined): string {
   return languageOf(code) ? code : 'en';
 }
 
-/** Only the app's own texts are rewritten: forms and streamed replies stay as they are. */
+/** Changes the app's language. Only the app's own texts are rewritten: forms and streamed replies stay as they are. */
 async function changeLang(code: string) {
   chosen = code;
   storeChoice(storageKey, code);
@@ -39,7 +39,7 @@ async function changeLang(code: string) {
   window.dispatchEvent(new Event('desktop-language-change'));
 }
 
-/** For small windows: uses the main window's language, now and after each change. */
+/** Makes a small window use the main window's language, now and after each change. */
 export function followLanguage(onChange?: () => void): Promise<void> {
   async function speak() {
     chosen = undefined;

@@ -6,7 +6,7 @@ type Table = Pick<WordTable<string>, 'load'>;
 
 const inUse = new Set<Table>();
 
-/** As `late`, for a module that exports its word table as `words`. */
+/** Like `late`, for a module that exports its word table as `words`. */
 export function lateWithWords<Module extends { words: Table }>(load: () => Promise<Module>): Late<Module> {
   return late(async () => {
     const module = await load();

@@ -19,7 +19,7 @@ export function t(key: WordKey): string {
   return withKeysHere(MASTERS[current]?.[key] || GENERATED[current]?.[key] || MASTERS.en[key] || key);
 }
 
-/** As `t`, with placeholders such as "{name}" filled from `vars`. A placeholder without a value stays as it is. */
+/** Like `t`, with placeholders such as "{name}" filled from `vars`. A placeholder without a value stays as it is. */
 export function tf(key: WordKey, vars: Record<string, string | number | undefined>): string {
   return t(key).replace(/\{(\w+)\}/g, (placeholder, name: string, at: number, text: string) =>
     asFilled(vars[name] ?? placeholder, current, text.slice(at + placeholder.length)),

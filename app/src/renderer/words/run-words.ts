@@ -36,10 +36,10 @@ const RUN_STATUSES: Record<string, WordKey> = {
   review_incomplete: 'st_review',
 };
 
-/** Empty for an unknown channel. */
+/** What started a run, in words; empty for an unknown channel. */
 export const runChannelText = (channel: unknown) => wordOf(RUN_CHANNELS, String(channel));
 
-/** Empty for an unknown status. */
+/** A run's status in words; empty for an unknown status. */
 export const runStatusText = (status: unknown) => wordOf(RUN_STATUSES, String(status));
 
 function wordOf(table: Record<string, WordKey>, name: string) {

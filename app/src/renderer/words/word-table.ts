@@ -14,7 +14,7 @@ type Values = Record<string, string | number | undefined>;
 export interface WordTable<Key extends string> {
   /** Fills "{name}" and "{{name}}" from `values`. A placeholder without a value stays as it is. */
   t(key: Key, values?: Values): string;
-  /** As `t`, but returns children for `h`, so that a node can replace a placeholder. */
+  /** Like `t`, but returns children for `h`, so that a node can replace a placeholder. */
   tNodes(key: Key, values: Record<string, Node | string | number>): (Node | string)[];
   /** Checks a key that was built from outside data. */
   has(key: string): key is Key;

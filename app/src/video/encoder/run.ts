@@ -11,13 +11,13 @@ export interface RunOptions {
   onLine?(line: string): void;
   /** The program's standard input. If the input fails, the run rejects with that failure. */
   input?: Readable;
-  /** 0 means no limit. */
+  /** The time limit; 0 means none. */
   timeoutMs?: number;
 }
 
 export interface RunAnswer {
   code: 0;
-  /** Only the last part of the program's error output. */
+  /** The last part of the program's error output. */
   stderr: string;
 }
 

@@ -10,7 +10,7 @@ export interface PageAudio {
   src: string;
   start: number;
   media_start: number;
-  /** 0: up to the file's end. */
+  /** The length in seconds; 0 means up to the file's end. */
   duration: number;
   volume: number;
 }

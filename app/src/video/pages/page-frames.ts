@@ -33,7 +33,7 @@ export interface FrameOptions {
 }
 
 export interface PageSound extends PageAudio {
-  /** Missing if the sound isn't one of the assets. */
+  /** The sound's file; missing if the sound isn't one of the assets. */
   file?: string;
 }
 

@@ -72,7 +72,7 @@ export interface ImageScene {
   duration: number;
   motion: (typeof MOTIONS)[number];
   fit: Fit;
-  /** Missing if the scene has no own grade. */
+  /** The scene's own grade; missing if it has none. */
   grade?: VideoGrade;
 }
 
@@ -154,9 +154,9 @@ export interface VideoCaptions {
   highlight: string[];
   accent: string;
   color: string;
-  /** 0: automatic. */
+  /** The most words of a caption; 0 means automatic. */
   max_words: number;
-  /** Empty: automatic. */
+  /** The font's name; empty means automatic. */
   font: string;
   size: number;
 }
@@ -169,7 +169,7 @@ export interface VideoExport {
 export interface VideoPlan {
   version: typeof PLAN_VERSION;
   title: string;
-  /** Never empty; without a file ending. */
+  /** The file's name without its ending. Never empty. */
   filename: string;
   output_dir: string;
   assets: Map<string, string>;

@@ -17,7 +17,7 @@ export type Line = { text: string } & (
 
 const fence = '```';
 
-/** With `growing`, an open code block counts as code, because its end is still to come. */
+/** Splits a text into blocks. With `growing`, an open code block counts as code, because its end is still to come. */
 export function parseBlocks(written: string, growing = false): Block[] {
   const text = written.replace(/\r\n?/g, '\n');
   const blocks: Block[] = [];

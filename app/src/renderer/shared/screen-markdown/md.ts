@@ -19,7 +19,7 @@ export function md(markdown: string | null | undefined, options: MdOptions = {})
   return view.node;
 }
 
-/** For a growing text: unchanged blocks keep their nodes, and with them the owner's selection. */
+/** Shows a growing text: unchanged blocks keep their nodes, and with them the owner's selection. */
 export function mdView(options: MdOptions = {}) {
   const node = el('div', 'ns-md markdown');
   let shown: string[] = [];
