@@ -78,7 +78,7 @@ import { isPalOpen, palBuild, palClose, palOpen } from './writing/quick-dispatch
 import { tellOwner } from './writing/tell-owner.ts';
 import { takeDroppedFiles, typeInPanel } from './writing/writing-box.ts';
 
-/** Only loaded for the demo. */
+/** The demo's code, only loaded when the demo runs. */
 const demo = DEMO ? import('./demo/demo.ts') : undefined;
 
 /** On the map a demo scene begins with its agents in sight. */

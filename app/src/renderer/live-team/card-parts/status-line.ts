@@ -23,7 +23,7 @@ export function setChip(chip: HTMLElement, status: Status, agent?: Agent) {
 
 export interface TickerLine {
   text: string;
-  /** The line describes work that is going on. */
+  /** True if the line describes work that is going on. */
   live: boolean;
 }
 

@@ -22,7 +22,7 @@ export interface Layer {
   close(): void;
   /** Closes to make room for another layer, without moving the focus. If missing, `close` is used. */
   leave?(): void;
-  /** The page's shortcuts are off while this layer is open. */
+  /** True if the page's shortcuts are off while this layer is open. */
   holdsKeys?: boolean;
 }
 
@@ -41,7 +41,7 @@ export function closeTopLayer(among: readonly LayerName[] = ORDER): boolean {
 
 export const closeFirstLayer = () => closeTopLayer(FIRST);
 
-/** Closes these layers to make room for another. */
+/** Closes the named layers to make room for another. */
 export function leaveLayers(...names: LayerName[]) {
   for (const name of names) {
     const layer = layers.get(name);

@@ -27,7 +27,7 @@ const views = new Map<ViewName, View>();
 let shown: ViewName | undefined;
 
 export const viewChanged = listeners<ViewName>();
-/** The current view is about to close, and boxes over it close with it. */
+/** Tells that the current view is about to close, so that boxes over it close too. */
 export const viewLeaving = listeners();
 
 export const offerView = (name: ViewName, view: View) => void views.set(name, view);

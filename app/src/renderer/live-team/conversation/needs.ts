@@ -35,10 +35,13 @@ interface AccessRequest {
   provider: string;
   service: string;
   reason: string;
-  /** The account is connected already and only has to be shared with the agent. */
+  /** True if the account is connected already and only has to be shared with the agent. */
   isThere: boolean;
   accounts: string[];
-  /** The owner has to settle the request on the platform's site, for example by choosing one of several accounts. */
+  /**
+   * True if the owner has to settle the request on the platform's site, for example by choosing one of several
+   * accounts.
+   */
   elsewhere: boolean;
   connectUrl: string;
 }

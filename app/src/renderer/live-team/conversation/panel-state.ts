@@ -11,7 +11,7 @@ export const RS = {
   agentId: '',
   /** Id of the conversation; empty for a new one, and while the agent's last conversation is being looked up. */
   convId: '',
-  /** The owner wants a new conversation, so no earlier one is looked up. */
+  /** True if the owner wants a new conversation, so that no earlier one is looked up. */
   fresh: false,
   msgs: [] as Fields[],
   active: undefined as { id: string; at: number } | undefined,
@@ -23,7 +23,7 @@ export const RS = {
   seq: 0,
 };
 
-/** The platform may have news: the conversation should be read again. */
+/** Tells that the platform may have news, so that the conversation should be read again. */
 export const readWanted = listeners();
 
 export const panelAgent = () => S.byId.get(RS.agentId);

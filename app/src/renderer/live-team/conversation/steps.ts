@@ -18,7 +18,7 @@ import { panelAgent, panelMissions, panelWaiting, RS } from './panel-state.ts';
 interface RunHere {
   id: string;
   at: number;
-  /** The run belongs to the conversation on screen. */
+  /** True if the run belongs to the conversation on screen. */
   here: boolean;
   /** The run's conversation, if the owner can open it; else empty. */
   convId: string;

@@ -27,7 +27,7 @@ export const jump = h('button.cv-jump', { type: 'button', hidden: true });
 let drawn = new Map<string, { sig: string; el: HTMLElement }>();
 let shown = '';
 let isFirst = true;
-/** The owner has just written, so the next paint scrolls to the end. */
+/** True if the owner has just written, so that the next paint scrolls to the end. */
 let stick = false;
 let newest: HTMLElement | undefined;
 let atEnd = true;

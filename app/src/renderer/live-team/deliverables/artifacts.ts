@@ -5,13 +5,13 @@ import { str } from '../page/text.ts';
 import { mediaKind } from './addresses.ts';
 
 export const OUT_KINDS = ['all', 'file', 'image', 'video', 'site'] as const;
-/** `video` includes sounds. */
+/** A kind of deliverable. `video` includes sounds. */
 export type OutKind = Exclude<(typeof OUT_KINDS)[number], 'all'>;
 
 export interface Deliverable {
   kind: OutKind;
   url: string;
-  /** Empty when the platform only knows a storage name. */
+  /** The title; empty if the platform only knows a storage name. */
   title: string;
   at: number;
   agentId: string;

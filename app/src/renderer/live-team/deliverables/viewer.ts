@@ -17,7 +17,7 @@ export interface Viewed {
   save?: string;
   /** The file's own path, if `url` is an object URL: the app can't save object URLs. */
   path?: string;
-  /** Release the object URL when the viewer closes. */
+  /** True if `url` is an object URL to release when the viewer closes. */
   revoke?: boolean;
 }
 

@@ -14,7 +14,7 @@ import { sayText } from '../../../shared/message-files.ts';
 export interface FeedItem {
   /** Identifies the item, and changes with the item's state. */
   key: string;
-  /** Only set if the item is a command. */
+  /** The command that the item shows; missing if the item isn't a command. */
   mission?: Mission;
   at: number;
   /** Who acts: "owner" or an agent's id. */

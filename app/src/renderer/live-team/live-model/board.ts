@@ -7,17 +7,17 @@ import { S } from './store.ts';
 
 export type Colour = '' | 'a' | 'r';
 
-/** One card has to be repainted. */
+/** Tells that one card has to be repainted. */
 export const nodeChanged = listeners<NodeKey>();
-/** All cards have to be repainted. */
+/** Tells that all cards have to be repainted. */
 export const allChanged = listeners();
-/** The arrangement of agents may have changed. */
+/** Tells that the arrangement of agents may have changed. */
 export const layoutWanted = listeners();
-/** New agents, operations or delegations have been read. */
+/** Tells that new agents, operations or delegations have been read. */
 export const dataArrived = listeners();
-/** The state of the lines between cards may have changed. */
+/** Tells that the state of the lines between cards may have changed. */
 export const edgesChanged = listeners();
-/** True when the platform can be read, false after two failures in a row. */
+/** Tells whether the platform can be read: false after two failures in a row. */
 export const connectionChanged = listeners<boolean>();
 
 export const paintKey = (key: NodeKey) => nodeChanged.tell(key);

@@ -114,7 +114,7 @@ export function aiAssign(agents: readonly Agent[]): ReadonlyMap<string, string> 
   return AI_PICKED;
 }
 
-/** The picture of an agent's character: one drawn for this agent, else the assigned one. */
+/** The picture of an agent's character: the one drawn for this agent, else the one that `aiAssign` has chosen. */
 export function aiAvatar(agent: Agent): string {
   const drawn = str(agent.meta.ai_avatar_url);
   if (drawn.startsWith('/api/uploads/')) return drawn;

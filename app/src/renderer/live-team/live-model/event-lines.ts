@@ -48,7 +48,7 @@ const lines: Record<string, CanvasWord> = {
   task_flow_status_changed: 'tk_coord',
 };
 
-/** Events without a line: they are shown in another way or mean nothing to the owner. */
+/** Events without a line, because they are shown in another way or mean nothing to the owner. */
 const NOISE = new Set([
   'semantic_reply_guard_evaluated',
   'outgoing_execution_offer_attested',

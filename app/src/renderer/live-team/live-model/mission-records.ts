@@ -23,7 +23,7 @@ export interface Mission {
   texts: string[];
   mode: 'live' | 'demo' | 'replay';
   runState: RunState;
-  /** Empty until the platform has accepted the command. */
+  /** Id of the command's run; empty until the platform has accepted the command. */
   runId: string;
   convId: string;
   /** When the platform stored the owner's message; 0 while unknown. */
@@ -51,7 +51,7 @@ export interface Mission {
   lastDelDoneAt: number;
   /** Until this time a newer answer may still come. */
   watchUntil: number;
-  /** The command is still shown on its way from the owner to its agent. */
+  /** True while the command is shown on its way from the owner to its agent. */
   ownerPulse: boolean;
   hint?: { label: string; icon?: string; prompt?: string };
 }
@@ -69,7 +69,7 @@ export interface MissionDelegation {
   execId: string;
   status: DelegationState;
   t: number;
-  /** The work is shown on the board. */
+  /** True if the work is shown on the board. */
   materialized: boolean;
   /** Id of the agent that does the work; empty for a sub-agent. */
   targetId: string;

@@ -15,7 +15,7 @@ let SRC: DataSource = Live;
 export const source = () => SRC;
 export const playFrom = (data: DataSource) => void (SRC = data);
 
-/** A list has been read and stored. */
+/** Tells that a list has been read and stored. */
 export const listRead = listeners<Poll>();
 
 export const ingest: Record<Poll, (data: unknown) => void> = {

@@ -7,7 +7,7 @@ export interface Agent {
   name: string;
   role: string;
   description: string;
-  /** For example "active", "paused" or "archived". */
+  /** The agent's status, for example "active", "paused" or "archived". */
   status: string;
   /** Id of the agent's manager; empty if there is none. */
   manager: string;
@@ -63,7 +63,7 @@ export interface Delegation {
   error: string;
   created: number;
   finished: number;
-  /** Created by the demo. */
+  /** True if the demo has created this record. */
   synthetic?: boolean;
 }
 

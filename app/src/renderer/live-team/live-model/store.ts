@@ -13,7 +13,7 @@ export type NodeKey = string;
 
 /** What this page shows on a card instead of the platform's status. */
 export interface Overlay {
-  /** If missing, the platform's status applies. */
+  /** The status to show; if missing, the platform's status applies. */
   status?: Status;
   ticker?: string;
   /** When this override expires, in milliseconds; 0 or missing for never. */
@@ -21,7 +21,7 @@ export interface Overlay {
 }
 
 export const S = {
-  /** In the platform's order, including the agent manager. */
+  /** All agents in the platform's order, including the agent manager. */
   agents: [] as Agent[],
   byId: new Map<string, Agent>(),
   /** All agents except the agent manager, which has no card. */
@@ -69,7 +69,7 @@ export const agentOfKey = (key: NodeKey) => (key.startsWith('a:') ? S.byId.get(k
 export const isManager = (agent: Agent) => agent.meta.is_agent_manager === true;
 export const managerAgent = () => S.agents.find(isManager);
 
-/** The agent manager's id. It identifies the business, because each business has its own manager. */
+/** The agent manager's id, which identifies the business, because each business has its own manager. */
 export const teamId = () => managerAgent()?.id ?? '';
 
 /** Paused and archived agents accept no commands. */

@@ -109,7 +109,7 @@ export async function unrCheck(now = Date.now()) {
 }
 
 interface Changed extends Unread {
-  /** Changed so soon after the owner's last message that this message may be the only change. */
+  /** True if the change came so soon after the owner's last message that this message may be the only change. */
   isQuick: boolean;
 }
 

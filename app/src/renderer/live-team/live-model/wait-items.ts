@@ -8,7 +8,7 @@ export interface WaitItem {
   kind: 'ask' | 'credits' | 'stop';
   key: string;
   taskId: string;
-  /** Empty if no conversation belongs to the work. */
+  /** Id of the work's conversation; empty if there is none. */
   convId: string;
   at: number;
   words: string;

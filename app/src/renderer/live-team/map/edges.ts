@@ -29,7 +29,7 @@ interface EdgePlan {
   from: NodeKey;
   to: NodeKey;
   kind: 'tree' | 'fold' | 'eph' | 'deleg' | 'cmd';
-  /** The edge leads to a compact card. */
+  /** True if the edge leads to a compact card. */
   weak?: boolean;
   ctx?: boolean;
   del?: HandOff;
@@ -47,7 +47,7 @@ export interface Edge extends EdgePlan {
   d: string;
   state: EdgeState;
   cls: string;
-  /** Random, so that edges don't pulse in step. */
+  /** Shifts the edge's pulse by a random amount, so that edges don't pulse in step. */
   phase: number;
 }
 

@@ -54,7 +54,7 @@ interface Surroundings {
 
 const svg = (id: string) => document.getElementById(id) as unknown as SVGElement;
 
-/** On the first layout cards appear one after the other and don't glide. */
+/** True until the first layout, on which cards appear one after the other and don't glide. */
 let firstLayout = true;
 
 export function buildMap({ open, moved, isNarrow }: Surroundings): View & { resize(): void } {

@@ -138,7 +138,7 @@ export function buildTree(mode: 'canvas' | 'scroll'): TreeNode {
   return node('owner', 'owner', 0, { kids: [...busy, ...rest] });
 }
 
-/** Visits parents before their children. */
+/** Calls `visit` for each node of the tree, parents before their children. */
 export function walkTree(
   root: TreeNode,
   visit: (node: TreeNode, parent?: TreeNode) => void,

@@ -7,9 +7,9 @@ import { convLocal, desktop } from '../page/environment.ts';
 
 /** How a message is sent. */
 export interface Way {
-  /** The message continues the agent's conversation. */
+  /** True if the message continues the agent's conversation. */
   useConv: boolean;
-  /** The message waits for earlier messages to the same agent. */
+  /** True if the message waits for earlier messages to the same agent. */
   inLine: boolean;
 }
 

@@ -25,7 +25,7 @@ export interface TaskSeed {
   icon: string;
   dx: number;
   dy: number;
-  /** The owner has chosen the place. */
+  /** True if the owner has chosen the place, false if the page has found it. */
   isChosen: boolean;
 }
 
@@ -36,11 +36,11 @@ export interface MissionOptions {
 }
 
 export const missionStarted = listeners<{ mission: Mission; options: MissionOptions }>();
-/** An event of the mission's run was processed; `line` is empty if the event has no text. */
+/** Tells that an event of the mission's run was processed; `line` is empty if the event has no text. */
 export const missionMoved = listeners<{ mission: Mission; line: string }>();
 export const missionFinished = listeners<Mission>();
 export const missionDropped = listeners<Mission>();
-/** The mission has a newer answer, or the agent has confirmed what it understood. */
+/** Tells that the mission has a newer answer, or that the agent has confirmed what it understood. */
 export const missionAnswered = listeners<Mission>();
 
 const PERIOD = 1500;

@@ -14,7 +14,7 @@ export function noteReturned(place: string, id: string) {
   store();
 }
 
-/** Forgets the returned message at a place, so that the next text written there is a new message. */
+/** Forgets the returned message at `place`, so that the next text written at this place is a new message. */
 export function forgetReturned(place: string) {
   if (all.delete(place)) store();
 }

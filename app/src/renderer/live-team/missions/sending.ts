@@ -34,7 +34,7 @@ export type Sent = true | { error: string };
 export interface SendOptions extends MissionOptions {
   /** The message's id; the same for every retry, see `takeMessageId`. */
   id?: string;
-  /** Sent with the text. */
+  /** What is sent in addition to the text. */
   files?: CommandExtras & { files?: FileToGo[] };
   /**
    * What the owner typed, if `text` contains more. The typed text is restored if the page ends before the message is
@@ -61,7 +61,7 @@ export interface Accepted {
   files?: CommandExtras;
 }
 
-/** A message was accepted into its conversation. */
+/** Tells that a message was accepted into its conversation. */
 export const commandAccepted = listeners<Accepted>();
 
 /** Plays the commands of the demo or of a stored data file. */

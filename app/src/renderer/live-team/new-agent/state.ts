@@ -41,9 +41,7 @@ export const atStart = {
 export const NA = { ...atStart };
 export const sheet = makeSheet('new-agent', 'new-agent', { isBusy: () => NA.busy });
 
-/**
- * Texts written in the dialog. These texts survive closing dialog or page, until something has been created from them.
- */
+/** Texts written in the dialog, which survive closing dialog or page until something has been created from them. */
 export const written = () => unsentTexts(form());
 const form = () => `new-agent.${teamId()}`;
 
@@ -57,7 +55,10 @@ export function write(key: 'prompt' | 'business', text: string) {
   if (!NA.business) forgetReturned(form());
 }
 
-/** The dialog has to be redrawn. The value selects the control to focus; if empty, the first field gets the focus. */
+/**
+ * Tells that the dialog has to be redrawn. The value selects the control to focus; if empty, the first field gets the
+ * focus.
+ */
 export const changed = listeners<string>();
 export const paint = (focus = '') => changed.tell(focus);
 

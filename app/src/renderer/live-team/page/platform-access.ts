@@ -16,7 +16,7 @@ const HOME = 'default';
 const BUSINESS = /^[\w-]{1,80}$/;
 const TIME_LIMIT = 15_000;
 
-/** `status` is 0 if no complete answer came in time. */
+/** A call that failed. `status` is 0 if no complete answer came in time. */
 export class HttpError extends Error {
   readonly status: number;
   readonly detail: string;
@@ -30,17 +30,17 @@ export class HttpError extends Error {
 
 export interface CallOptions {
   method?: Method;
-  /** A form is sent as it is, any other value as JSON. */
+  /** What the call sends. A form is sent as it is, any other value as JSON. */
   body?: unknown;
   timeout?: number;
   lane?: Lane;
-  /** Fails if the answer is cut off or isn't JSON, instead of returning nothing. */
+  /** True if the call has to fail when the answer is cut off or isn't JSON, instead of returning nothing. */
   whole?: boolean;
-  /** Returns `UNCHANGED` if the answer is the same as last time. */
+  /** True if the call has to return `UNCHANGED` when the answer is the same as last time. */
   onlyNews?: boolean;
   /**
-   * The wait may be cut off when other long calls need the connection. Returns `LET_GO` then; the work on the platform
-   * goes on.
+   * True if the wait may be cut off when other long calls need the connection. The call then returns `LET_GO`, while
+   * the work on the platform goes on.
    */
   mayLetGo?: boolean;
   /** Id of the change, see `sendingText`. */

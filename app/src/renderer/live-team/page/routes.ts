@@ -5,7 +5,7 @@ import { DESKTOP_DEVICE } from './environment.ts';
 import { api, type CallOptions } from './platform-access.ts';
 import { enc, str } from './text.ts';
 
-/** Sent with the text of a command. */
+/** What is sent in addition to the text of a command. */
 export interface CommandExtras {
   langText?: string;
   imageRefs?: string[];

@@ -37,7 +37,7 @@ export interface Circle {
   convId: string;
   /** When the task ended; 0 before its end. */
   doneAt: number;
-  /** Belongs to the demo or a stored data file. */
+  /** True if the circle belongs to the demo or a stored data file. */
   local: boolean;
   /** The text for running the task again; empty if it isn't known completely. */
   request: string;
@@ -56,9 +56,9 @@ export const OVER: readonly string[] = ['done', 'failed', 'blocked', 'cancelled'
 export const ORB = { on: storedChoice(SWITCH) === '1' };
 export const circles = new Map<string, Circle>();
 
-/** The number or the places of circles have changed. */
+/** Tells that the number or the places of circles have changed. */
 export const circlesChanged = listeners();
-/** A circle has to be redrawn. `isNews`: the circle has another run or another state. */
+/** Tells that a circle has to be redrawn. `isNews`: the circle has another run or another state. */
 export const circleChanged = listeners<{ circle: Circle; isNews: boolean }>();
 export const circleRemoved = listeners<Circle>();
 

@@ -30,7 +30,7 @@ import { taskIcon } from './task-icons.ts';
 const PICK = {
   agentId: '',
   offset: { dx: 0, dy: 0 } as Offset,
-  /** The owner has chosen the place. */
+  /** True if the owner has chosen the place, false if the page has found it. */
   isChosen: false,
   idx: -1,
   rows: [] as ReadyAction[],

@@ -21,15 +21,15 @@ import { wallDrawLinks, wallPairs, wallRelations } from './links.ts';
 import { wallModel, wallOrder, type WallModel } from './wall-model.ts';
 import { isGliding, TW, wall, WALL_K, wallPlane, wallSaveFree, type Shape } from './wall-state.ts';
 
-/** All cards have been repainted. */
+/** Tells that all cards have been repainted. */
 export const wallPainted = listeners();
-/** The zoom or the places of cards have changed. */
+/** Tells that the zoom or the places of cards have changed. */
 export const wallMoved = listeners();
-/** Cards have moved, perhaps by one step of a glide. */
+/** Tells that cards have moved, perhaps by one step of a glide. */
 export const cardsMoved = listeners();
-/** Another shape is shown, or the shapes on offer have changed. */
+/** Tells that another shape is shown, or that the shapes on offer have changed. */
 export const shapesChanged = listeners();
-/** The current shape is being left. `isKept`: the shape becomes the owner's own arrangement as it stands. */
+/** Tells that the current shape is being left. `isKept`: the shape becomes the owner's own arrangement as it stands. */
 export const shapeLeft = listeners<{ isKept: boolean }>();
 
 const FOCUS_REST = 2500;

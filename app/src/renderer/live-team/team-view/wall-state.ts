@@ -68,7 +68,7 @@ export const TW = {
   glidesUntil: 0,
   busySig: '',
   busyAt: 0,
-  /** A narrow window shows a list, whatever the shape. */
+  /** True in a narrow window, which shows a list, whatever the shape. */
   listed: false,
 };
 

@@ -15,7 +15,7 @@ export interface Approval {
   words: string;
   /** The conversation in which the agent asked for approval; empty if there is none. */
   convId: string;
-  /** The approval needs more than yes or no, so it has to be decided on the platform's site. */
+  /** True if the approval needs more than yes or no, so that it has to be decided on the platform's site. */
   elsewhere: boolean;
 }
 
@@ -31,7 +31,7 @@ const ELSEWHERE = [
 const decided = new Set<string>();
 const deciding = new Set<string>();
 
-/** A decision has been sent, accepted or refused. */
+/** Tells that a decision has been sent, accepted or refused. */
 export const approvalsChanged = listeners<string>();
 
 export const isDeciding = ({ id }: Approval) => deciding.has(id);

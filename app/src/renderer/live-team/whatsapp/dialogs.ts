@@ -12,7 +12,7 @@ import { typedCode } from '../../shared/typed-code.ts';
 
 interface Verification {
   done(): void;
-  /** Replaces the usual explanation. */
+  /** A text in place of the usual explanation. */
   note?: string;
   /** The number of the other account, which isn't accepted. */
   taken?: string;

@@ -1,4 +1,4 @@
 import { listeners } from '../../shared/listeners.ts';
 
-/** The owner has verified another phone number. */
+/** Tells that the owner has verified another phone number. */
 export const phoneProven = listeners();

@@ -30,10 +30,10 @@ import { agentInPanel, boxOn, makeWritingBox, type WritingBox } from './writing-
 const CB = {
   open: false,
   agentId: '',
-  /** The command continues the agent's last conversation. */
+  /** True if the command continues the agent's last conversation. */
   useConv: true,
   kbd: false,
-  /** The box has to move, but only after the pointer has left it. */
+  /** True if the box has to move, which it does only after the pointer has left it. */
   late: false,
 };
 

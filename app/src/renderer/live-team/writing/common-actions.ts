@@ -12,12 +12,12 @@ import type { ReadyAction } from './outgoing.ts';
 
 export interface Acts {
   items: ReadyAction[];
-  /** The actions are being loaded. */
+  /** True while the actions are being loaded. */
   busy: boolean;
 }
 
 export const ACTS = new Map<string, Acts>();
-/** An agent's actions have been loaded, or are loading. */
+/** Tells that an agent's actions have been loaded, or are loading. */
 export const actsChanged = listeners<string>();
 
 const MOST = 6;

@@ -14,10 +14,10 @@ import { toast } from '../page/toasts.ts';
 import { t } from '../words/words.ts';
 
 export interface OpenOptions {
-  /** Starts a new conversation. */
+  /** True to start a new conversation. */
   fresh?: boolean;
   focus?: boolean;
-  /** Also shows the steps of the run. */
+  /** True to show the steps of the run too. */
   steps?: boolean;
 }
 

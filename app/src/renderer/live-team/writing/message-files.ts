@@ -12,13 +12,13 @@ import { t } from '../words/words.ts';
 
 export interface FileRecord extends ReadFile {
   id: string;
-  /** The file is being read, or waits for its turn. */
+  /** True while the file is being read, or waits for its turn. */
   busy: boolean;
   /** The error to show; empty if there is none. */
   bad: string;
   /** Object URL of a small preview. */
   url: string;
-  /** The file belongs to a message that was sent but isn't accepted yet. */
+  /** True if the file belongs to a message that was sent but isn't accepted yet. */
   going: boolean;
 }
 
@@ -30,9 +30,9 @@ const files = new Map<string, FileRecord[]>();
 /** By agent: a promise for the end of the agent's queue of files to read, which never rejects. */
 const readings = new Map<string, Promise<unknown>>();
 
-/** The files of an agent's next message have changed. */
+/** Tells that the files of an agent's next message have changed. */
 export const filesChanged = listeners<string>();
-/** A file was read, or couldn't be. */
+/** Tells that a file was read, or couldn't be read. */
 export const fileRead = listeners<{ agentId: string; file: FileRecord }>();
 
 const attList = (agentId: string) => files.get(agentId) ?? [];

@@ -16,7 +16,7 @@ import { canConverse, convOpen, showResult } from './conversation.ts';
 
 export interface OpenAgentOptions {
   keyboard?: boolean;
-  /** The answer chip was pressed. */
+  /** True if the answer chip was pressed. */
   answer?: boolean;
 }
 

@@ -9,7 +9,7 @@ import { attGoing, attUsable, attWaiting, readingsOf, type FileRecord } from './
 /** One of an agent's common actions. */
 export interface ReadyAction {
   label: string;
-  /** Placed before the owner's own text. */
+  /** The text that is placed before the owner's own text. */
   prompt: string;
   icon?: string;
 }

@@ -14,7 +14,7 @@ import { attBack } from './message-files.ts';
 
 const missions = new Map<string, Mission>();
 
-/** Call once the agents are loaded. */
+/** Starts to follow the messages of earlier pages. Call once the agents are loaded. */
 export const hearOfEarlier = () => hearEnds((outcome) => void hear(outcome));
 
 async function hear(outcome: TeamOutcome) {
@@ -28,7 +28,8 @@ async function hear(outcome: TeamOutcome) {
   missions.delete(id);
   if (status === 200) {
     if (mission && data) await follow(mission, Promise.resolve(outcome));
-    else if (mission) dropMission(mission, false); // sent before the last start: its run is shown like any other
+    // the message was sent before the last start, so its run is shown like any other
+    else if (mission) dropMission(mission, false);
     return;
   }
   if (mission) dropMission(mission, true);

@@ -22,12 +22,12 @@ export interface OnTheWay {
   id: string;
   agentId: string;
   text: string;
-  /** The message's files are still being read. */
+  /** True while the message's files are being read. */
   isQueued: boolean;
 }
 
 export const onTheWay = new Set<OnTheWay>();
-/** A message to this agent has left, changed or arrived. */
+/** Tells that a message to an agent has left its box, changed or arrived. */
 export const wayChanged = listeners<string>();
 
 /** Shows a refusal in the open conversation. False if that conversation is with another agent. */

@@ -10,7 +10,7 @@ import { stateOfVisit } from './place/index.ts';
 interface RosterState {
   /** True once the platform has answered. */
   read: boolean;
-  /** In the platform's order, without the manager. */
+  /** The agents in the platform's order, without the manager. */
   agents: AgentSummary[];
   manager: ManagerRef | null;
   /** True if the sidebar lists only agents that are working. */
@@ -26,7 +26,7 @@ interface OpenAgentState {
 export interface RunState {
   /** True from the moment a message is sent until its run settles or sending fails. */
   busy: boolean;
-  /** Empty until the platform has named the run. */
+  /** The run's id; empty until the platform has named the run. */
   runId: string;
   /** The run that settled last. */
   lastRunId: string;
@@ -45,7 +45,7 @@ const run = stateOfVisit('conversation', (): RunState => {
 });
 
 export const state = {
-  /** Null while signed out. */
+  /** The signed-in account; null while signed out. */
   user: null as Account | null,
   get roster() {
     return roster();

@@ -12,7 +12,10 @@ export function currentAgent(): Agent | null {
   return agentById(place.agentId);
 }
 
-/** The roster has no row for the manager, so its record is made here, in the window's language. */
+/**
+ * The agent with this id. The roster has no row for the manager, so the manager's record is made by this function, in
+ * the window's language.
+ */
 export function agentById(id: string): Agent | null {
   if (isManager(id)) return { id, name: managerDisplayName(), role: t('manager'), metadata: {} };
   return state.roster.agents.find(({ agent }) => agent.id === id)?.agent ?? null;

@@ -10,7 +10,7 @@ import { button, el, type Words } from '../../../shared/element.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 
-/** Call `holds` once the fields are there, to keep what is typed in them. */
+/** Makes a form dialog. Call its `holds` once the fields are there, to keep what is typed in them. */
 export function formDialog(message: { title: Words; body?: Words }, className: string) {
   let kept: KeptFields | undefined;
   const dialog = makeDialog(message, `form-dialog ${className}`);

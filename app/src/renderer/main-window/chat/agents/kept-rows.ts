@@ -6,7 +6,10 @@ const kept = stateOfVisit(
   () => new Map<string, { facts: string; row: HTMLElement; used: boolean }>(),
 );
 
-/** `build` may use only `facts`: a change of anything else doesn't rebuild the row. `data-row` holds the key. */
+/**
+ * Reuses the row with this key if its facts are the same, else builds it. `build` may use only `facts`, because a
+ * change of anything else doesn't rebuild the row.
+ */
 export function keptRow<Facts>(key: string, facts: Facts, build: (facts: Facts) => HTMLElement): HTMLElement {
   const written = JSON.stringify(facts);
   const before = kept().get(key);

@@ -91,7 +91,7 @@ function draw(mostRows = Infinity) {
   const restoreFocus = noteFocus($('agent-list'), STOPS, 'row');
   replaceRows($('agent-list'), rows.slice(0, mostRows), 'row');
   restoreFocus();
-  // during a search or filter, keep the rows that are hidden: they will be needed again
+  // keep the rows that a search or filter hides, because they will be needed again
   if (!query && !onlyRunning) sweepRows();
   paintRunningChip(working);
   applyNavLayout();

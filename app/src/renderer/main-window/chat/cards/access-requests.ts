@@ -31,7 +31,10 @@ interface Shown {
 }
 
 const visit = stateOfVisit('conversation', () => ({ shown: new Map<string, Shown>(), asked: 0, painted: 0 }));
-/** Sign-ins begun from a card here, by request id. Only these sign-ins share the account without another click. */
+/**
+ * Sign-ins begun from a card in this window, by request id. Only these sign-ins share the account without another
+ * click.
+ */
 const ownSignIns = new Map<string, OAuthAttempt>();
 const requestEnded = listeners<string>();
 let refreshTimer: number | undefined;

@@ -42,7 +42,10 @@ const fullList = 30;
 
 type ApprovalCard = ReturnType<typeof approvalCard>;
 
-/** Approvals decided here, or being decided. Their cards don't come back with an older list or on the next visit. */
+/**
+ * Approvals that were decided in this window, or are being decided. The cards of these approvals don't come back with
+ * an older list or on the next visit.
+ */
 const decidedHere = new Set<string>();
 const visit = stateOfVisit('conversation', () => ({
   cards: new Map<string, ApprovalCard>(),
@@ -61,7 +64,10 @@ const sending = listeners();
 export const onDecisionUnderWay = sending.add;
 export const isDecidedHere = (id: string) => decidedHere.has(id);
 
-/** Decides an approval away from its card, which is disabled meanwhile, then removed. Check `isDecidedHere` first. */
+/**
+ * Decides an approval from another place than its card. The card is disabled meanwhile, then removed. Check
+ * `isDecidedHere` first.
+ */
 export async function decideAwayFromCard(
   id: string,
   decision: 'approve' | 'reject',

@@ -6,7 +6,10 @@ export interface Asker {
   conversation_id: string;
 }
 
-/** A request without a conversation shows in every conversation of its agent. */
+/**
+ * Whether a request shows in the open conversation. A request without a conversation shows in every conversation of its
+ * agent.
+ */
 export function belongsHere({ agent_id, conversation_id }: Asker): boolean {
   if (conversation_id) return conversation_id === place.conversationId;
   return agent_id !== '' && agent_id === place.agentId;

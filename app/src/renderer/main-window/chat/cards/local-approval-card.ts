@@ -1,5 +1,5 @@
-// The first pending local approval, shown as a card in the conversation that asked. It has the same content and answers
-// as the card in the corner window. The main process accepts or refuses the answers.
+// The first pending local approval, shown as a card in the conversation that asked. This card has the same content and
+// answers as the card in the corner window. The main process accepts or refuses the answers.
 import { ARM_DELAY_MS, type ApprovalCard, type ApprovalState } from '../../../../shared/records/approval.ts';
 import type { RememberOption } from '../../../../shared/records/permission.ts';
 import {

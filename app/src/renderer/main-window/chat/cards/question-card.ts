@@ -37,7 +37,7 @@ interface CardActions {
   send(answer: string): void;
   /** Stores the text of the box. */
   write(draft: string): void;
-  /** True if the card of the access request was found. */
+  /** Scrolls to the card of the access request. True if the card was found. */
   leadToRequest(): Promise<boolean>;
 }
 

@@ -3,7 +3,7 @@ import type { ActivityLogRun, ChatMessage } from '../../../../shared/records/cha
 
 export interface Choice {
   label: string;
-  /** The text that is sent. */
+  /** The answer that is sent if the owner picks this choice. */
   value: string;
   description: string;
   recommended: boolean;
@@ -40,7 +40,10 @@ const fieldsOf = (value: unknown): Fields => (typeof value === 'object' && value
 const first = (...values: unknown[]) => String(values.find(Boolean) ?? '');
 const firstList = (...values: unknown[]): unknown[] => values.find(Array.isArray) ?? [];
 
-/** `extra` adds what the caller knows, at least the agent and conversation. Null if there is no question. */
+/**
+ * Reads the question in `source`. `extra` adds what the caller knows, at least the agent and conversation. Null if
+ * there is no question.
+ */
 export function inputRequestFrom(source: Source, extra: Partial<Question>): Question | null {
   const metadata = fieldsOf(source.metadata);
   const request = fieldsOf(metadata.input_request);

@@ -17,7 +17,7 @@ export interface DraftSurroundings {
   hasLeft(id: string): Promise<void>;
   /** Shows a draft in the text box. */
   show(draft: Draft): void;
-  /** The open draft couldn't be saved to disk. */
+  /** Warns the owner that the open draft couldn't be saved to disk. */
   warn(trouble: 'draft_session_only' | 'draft_save_failed'): void;
 }
 
@@ -42,7 +42,7 @@ const savePause = 350;
 export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: DraftSurroundings) {
   const memory = new Map<string, Draft>();
   const reading = new Map<string, Promise<void>>();
-  /** Drafts whose stored text couldn't be read yet. They are read before anything is saved over them. */
+  /** Drafts whose stored text couldn't be read yet. The stored text is read before anything is saved over it. */
   const unread = new Set<string>();
   /** The new key of each conversation that was renamed. */
   const names = new Map<string, string>();
@@ -52,7 +52,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
    * so that code that holds it uses the new key.
    */
   const unnamed = new Map<string, DraftPlace>();
-  /** The open draft has changes that aren't in the store. */
+  /** True if the open draft has changes that aren't in the store. */
   let unsaved = false;
   let typedHere = false;
   /** The open draft as it was before the owner typed in this visit. */
@@ -238,7 +238,10 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     };
   }
 
-  /** Whether the owner has begun a new conversation here: left it with a draft, or continued an earlier draft. */
+  /**
+   * Whether the owner has begun a new conversation with this agent: left it with a draft, or continued an earlier
+   * draft.
+   */
   const hasBegunNew = () =>
     !open.conversationId && (begunWith.has(open.agentId) || (typedHere && hasContent(found)));
 

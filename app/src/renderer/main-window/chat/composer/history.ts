@@ -31,7 +31,7 @@ function recall(history: string[], index: number) {
   showInBox({ ...boxDraft(), text: history[index] ?? '' });
 }
 
-/** The owner's messages, newest first. Their line ends are as in the text box, so that the texts can be compared. */
+/** The owner's messages, newest first. Line ends are written as in the text box, so that the texts can be compared. */
 const ownWords = () =>
   transcript()
     .ownMessages()

@@ -30,7 +30,7 @@ export interface Outgoing {
   readonly at: number;
   /** The message's bubble, if the conversation is shown. */
   bubble?: HTMLElement;
-  /** The platform already listed the message before answering the send. */
+  /** True if the platform listed the message even before answering the send. */
   isListed?: boolean;
 }
 

@@ -1,4 +1,5 @@
-// Messages that another page or an earlier start has sent without an answer yet. They show as being sent here too.
+// Messages that another page or an earlier start has sent without an answer yet. This page shows them as being sent
+// too.
 import type { LeavingMessage } from '../../../../shared/records/chat.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { isBegun, isOpen, onRenamed, rename } from '../../ground/place/index.ts';
@@ -13,7 +14,7 @@ import { endUnsent, hasArrived } from './send-text.ts';
 
 const account = () => state.user?.id ?? '';
 
-/** True once the messages of earlier pages were taken up. After a new sign-in, all messages are from this page. */
+/** True once this page shows the messages of earlier pages. After a new sign-in, all messages are from this page. */
 let isTakenUp = false;
 
 /** Call this last: the work waits until the first view is drawn. */

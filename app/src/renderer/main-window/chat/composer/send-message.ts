@@ -15,9 +15,12 @@ import { markDelivered, endSending, trackSending } from './messages-being-sent.t
 import { composeOutgoing, outgoingImageRefs } from './outgoing-text.ts';
 import { sendText, tellElsewhere, type SendOptions, type SendResult } from './send-text.ts';
 
-/** Lets a feature that waits for the owner's words take the next message and learn the result. */
+/** How a feature that waits for the owner's words takes the next message, and learns whether it was sent. */
 type Claim = SendOptions & { onResult?(result: SendResult): void };
-/** "hold" keeps the text in the box. */
+/**
+ * Decides about a message before it is sent: a claim takes the message, "hold" keeps it in the box, nothing lets it
+ * pass.
+ */
 type SendCheck = () => Claim | 'hold' | undefined;
 
 const checks: SendCheck[] = [];

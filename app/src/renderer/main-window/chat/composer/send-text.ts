@@ -33,11 +33,11 @@ import { markDelivered, isOpenRead, endSending, trackSending, type Outgoing } fr
 import { notePictures, picturesSentWith } from './sent-pictures.ts';
 
 export interface SendOptions {
-  /** The message answers the open question, so it may be sent during a run. */
+  /** True if the message answers the open question, so that it may be sent during a run. */
   answering?: boolean;
   inputRequestId?: string;
   imageRefs?: string[];
-  /** The message's id, the same for every retry. It is random, or names what the message is about. */
+  /** The message's id, the same for every retry. The id is random, or names what the message is about. */
   id?: string;
 }
 
@@ -90,7 +90,7 @@ interface Elsewhere extends SendOptions {
    * beside the open one.
    */
   failed?(bubble: HTMLElement | undefined, failure: unknown): void;
-  /** If the agent is running in the conversation, the message isn't sent, not even as a correction. */
+  /** True if the message must not be sent while the agent is running in the conversation, not even as a correction. */
   waitsForTurn?: boolean;
 }
 
@@ -268,7 +268,7 @@ export function tellElsewhere(
     title: () => [name, t('send_error')].filter(Boolean).join(' · '),
     body: () => friendlyError(failure),
     ...{ tone: 'bad', everywhere: true, closable: true },
-    // an agent without a name here belongs to another business, so it can't be opened
+    // an agent whose name this window doesn't know belongs to another business, so it can't be opened
     ...(name && { action: () => openConversation(agentId, conversation) }),
   });
 }

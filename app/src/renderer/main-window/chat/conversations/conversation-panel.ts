@@ -161,8 +161,8 @@ function paintList() {
 }
 
 /**
- * The note in place of the rows; undefined if the rows can be shown. That is only once the groups are known: otherwise
- * the rows would jump into their groups later.
+ * The note in place of the rows; undefined if the rows can be shown. Rows are shown only once the groups are known,
+ * because otherwise they would jump into their groups later.
  */
 function noteInPlaceOfList(count: number) {
   if (typeof reading === 'object') return conversationLoadError(reading.failure, loadConversationPanel);

@@ -8,7 +8,7 @@ export interface ConversationSection {
   key: SectionKey;
   items: ConversationSummary[];
   group?: ConversationGroup;
-  /** True for the only section, which needs no heading. */
+  /** True if this is the list's only section, which then needs no heading. */
   bare?: boolean;
 }
 

@@ -8,7 +8,7 @@ export interface GroupStore {
   read(): Promise<{ groups?: ConversationGroup[] }>;
   write(groups: ConversationGroup[]): Promise<{ groups?: ConversationGroup[] }>;
   onChanged(): void;
-  /** The change was refused and is undone. */
+  /** Called when the platform has refused a change, which is then undone. */
   onRefused(failure: unknown): void;
 }
 

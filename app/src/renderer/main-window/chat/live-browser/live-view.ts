@@ -128,8 +128,8 @@ function forgetPicture() {
 }
 
 /**
- * Shows or hides the view. Its tab comes to the front only when the view appears: later the owner may have chosen
- * another tab.
+ * Shows or hides the view. The view's tab comes to the front only when the view appears: later the owner may have
+ * chosen another tab.
  */
 function setShown(shown: boolean) {
   const { view } = elements();

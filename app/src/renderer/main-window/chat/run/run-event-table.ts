@@ -9,8 +9,8 @@ import { stepWords } from './step-labels.ts';
 export interface LiveRun {
   runId: string;
   /**
-   * The run was already going when it was picked up, for example by opening its conversation. Its first events are old,
-   * so cards are taken from the platform's list and not from the event.
+   * True if the run was already going when this window picked it up, for example by opening its conversation. The first
+   * events of such a run are old, so cards are taken from the platform's list and not from the event.
    */
   restored: boolean;
 }

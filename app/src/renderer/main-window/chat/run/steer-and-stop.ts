@@ -80,7 +80,7 @@ function tellElsewhere(agentId: string, conversationId: string, failure: unknown
     title: () => [name, t('stop_failed')].filter(Boolean).join(' · '),
     body: () => friendlyError(failure),
     ...{ tone: 'bad', everywhere: true, closable: true },
-    // an agent without a name here belongs to another business, so it can't be opened
+    // an agent whose name this window doesn't know belongs to another business, so it can't be opened
     ...(name && { action: () => openConversation(agentId, conversationId) }),
   });
 }

@@ -9,7 +9,7 @@ export interface Step {
   /** The event whose text the step shows. */
   event: RunEvent;
   status: 'running' | 'done' | 'error';
-  /** Matches the end of a step to its start. */
+  /** A text that is the same for the start and the end of a step, to match them. */
   key: string;
 }
 

@@ -12,7 +12,9 @@ import type { Stretch } from './stretch.ts';
 const near = 4;
 const far = 8;
 
-/** `changed` is called when rows were added or removed. */
+/**
+ * Removes rows that are far away and draws those that come near. `changed` is called when rows were added or removed.
+ */
 export function farAway(scroller: HTMLElement, list: ReturnType<typeof messageList>, changed: () => void) {
   const isAway = (stretch: Stretch) => !stretch.rows().length;
 

@@ -13,7 +13,7 @@ import {
 import { inOneStretch, stretchOf, type Stretch } from './stretch.ts';
 
 export function messageList(element: HTMLElement, place: TranscriptPlace) {
-  /** Older messages, oldest first, in stretches that leave the page while they are far out of sight ("away"). */
+  /** Older messages, oldest first, in stretches whose rows leave the page while they are far out of sight. */
   let older: Stretch[] = [];
   /** The newest rows, which are always on the page. */
   let newest: MessageRow[] = [];
@@ -129,7 +129,7 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
     else if (other.nextElementSibling !== before) element.moveBefore(other, before);
   }
 
-  /** Adds an earlier page. Its messages are drawn once they come near the visible part. */
+  /** Adds an earlier page of messages, which are drawn once they come near the visible part. */
   function addAbove(page: ChatMessage[]) {
     const known = new Set(['', ...messages().map(idOf)]);
     const added = page.filter((message) => !known.has(idOf(message))).map(withText);
@@ -142,7 +142,7 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
     return added.length;
   }
 
-  /** By message id: its row, or the placeholder of its stretch. */
+  /** By message id: the message's row, or the placeholder of the stretch that contains the message. */
   const places = () =>
     new Map<string, Element>([
       ...older.flatMap((stretch) => {

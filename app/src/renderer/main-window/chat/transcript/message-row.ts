@@ -15,7 +15,7 @@ import { idOf, isNote, isOwners } from './patch-rule.ts';
  */
 export interface TranscriptPlace {
   readonly agentId: string;
-  /** Empty while the conversation is new. */
+  /** The conversation's id; empty while the conversation is new. */
   readonly conversationId: string;
   agentName(): string;
 }

@@ -86,7 +86,7 @@ export function stretchOf(messages: ChatMessage[], place: TranscriptPlace, rows?
 
   return {
     messages,
-    /** The rows; empty while the stretch is away from the page. */
+    /** The rows; empty while they have left the page. */
     rows: (): readonly MessageRow[] => rows ?? [],
     /** The elements on the page: the rows, or their placeholder. */
     elements,

@@ -10,7 +10,9 @@ import { prefersStillness } from '../../../shared/prefers-stillness.ts';
 export interface Chapter {
   /** The id of the message that begins the chapter. */
   request: string;
-  /** The element where the chapter begins: its divider, a row, or the placeholder of messages that are away. */
+  /**
+   * The element where the chapter begins: its divider, a row, or the placeholder of messages that have left the page.
+   */
   element: Element;
   /** The chapter's name; empty if the first chapter has none. */
   topic: string;

@@ -22,8 +22,8 @@ import { requestBefore } from './turn-close.ts';
 export interface ChatView {
   transcript: Transcript;
   /**
-   * The name of a conversation beside the window's own. Its notices appear over the window's conversation, and say with
-   * this name which conversation they mean.
+   * The name of a conversation beside the window's own. The notices about such a conversation appear over the window's
+   * own one, so they begin with this name.
    */
   name?(): string;
   isBusy(): boolean;
@@ -71,7 +71,7 @@ async function makeBranch({ place: { agentId, conversationId }, message }: Messa
   const hasStayed = stillHere('conversation');
   const answer = await ask(own.branchConversation(agentId, conversationId, idOf(message)));
   const branchId = answer?.conversation?.id;
-  // if the owner has moved on, the new conversation is in the list
+  // if the owner has moved on, the new conversation isn't opened, but is in the list
   if (!branchId || !(hasStayed() || isOpen(agentId, conversationId))) return;
   await goToConversation(agentId, branchId);
   tell({

@@ -1,4 +1,4 @@
-// Adds to the bar of a message: its time, and the buttons that go on from the message, in the conversation of its row.
+// Adds to the bar of a message: its time, and the buttons that go on from the message, such as "Run again".
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { el } from '../../../shared/element.ts';
 import { serverMs } from '../../../shared/platform-time.ts';

@@ -1,4 +1,4 @@
-// Small buttons under each answer. They count the files, pages and steps of its turn, and open these beside the
+// Small buttons under each answer, which count the files, pages and steps of its turn and open these beside the
 // conversation.
 import type { Artifact } from '../../../../shared/records/media.ts';
 import { iconEl } from '../../../look/icons.ts';

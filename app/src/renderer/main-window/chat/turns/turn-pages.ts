@@ -2,7 +2,7 @@ import type { Artifact } from '../../../../shared/records/media.ts';
 
 export interface TurnPage {
   url: string;
-  /** Host and path, easy to read. */
+  /** The page's host and path, easy to read. */
   address: string;
   /** The page's title; empty if the title says no more than the address. */
   title: string;

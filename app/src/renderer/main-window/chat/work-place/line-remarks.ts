@@ -1,4 +1,4 @@
-// The owner's remarks on changed lines. They are written under the line and sent to the agent in one message.
+// The owner's remarks on changed lines, written under the lines and sent to the agent in one message.
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { openCopy, type CopyPlace, type WorkingCopy } from '../../../controls/working-copy.ts';
 import { button, el } from '../../../shared/element.ts';
@@ -53,7 +53,7 @@ export function leaveRemarks() {
   open = undefined;
 }
 
-/** Call this when the open conversation has got another id: its remarks move along. */
+/** Call this when the open conversation has got another id: the remarks move to the new id. */
 export function renameRemarks() {
   if (!open?.byLine.size) return leaveRemarks();
   const { byLine, copy, message } = open;

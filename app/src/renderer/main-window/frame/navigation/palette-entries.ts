@@ -8,14 +8,14 @@ import { searchable } from '../../../words/searchable.ts';
 
 export interface PaletteEntry {
   label: () => string;
-  /** Muted text after the label. */
+  /** A muted text after the label. */
   detail?: () => string;
   /** The name of an icon, or an agent whose picture is shown. */
   picture: string | Agent;
   /** More words that a search finds. */
   aliases: string;
   group?: WordKey;
-  /** Only listed in a search, which keeps the palette short at first. */
+  /** True for an entry that is only listed in a search, which keeps the palette short at first. */
   searchedOnly?: true;
   choice: DestinationId | (() => unknown);
 }

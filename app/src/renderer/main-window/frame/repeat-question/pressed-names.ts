@@ -8,7 +8,8 @@ const SOON_MS = 5000;
 const presses: { at: number; name: string }[] = [];
 
 export function followPresses() {
-  // Enter in a field is reported without a control: it sends the field's text, and earlier clicks no longer count
+  // Enter in a field is reported without a control: the request then comes from the field, and not from a button
+  // clicked earlier
   onPress((control) => {
     presses.push({ at: Date.now(), name: control ? nameOf(control) : '' });
     if (presses.length > MOST) presses.shift();

@@ -12,7 +12,7 @@ import { whenSignedIn } from '../../ground/sign-in/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { embedFailed, screens } from './screen-pane.ts';
 
-/** True after the owner has opened the live team: its page then gets the keyboard focus when it is shown. */
+/** True after the owner has opened the live team, so that its page gets the keyboard focus when it is shown. */
 let takesKeys = false;
 
 const show = (rect?: PageRect) =>

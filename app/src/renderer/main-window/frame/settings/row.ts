@@ -27,9 +27,9 @@ interface RowData<Value> {
   label: WordKey;
   about?: WordKey;
   search?: WordKey[];
-  /** The setting applies to this computer only. */
+  /** True if the setting applies to this computer only. */
   local?: boolean;
-  /** The control stands below the text, across the whole row. */
+  /** True if the control stands below the text, across the whole row. */
   wide?: boolean;
 
   reads?: Reading<Value>;
@@ -70,7 +70,7 @@ interface Field<Value> {
   maxLength: number;
   text(value: Value): string;
   placeholder?(value: Value): string;
-  /** An emptied field returns to its old text without saving. */
+  /** True if an emptied field returns to its old text without saving. */
   required?: boolean;
   write(text: string): Promise<void>;
   refusal?: WordKey;
@@ -81,7 +81,7 @@ interface Action<Value> {
   label: WordKey;
   icon?: string;
   danger?: boolean;
-  /** The action changes something, so it gets the mark of a saved change. */
+  /** True if the action changes something, so that the row gets the mark of a saved change. */
   saves?: boolean;
   locked?(value: Value): boolean;
   run(): unknown;
@@ -197,8 +197,8 @@ function addToggle<Value>(
 }
 
 /**
- * A text field in a row. It saves when the owner leaves the field; Enter only leaves the field, so that nothing is
- * saved twice. Unfinished text is restored in the next window.
+ * A text field in a row, saved when the owner leaves the field. Enter only leaves the field, so that nothing is saved
+ * twice. Unfinished text is restored in the next window.
  */
 function addField<Value>(
   { row, slot, text: about }: SettingRow,

@@ -24,7 +24,9 @@ interface Split {
   agentId: string;
   conversation: Named;
   visit: SideConversation;
-  /** The text field. Its text is the draft of the conversation, and moves with the conversation to the other pane. */
+  /**
+   * The text field. The text in it is the draft of the conversation, and moves with the conversation to the other pane.
+   */
   box: SecondBox;
 }
 
@@ -77,7 +79,7 @@ function swapSplit() {
   const { agentId, conversation } = split;
   const main = { ...place };
   const title = state.openAgent.conversations.find(({ id }) => id === main.conversationId)?.title;
-  void selectAgent(agentId, conversation.id); // this also closes the split pane
+  void selectAgent(agentId, conversation.id); // `selectAgent` also closes the split pane
   if (main.conversationId) void load(main.agentId, { id: main.conversationId, title });
   $('input').focus();
 }

@@ -10,7 +10,7 @@ import { markSwitching, paintFailedRead, paintReading, paintSwitcher, saySwitchF
 let openAgents: () => Promise<void>;
 let lastSwitch = Promise.resolve();
 
-/** `openAgents` loads the agents of the business that was just opened. */
+/** Starts to read the businesses. `openAgents` loads the agents of a business that was just opened. */
 export function startBusinesses(given: { openAgents: () => Promise<void> }) {
   openAgents = given.openAgents;
   whenSignedIn(loadBusinesses, { wait: true });

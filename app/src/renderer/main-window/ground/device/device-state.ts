@@ -50,7 +50,7 @@ export async function reauthorizeDevice(): Promise<void> {
   take({ ...known, id: answer.device.id, revoked: false });
 }
 
-/** The device's name. Its id is needed only for support, so it is in the tooltip. */
+/** The device's name. The device's id is needed only for support, so it is in the tooltip. */
 function deviceText(): string {
   if (!known.id) return '—';
   const name = known.name ? inOwnDirection(known.name) : t('device_label');

@@ -15,15 +15,21 @@ export interface Notice {
   title?: Words;
   body?: Words;
   tone?: '' | 'bad' | 'ok' | 'info';
-  /** For a notice about something that can't go on without the owner: it also shows over a panel or screen. */
+  /**
+   * True for a notice about something that can't go on without the owner: such a notice also shows over a panel or
+   * screen.
+   */
   everywhere?: boolean;
-  /** For a notice about one conversation: it shows only while this returns true. */
+  /** For a notice about one conversation: the notice shows only while `isHere` returns true. */
   isHere?(): boolean;
-  /** The form in an open dialog can't be sent before the owner acts, so the notice also shows in that dialog. */
+  /**
+   * True if the form in an open dialog can't be sent before the owner acts, so that the notice also shows in that
+   * dialog.
+   */
   overDialogs?: boolean;
-  /** One line, with the body as its tooltip. */
+  /** True to show the notice on one line, with the body as its tooltip. */
   compact?: boolean;
-  /** For a notice that reports a result: only the owner can end it. */
+  /** True for a notice that reports a result: only the owner can end it. */
   closable?: boolean;
   /** Called when the owner closes the notice. */
   closed?(): void;

@@ -21,8 +21,8 @@ export const isOverlayOpen = () => standing().length > 0;
 export const isDialogOpen = () => standing().some((overlay) => !overlay.matches(FLOATING));
 
 /**
- * Closes what lies over the window as Escape would, except a form that the owner is filling in. Used to lead the owner
- * to a place from outside the window. Resolves once the focus has returned.
+ * Closes what lies over the window as Escape would, except a form that the owner is filling in. Called before a system
+ * notice or the tray menu leads the owner to another place. Resolves once the focus has returned.
  */
 export async function clearOverlays(): Promise<void> {
   const covering = standing().toReversed();

@@ -24,7 +24,7 @@ export interface PlacedPage {
   isShown(): boolean;
 }
 
-/** The pages that are visible now. */
+/** The placed pages that are visible now. */
 const inSight = new Set<PageMover>();
 export const isPageInSight = () => inSight.size > 0;
 /** With this attribute the stylesheet keeps important things from being covered by a placed page. */
@@ -36,7 +36,7 @@ const LOOK_EVERY_MS = 200;
 
 export function placedPage(mover: PageMover): PlacedPage {
   let kept: { element: HTMLElement; radius: number; stopWatching(): void } | undefined;
-  /** Set only while the page is shown. */
+  /** Where the page is shown; undefined while the page is hidden. */
   let shown: { key: string; timer: number } | undefined;
   const steppedAsideFor = new Set<symbol>();
 

@@ -1,4 +1,4 @@
-// The approval cards that wait on this computer, for all conversations.
+// The approval cards that wait for the owner on this computer, for all conversations.
 import type { LocalWaiting } from '../../../../shared/records/approval.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';

@@ -7,7 +7,9 @@ import { t, tf, type WordKey } from '../../../words/lookup.ts';
 import { permissionMode, policy } from '../policy/index.ts';
 import { timeLeftText } from './time-left.ts';
 
-/** `hours` is how long a bypass lasts. 0 means until it is switched off. */
+/**
+ * Called with the mode that the owner has chosen. `hours` is how long a bypass lasts; 0 means until it is switched off.
+ */
 export type ChooseMode = (mode: PermissionMode, hours?: number) => unknown;
 
 /** The `data-tone` of each mode, which colours its `.mode-dot` and the button in the chat's head. */

@@ -16,18 +16,21 @@ export interface Renamed {
   agentId: string;
   from: string;
   to: string;
-  /** The old key had no conversation: only text was written under it, which now belongs to an existing conversation. */
+  /**
+   * True if the old key had no conversation: only text was written under it, which now belongs to an existing
+   * conversation.
+   */
   isJoined?: boolean;
 }
 
 const visits = { business: 0, agent: 0, conversation: 0 };
 const open = { agentId: '', conversationId: '', begun: '' };
 const events = {
-  /** Before a move, while the old place is still open. */
+  /** Told before a move, while the old place is still open. */
   left: listeners(),
-  /** After a move. */
+  /** Told after a move. */
   entered: listeners(),
-  /** The open conversation has another key. The visit goes on. */
+  /** Told when the open conversation has got another key. The visit goes on. */
   named: listeners(),
   business: listeners(),
 };
@@ -72,8 +75,8 @@ export function moveTo(agentId: string, conversation = '') {
 }
 
 /**
- * Gives the new conversation a key. Call this when its first message is sent: the next new conversation with the agent
- * is then another one.
+ * Gives the new conversation a key. Call this when its first message is sent, so that the next new conversation with
+ * the agent gets a key of its own.
  */
 export function beginConversation() {
   if (!conversationKey()) rename({ agentId: open.agentId, from: '', to: BEGUN + crypto.randomUUID() });

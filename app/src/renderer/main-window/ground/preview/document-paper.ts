@@ -29,8 +29,8 @@ export function documentPaper({ kind, blocks, text = '' }: DocumentContent, smal
 }
 
 /**
- * The part of a Markdown text that is drawn. It ends with "…" before a table or line that has too many parts to be laid
- * out at once.
+ * The part of a Markdown text that is drawn. The text ends with "…" before a table or line that has too many parts to
+ * be laid out at once.
  */
 function drawableMarkdown(text: string, mostLines: number): string {
   const lines = text.split('\n', mostLines).map((line) => cut(line, MARKDOWN.lettersOfLine));

@@ -1,4 +1,4 @@
-// The panel of all businesses. Its rows are kept by id, so updates don't disturb what the owner does in them.
+// The panel of all businesses. The panel's rows are kept by id, so updates don't disturb what the owner does in them.
 import './all-businesses.css';
 import type { BusinessStanding, BusinessWaitingItem } from '../../../../shared/records/business.ts';
 import { panelRead } from '../../../controls/panel-read.ts';

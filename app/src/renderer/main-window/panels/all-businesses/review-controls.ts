@@ -18,7 +18,10 @@ import { fmtDate, relTime } from '../../../words/relative-time.ts';
 import { reviewWords, runsOnItsOwn } from './standing.ts';
 import { t } from './words.ts';
 
-/** `update` shows the current record; `onSaved` is called after a save has changed it. */
+/**
+ * The controls for the review of one business. `update` shows the current record; `onSaved` is called after a save has
+ * changed the record.
+ */
 export function businessAutonomy(business: BusinessStanding, onSaved: () => void) {
   const { toggle, box } = makeToggle(false);
   const lately = h('.biz-lately');
@@ -99,7 +102,7 @@ export function reviewRow(business: BusinessStanding, onSaved: () => void) {
   return { node, update };
 }
 
-/** Saves changes of the review. Its question and failures appear in `box`. */
+/** Saves changes of the review. The question before a change, and failures, appear in `box`. */
 function reviewSaver(
   business: BusinessStanding,
   box: HTMLElement,

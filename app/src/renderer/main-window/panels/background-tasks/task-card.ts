@@ -16,7 +16,7 @@ import { t } from './words.ts';
 
 const asAction = { marks: false };
 
-/** `amongFailed`: the task is in the list of failed tasks, whatever its status says. */
+/** The card of a task. `amongFailed`: the task is in the list of failed tasks, whatever its status says. */
 export function taskCard(amongFailed: boolean): LiveRow<AgentTask> {
   const { row, text, actions } = panelRow(iconEl('clock', 16));
 

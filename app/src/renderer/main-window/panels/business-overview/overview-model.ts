@@ -27,7 +27,7 @@ export interface OverviewNode {
   /** Tasks completed today; null if the platform doesn't tell. */
   completed: number | null;
   work: WorkRow[];
-  /** A temporary delegate: it has received work, but isn't an agent of the team. */
+  /** True for a temporary delegate, who has received work but isn't an agent of the team. */
   temporary: boolean;
   lastAt: string;
   /** For a temporary delegate: the agent that delegated the work. */

@@ -51,7 +51,7 @@ export const mailState = stateOfVisit('business', () => ({
 /** Events for the open panel, also about requests that were sent before it was last opened. */
 export const mailEvents = {
   changed: listeners(),
-  /** The list of emails is out of date. */
+  /** Tells that the list of emails is out of date. */
   stale: listeners(),
   sent: listeners(),
 };

@@ -24,7 +24,7 @@ function iconOf(kind: string): IconName {
   return isActionKind(kind) ? ACTION_KINDS[kind].icon : 'bolt';
 }
 
-/** `onChanged` is called when the owner has changed a file through this row. */
+/** The row of one action. `onChanged` is called when the owner has changed a file through this row. */
 export function activityRow(first: ListedActivity, onChanged: () => void): LiveRow<ListedActivity> {
   let entry = first;
   const { id, at, kind, subject, saved_path } = entry;

@@ -31,7 +31,7 @@ export const followActivity = () => outdated.tell();
 
 export const reopenLocalActivity = () => openLocalActivity(activityOnlyAgent);
 
-/** `onlyAgent` limits the log to the agent that is open in the chat. */
+/** Opens the panel. `onlyAgent` limits the log to the agent that is open in the chat. */
 export function openLocalActivity(onlyAgent = false) {
   activityOnlyAgent = onlyAgent;
   const body = openPanel('local_activity_title');
@@ -55,7 +55,7 @@ export function openLocalActivity(onlyAgent = false) {
   body.append(bar, lists);
 
   let latestRead = 0;
-  /** True if the owner asked for this read: its rows are then shown at once. */
+  /** True if the owner asked for this read, whose rows are then shown at once. */
   let isAwaited = true;
 
   function readAfresh() {

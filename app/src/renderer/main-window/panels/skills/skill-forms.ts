@@ -15,7 +15,7 @@ import { state } from '../../ground/window-state.ts';
 import { inputsOf } from './skill-rules.ts';
 import { t } from './words.ts';
 
-/** Without `edited` the form creates a new skill. */
+/** The form for writing a skill. Without `edited` the form creates a new skill. */
 export function skillForm(opener: HTMLElement, readAgain: () => Promise<void>, edited?: () => Skill) {
   const own = qv2OfOpenBusiness();
   const skill = edited?.();

@@ -67,7 +67,10 @@ function failureOf({ phase, error, update, install }: UpdateStatus, isBusy: bool
   return install?.phase === 'error' ? failedBecause(install.error) : '';
 }
 
-/** Keeps the dialog open and above everything else until released. */
+/**
+ * Returns a function: with `true` it shows the dialog and keeps it above everything else, with `false` it closes the
+ * dialog.
+ */
 function keepOnTop(dialog: HTMLDialogElement) {
   let isShut = false;
   function raise() {

@@ -1,4 +1,4 @@
-// The places that show updates. Their code is loaded only when there is something to show.
+// The places that show updates, whose code is loaded only when there is something to show.
 import { qv2 } from '../../../shared/qv2.ts';
 import { lateWithWords } from '../../../words/late-words.ts';
 import { offerPanel } from '../../ground/layout/index.ts';

@@ -8,7 +8,7 @@ import { serviceKey } from '../../../shared/service-names.ts';
 const REQUEST_STALE_DAYS = 14;
 
 const cjk = /[\u3040-\u30ff\u4e00-\u9fff\uac00-\ud7af]/g;
-/** If two scripts have the same number of characters in a text, the earlier one here wins. */
+/** If a text has the same number of characters in two scripts, the script listed first wins. */
 const LETTERS: Record<Script, RegExp> = {
   hebrew: /[\u0590-\u05ff]/g,
   arabic: /[\u0600-\u06ff]/g,

@@ -17,7 +17,7 @@ import { dropSettled, readWhatWaits, settle, tellWaiting, whatWaits } from './wh
 export interface AccessStep {
   /** `waiting`: the owner is signing in in the browser. `connected`: signed in, but not yet shared with the agents. */
   stage: 'idle' | 'waiting' | 'connected';
-  /** A request to the platform is under way. */
+  /** True while a request to the platform is under way. */
   busy: boolean;
   attemptId: string;
   /** The id of the connected account; empty for a service that is connected for the whole account. */

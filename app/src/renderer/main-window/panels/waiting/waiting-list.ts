@@ -1,4 +1,4 @@
-// The list of everything that waits. Its rows are kept by id, so that an update moves as few rows as possible.
+// The list of everything that waits. The list's rows are kept by id, so that an update moves as few rows as possible.
 import './waiting.css';
 import { failedNote, loadingNote } from '../../../controls/load-notes.ts';
 import { panelSection } from '../../../controls/panel-parts.ts';
@@ -69,7 +69,8 @@ function paintWaiting(list: HTMLElement, parts: RowsById<Row>, waiting: Row[]) {
   const hadFocus = list.contains(focused);
   const heirs = hadFocus ? heirsOfFocus(list) : [];
   parts.show(waiting.length ? waiting : [noteInstead()]);
-  // a removed row passes the focus to the next row as a whole; here the first button of that row gets it
+  // a removed row passes the focus to the next row as a whole; the code below moves it on to the first button of that
+  // row
   const now = document.activeElement;
   const isLost = now === focused ? isHeld(now) : !list.contains(now) || now?.matches('.waiting-item');
   if (hadFocus && isLost) {

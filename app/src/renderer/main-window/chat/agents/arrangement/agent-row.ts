@@ -28,7 +28,9 @@ export interface RowWiring {
 
 type RowFacts = ReturnType<typeof factsOf>;
 
-/** `list` is the list that an agent dropped on this row moves to. Empty if the row takes no drops. */
+/**
+ * The row of one agent. `list` is the list that an agent dropped on this row moves to; empty if the row takes no drops.
+ */
 export function agentRow({ row: summary, depth }: PlacedAgent, list: string, wiring: RowWiring): HTMLElement {
   const facts = factsOf(summary, wiring);
   const row = keptRow(`agent ${summary.agent.id}`, facts, () => buildRow(facts, wiring.onOpen));

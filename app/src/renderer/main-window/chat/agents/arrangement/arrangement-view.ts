@@ -13,7 +13,7 @@ export interface ListWiring extends RowWiring {
   below(agentId: string): HTMLElement[];
 }
 
-/** `query` is the search text, trimmed and passed through `searchable`. */
+/** The rows of the agents below the manager. `query` is the search text, trimmed and passed through `searchable`. */
 export function arrangedRows(agents: AgentSummary[], query: string, wiring: ListWiring): HTMLElement[] {
   const layout = sideLayout();
   const draw = (placed: PlacedAgent, list: string) => {

@@ -26,7 +26,7 @@ export function togglePick(agentId: string) {
 /** Draws the bar, and marks the picked rows. */
 export function renderBulkBar() {
   const { ids, isSending } = picking();
-  // unpick agents that were archived meanwhile: setting their status would restore them
+  // unpick agents that were archived meanwhile: setting the status of an archived agent would restore it
   for (const id of ids) if (!state.roster.agents.some(({ agent }) => agent.id === id)) ids.delete(id);
 
   $('agent-list').classList.toggle('picking', ids.size > 0);

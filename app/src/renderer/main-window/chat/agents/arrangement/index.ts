@@ -13,7 +13,7 @@ export { renderBulkBar } from './bulk-bar.ts';
 export { applyNavLayout } from './menu-links.ts';
 export { loadSidebarLayout } from './open-layout.ts';
 
-/** `onChange` redraws the sidebar. `reloadRoster` reads the agents again first. */
+/** `onChange` redraws the sidebar. `reloadRoster` reads the agents again and then redraws the sidebar. */
 export function startArrangement(given: { onChange: () => void; reloadRoster: () => Promise<void> }) {
   startOpenLayout(given.onChange);
   startBulkBar(given.reloadRoster);

@@ -16,8 +16,8 @@ export function startOpenLayout(redraw: () => void) {
 }
 
 /**
- * The arrangement of the business that is open now. Use the returned functions for a change that takes a while: they
- * change this business even if another one is open by then.
+ * The arrangement of the business that is open now. Keep the returned functions for a change that takes a while: the
+ * change then reaches this business, even if another one is open by then.
  */
 export const layoutHere = () => openKeeper();
 

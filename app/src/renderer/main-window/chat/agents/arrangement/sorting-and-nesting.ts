@@ -83,7 +83,7 @@ export function groupAgents(rows: AgentSummary[], layout: SidebarLayout, now = n
 
 const atTop = (row: AgentSummary) => ({ row, depth: 0 });
 
-/** Agents that compare equal keep the roster's order. */
+/** Sorts the agents of a list. Agents that compare equal keep the roster's order. */
 export function sortAgents(rows: AgentSummary[], layout: SidebarLayout, sort: Sort, list = SIDE_MAIN) {
   const byRecent = latestFirst(lastActivity);
   if (sort === 'recent') return rows.toSorted(byRecent);

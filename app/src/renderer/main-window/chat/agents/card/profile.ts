@@ -25,7 +25,7 @@ import { section } from './section.ts';
 
 const savedShownMs = 1600;
 
-/** `onSaved` is called after `agent` has been updated. */
+/** The section with the agent's name, role and persona. `onSaved` is called after `agent` has been updated. */
 export function profileSection(agent: Agent, onSaved: () => void): HTMLElement {
   const own = qv2OfOpenBusiness();
   const { name, role, persona } = fieldsOf(agent);

@@ -42,7 +42,7 @@ export function fillCommands(commands: typeof handedIn) {
   Object.assign(handedIn, commands);
 }
 
-/** `wanted` is the typed text in lower case. */
+/** The rows that match `wanted`, the typed text in lower case. */
 export function commandRows(wanted: string): PopItem[] {
   const rowsOf = (group: WordKey, table: Command[]) =>
     table

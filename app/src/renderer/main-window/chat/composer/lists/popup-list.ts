@@ -7,16 +7,16 @@ import { onPlace } from '../../../ground/place/index.ts';
 import { box, editBox } from '../box.ts';
 
 export interface PopItem {
-  /** Consecutive rows of one group get a heading. */
+  /** The heading of the row's group. Consecutive rows of one group share one heading. */
   group?: WordKey;
   icon?: string;
   label: Words;
   detail?: Words;
-  /** Shown as a key cap. */
+  /** A short text that is shown as a key cap. */
   hint?: string;
-  /** Replaces the text that opened the list. */
+  /** The text that replaces the one with which the list was opened. */
   insert?: string;
-  /** Marks the current choice. */
+  /** True if the row is the current choice, which gets a check mark. */
   on?: boolean;
   /** Called after the list has closed, so `run` may open another list. */
   run?(): unknown;

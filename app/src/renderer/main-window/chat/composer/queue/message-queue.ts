@@ -101,7 +101,7 @@ export function resumeQueues() {
   }
 }
 
-/** While `waits` returns true, the agent waits for something else from the owner, and no queued message is sent. */
+/** While `waits` returns true, no queued message is sent, because the agent waits for something else from the owner. */
 export function holdQueueWhile(waits: () => boolean) {
   holds.push(waits);
 }

@@ -21,7 +21,7 @@ export interface WaitingMessage {
   text: string;
   /** The business that the agent belongs to. */
   business: string;
-  /** When it was queued. */
+  /** When the message was queued. */
   at: number;
   /**
    * The message's id, set on the first try to send it. The message stays queued until the platform has answered, so

@@ -15,7 +15,7 @@ export interface GhostOptions {
   /** How high the box may grow to show a suggestion. */
   maxHeight?: number;
   afterAccept?(box: HTMLTextAreaElement): void;
-  /** Aborted when the view that holds the box ends. */
+  /** A signal that is aborted when the view that holds the box ends. */
   signal?: AbortSignal;
   /** For a box whose keys several features use. The handler returns whether it handled the key. */
   takeKeys?(handle: (event: KeyboardEvent) => boolean): void;

@@ -1,4 +1,4 @@
-// The button for mode, model, depth and usage. Its menu opens with the known values and is then updated.
+// The button for mode, model, depth and usage, and its menu. The menu opens with the known values and is then updated.
 import { cut } from '../../../../../shared/cut.ts';
 import { $ } from '../../../../shared/element.ts';
 import { localize } from '../../../../words/bound-texts.ts';

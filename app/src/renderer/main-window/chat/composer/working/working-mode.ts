@@ -10,7 +10,7 @@ import { choosePlan, isPlanned, keepPlan, startPlanMode } from './plan-mode.ts';
 
 type WorkingMode = PermissionMode | 'plan';
 
-/** In menu order. "read_only" is shown if it is active, but can't be chosen here. */
+/** The modes in menu order. "read_only" is shown if it is active, but can't be chosen in this menu. */
 export const WORKING_MODES = ['ask', 'accept_edits', 'bypass', 'plan'] as const;
 
 const changed = listeners();

@@ -26,9 +26,9 @@ export interface Section {
   icon: string;
   title: WordKey;
   intro?: WordKey;
-  /** A dividing line follows this section in the list. */
+  /** True if a dividing line follows this section in the list. */
   endsGroup?: boolean;
-  /** The section is hidden from the list if none of its rows is shown. */
+  /** True if the section is hidden from the list when none of its rows is shown. */
   mayBeEmpty?: boolean;
   /** Builds the rows; called only once. */
   rows(): Row[];

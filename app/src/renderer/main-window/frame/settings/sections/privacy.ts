@@ -13,7 +13,7 @@ export function privacyRows(): Row[] {
       const { status } = await qv2.settingsStartExport();
       exports.take([{ status, requested: '', expires: '' }]);
     } catch (failure) {
-      // an export may already be under way, perhaps started elsewhere
+      // the refusal may mean that an export is already under way, perhaps started on another device
       void exports.readAgain();
       throw failure;
     }

@@ -61,7 +61,7 @@ export function openBusinessManager({ onMoved }: ManagerOptions) {
   });
 }
 
-/** Where the dialog's typed texts are stored. They belong to the account, whichever business is open. */
+/** Where the dialog's typed texts are stored. These texts belong to the account, whichever business is open. */
 const copyAt = (id: string): CopyPlace => ({
   id: [state.user?.id, 'businesses', id].join('|'),
   ...{ isRecord: false, name: () => t('manage_title') },
