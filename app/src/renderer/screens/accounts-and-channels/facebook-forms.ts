@@ -21,7 +21,10 @@ interface Around {
   send(failed: FacebookFailure, call: () => Promise<unknown>): Promise<boolean>;
 }
 
-/** Connects with the owner's own token, or through an MCP server. Collapsed when the owner can sign in instead. */
+/**
+ * A form that connects with the owner's own token, or through an MCP server. The form is collapsed when the owner can
+ * sign in instead.
+ */
 export function connectForms({ ctx, say, send }: Around) {
   const token = h('textarea', {
     rows: 3,

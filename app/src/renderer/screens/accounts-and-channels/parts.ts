@@ -58,7 +58,7 @@ interface Share {
   hint: string;
   withApps?: boolean;
   failed: Fallback;
-  /** The sentence when the current access can't be read. */
+  /** The sentence that is shown when the current access can't be read. */
   unread?: Fallback;
 }
 

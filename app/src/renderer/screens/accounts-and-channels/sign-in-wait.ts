@@ -25,7 +25,7 @@ export function signInWait(
     status(line);
     const check = busyButton('', t('request_check_now'), () => lookAgain(wait));
     const stop = busyButton('ghost', t('cancel'), async () => {
-      await cancel().catch(() => {}); // stop waiting even if the platform couldn't cancel it
+      await cancel().catch(() => {}); // stop waiting even if the platform couldn't cancel the sign-in
       end(wait);
       await reload();
     });

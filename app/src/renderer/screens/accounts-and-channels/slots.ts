@@ -11,7 +11,8 @@ export function readSlots(entitlement: unknown) {
     isEnforced,
     canConnect: one.can_connect === true,
     /**
-     * If false, a slot has to be bought first. The platform's `can_connect` may be false while a slot is still free.
+     * Whether another account can be connected without buying a slot first. The platform's `can_connect` may be false
+     * while a slot is still free.
      */
     mayConnect: !isEnforced || one.can_connect === true || used < allowance,
     used,

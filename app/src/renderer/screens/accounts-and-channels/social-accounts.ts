@@ -80,7 +80,7 @@ export const socialAccounts = (ctx: Caller, pools: Pick<SharedLists, 'workers' |
     }
   },
 
-  /** Starts a sign-in at the network; `cancel` ends it. */
+  /** Starts a sign-in at the network. The returned `cancel` ends this sign-in. */
   async connect(platform: string) {
     const answer = await ctx.api('ASK', '/api/connections/zernio/oauth/url', { platform });
     const { url, state } = asRecord(answer);

@@ -173,7 +173,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     }
   }
 
-  /** Reads again after each save, so that the grid shows what the platform really holds. */
+  /** Saves all staged changes, then reads again, so that the grid shows what the platform really holds. */
   async function saveAll() {
     if (!matrix || isSaving || !countOf(staged)) return;
     isSaving = true;
@@ -197,7 +197,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     isSaving = false;
     frame.node.inert = discard.disabled = false;
     fill(save, t('acc_perms_save'));
-    paint(matrix); // shown until the new answer arrives, or if it never does
+    paint(matrix); // shows the saved values until the new answer arrives
     ctx.forget('matrix');
     await load();
   }

@@ -88,7 +88,7 @@ export function systemEditing(ctx: ScreenContext, groups: () => Group[]) {
     return field(t('acc_perms_system'), picker);
   }
 
-  /** The content is built once; choosing another app updates it. */
+  /** The content of a tab is built once. Choosing another app updates this content. */
   function paintTab(panel: HTMLElement, build: () => Tab, intro?: string) {
     let content: Tab | undefined;
     let shown = '';

@@ -48,7 +48,7 @@ export function keyForm(ctx: ScreenContext, { showKey, reloadList, onCancel }: A
     done({ key, name }) {
       reloadList();
       if (!key) return sayFailed(t('api_keys_no_key'));
-      // the owner may have typed another label meanwhile
+      // keep the form open if the owner has typed another label meanwhile
       if (wished() === name || !label.value) {
         node.hidden = true;
         label.value = '';

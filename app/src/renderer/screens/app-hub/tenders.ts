@@ -64,5 +64,5 @@ export const mayPropose = ({ status, is_owner }: AppTender) => status === 'open'
 export const mayChoose = (tender: AppTender, proposal: TenderProposal) =>
   tender.is_owner && tender.status !== 'completed' && proposal.status === 'submitted';
 
-/** Reads the text of a budget or price box. An empty one is 0. */
+/** Reads the text of a budget or price box. An empty box counts as 0. */
 export const amountOf = (typed: string) => (typed.trim() ? readAmount(typed) : 0);

@@ -182,7 +182,7 @@ export function newToken(ctx: ScreenContext, onMade: () => unknown) {
     return isMade;
   }
 
-  /** Written for the AI client, so always in English. */
+  /** The text for the AI client, which is always in English. */
   function connectionText(token: string, reached: string, scopes: string[]) {
     const server = { url: endpoint, headers: { Authorization: `Bearer ${token}` } };
     return [

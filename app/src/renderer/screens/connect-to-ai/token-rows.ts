@@ -15,7 +15,7 @@ export type TokenRow = ReturnType<typeof rowOf>;
 const ORDER = ['active', 'expired', 'revoked', 'replaced'];
 const rank = (status: string) => ORDER.indexOf(status) + 1 || 9;
 
-/** Times are in seconds; 0 means none. */
+/** Reads a token. Its times are in seconds; 0 means none. */
 export function readToken(entry: unknown) {
   const one = asRecord(entry);
   const connection = asRecord(one.connection);

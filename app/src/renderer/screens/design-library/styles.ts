@@ -56,7 +56,7 @@ function normalized(entry: Entry, shippedEntry: Entry): DesignStyle {
   };
 }
 
-/** Names are always in English, so Hebrew ones are replaced. */
+/** The style's name, always in English: a Hebrew name is replaced. */
 function nameOf(entry: Entry, shippedEntry: Entry) {
   const given = asText(entry.name) || asText(shippedEntry.name);
   if (given && !/[\u0590-\u05ff]/.test(given)) return given;
@@ -125,7 +125,7 @@ function emojiFor(text: string) {
 
 const usualColors = { primary: '#8B5CF6', secondary: '#22D3EE', bg: '#070713', text: '#F8FAFC' };
 
-/** Four valid colours: missing or invalid ones get a default. */
+/** Four valid colours: a missing or invalid colour gets a default. */
 export function drawnColors(palette: DesignStyle['palette']): typeof usualColors {
   const entries = Object.entries(usualColors).map(([name, usual]) => {
     const color = asText(palette[name]);

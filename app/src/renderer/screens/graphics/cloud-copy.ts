@@ -121,7 +121,7 @@ export function cloudCopy({ write, read, snapshot, onStatus }: CopyDoor) {
       try {
         ({ revision } = await read());
       } catch {
-        return; // the conflict stays
+        return; // if reading fails, the conflict stays
       }
       status = 'pending';
       saved = '';
@@ -132,7 +132,7 @@ export function cloudCopy({ write, read, snapshot, onStatus }: CopyDoor) {
       hasLeft = true;
       void flush();
     },
-    /** Waits for the write under way. If something is unsaved after it, returns what `takeOver` needs. */
+    /** Waits for the write under way. If something is still unsaved after this write, returns what `takeOver` needs. */
     async unsaved() {
       while (writing) await writing;
       return isReady && snapshot() !== saved ? { revision, saved, status } : undefined;

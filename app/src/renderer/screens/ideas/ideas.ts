@@ -30,7 +30,7 @@ export const categories = Object.keys(marks) as Category[];
 
 export type AppIdea = ReturnType<typeof readIdea>;
 
-/** Ideas have a Hebrew and an English title. Every language but Hebrew shows the English one. */
+/** Reads an idea, which has a Hebrew and an English title. Every language but Hebrew shows the English title. */
 export function readIdea(answer: unknown, language: string) {
   const idea = asRecord(answer);
   const [hebrew, english] = [asText(idea.title), asText(idea.title_en)];

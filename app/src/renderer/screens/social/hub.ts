@@ -37,7 +37,7 @@ export interface ScheduleRequest {
   platform?: string;
   /** The time that the owner has chosen on the calendar. */
   at?: number;
-  /** Why that time is a good one. */
+  /** Why the suggested time is a good one. */
   hint?: string;
 }
 

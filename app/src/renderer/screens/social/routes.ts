@@ -219,7 +219,7 @@ export const hubCalls = (ctx: ScreenContext) => ({
     const path = route`/api/content/chat?business=${business}&item=${orLeftOut(item)}&after=${orLeftOut(after)}`;
     return listIn(await ctx.get(path), 'messages').map(readMessage);
   },
-  /** `news` reads the messages that came after `held`. */
+  /** Sends a message to the content agent. `news` reads the messages that came after `held`. */
   say(
     { business, item, body, files }: { business: string; item: string; body: string; files: string[] },
     held: ChatMessage[],
@@ -357,7 +357,7 @@ export const hubCalls = (ctx: ScreenContext) => ({
   conversations: async () => readConversations(await ctx.get('/api/content/inbox/conversations')),
   conversation: async ({ id, account }: Conversation) =>
     readMessages(await ctx.get(route`/api/content/inbox/conversations/${id}/messages?account=${account}`)),
-  /** `held` are the messages that are shown. */
+  /** Sends a private message. `held` are the messages that are shown. */
   writeTo({ id, account }: Conversation, message: string, held?: Message[]) {
     const path = route`/api/content/inbox/conversations/${id}/messages`;
     const count = (all: Message[]) => all.filter(({ isOwn, text }) => isOwn && text === message).length;

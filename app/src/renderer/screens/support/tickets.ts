@@ -47,7 +47,7 @@ export const findTicket = (
 
 const readTicket = (ticket: Record<string, unknown>): SupportTicket => ({
   ticket_ref: asText(ticket.ticket_ref),
-  // older tickets use other names
+  // older tickets have other names for these two fields
   subject: asText(ticket.subject) || asText(ticket.title),
   message: asText(ticket.message) || asText(ticket.description),
   status: asText(ticket.status),

@@ -67,7 +67,7 @@ export function planCards(up: Upgrade) {
     paintPrices();
   }
 
-  /** `tiers` is empty for all cards but the elite one. */
+  /** `tiers` is empty for all cards except the elite card. */
   function planCard(plan: PlanRecord, tiers: PlanRecord[]): Card {
     const isElite = tiers.length > 0;
     const current = currentPlan(up);

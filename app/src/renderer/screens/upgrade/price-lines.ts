@@ -27,7 +27,7 @@ export function offerLines(up: Upgrade, plan: PlanRecord, withCountdown: boolean
   );
 }
 
-/** The regular price struck through, then the current one. */
+/** The regular price struck through, then the current price. */
 export function priceLine(up: Upgrade, plan: PlanRecord, isFree: boolean): Child {
   if (isFree) return h('p.upgrade-price', h('strong', t('dom.upgrade.006')));
   const prices = pricesOf(up);

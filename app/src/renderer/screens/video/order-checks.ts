@@ -48,7 +48,7 @@ export function wrongReferences(order: Pick<Order, 'meta' | 'choices'>, seen: Re
   return lacksPicture ? 'w:videoStudio.err.needImageForVoice' : undefined;
 }
 
-/** The balance in the answer to an order may lack packs and offers, so the known ones are kept. */
+/** The balance in the answer to an order may lack packs and offers, so the known packs and offers are kept. */
 export function creditsAfter(known: Credits | undefined, answer: Record<string, unknown>): Credits {
   const told = readCredits(answer);
   return {

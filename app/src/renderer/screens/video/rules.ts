@@ -152,7 +152,7 @@ export function isOnlyInForm(
 }
 const trimmed = (text: string) => text.trim();
 
-/** A video's choices and texts, to make another like it. */
+/** A video's choices and texts, to make another video like it. */
 export function reused(job: Job, meta: Models): { choices: Choices; texts: Texts } {
   const isLong = !!job.story || !!job.progress || job.isManual;
   const known = { ...firstChoices(), model: job.model || 'seedance-2' };

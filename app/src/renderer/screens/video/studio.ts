@@ -150,7 +150,7 @@ export function openStudio(
       Object.assign(state, { meta, hasModels: true });
       askQuote();
     } catch {
-      if (!state.hasModels) state.quote = { state: 'unknown' }; // without the list of models the price can't be asked
+      if (!state.hasModels) state.quote = { state: 'unknown' }; // the price can't be known without the list of models
       paint();
     }
   }

@@ -148,7 +148,7 @@ export function webhookList(ctx: ScreenContext, { showSecret, onListed }: Around
     await view.reload();
   }
 
-  /** Undefined if the selected webhook is no longer in the list. */
+  /** The selected webhook. Undefined if it is no longer in the list. */
   const selectedWebhook = () => selected && cards.get(selected.id)?.webhook;
 
   return {

@@ -60,7 +60,7 @@ export const toldJob = (job: ChildJob, card?: WorkCard) =>
     capabilityId: card?.capabilityId,
   });
 
-/** The text for a job that has none of its own. */
+/** The text for a job that has no text of its own. */
 function lineOf({ status, phase, terminal }: ChildJob) {
   if (status === 'completed_with_errors') return t('cr_wr_gen_issues');
   if (status === 'failed') return t('cr_wr_gen_failed');

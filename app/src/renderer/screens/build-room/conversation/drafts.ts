@@ -46,7 +46,7 @@ export function drafts(account: string) {
     /** Call this when the message has arrived, or its text is a draft again. */
     forgetUnanswered: (message: string) =>
       storeUnanswered(allUnanswered().filter(({ id }) => id !== message)),
-    /** The conversation that was open last; empty if it was a new one. */
+    /** The conversation that was open last; empty if this was a new conversation. */
     last: () => (storedChoice(lastKey) ?? '').replace(/^new$/, ''),
     keepLast: (conversation: string) => storeChoice(lastKey, conversation || 'new'),
   };

@@ -52,7 +52,7 @@ export function requestsTab(window: LibraryWindow): TabView {
   let copy: WorkingCopy<{ title: string; text: string }>;
   openForm(undefined, window.savesBoxText ? window.boxText().slice(0, LONGEST_TEXT) : '');
 
-  /** Opens the form for `request`, or for a new one that may begin with the text of the message box. */
+  /** Opens the form for `request`, or for a new request that may begin with the text of the message box. */
   function openForm(request?: SavedRequest, boxText = '') {
     const place = boxText
       ? ctx.host.copyOf('request of the message box')

@@ -43,7 +43,7 @@ const SPEECH = new Set([
 /** Whether the event is a piece of a reply rather than a step of the work. */
 export const isSpeech = ({ type }: RoomEvent) => SPEECH.has(type);
 
-/** `name` is the name of the stream's event, for a record without a type. */
+/** Reads an event. `name` is the event's name in the stream, for a record without a type. */
 export function readEvent(given: unknown, name = ''): RoomEvent {
   const raw: Fields = typeof given === 'object' && given ? (given as Fields) : { message: text(given) };
   const read = reader(raw);

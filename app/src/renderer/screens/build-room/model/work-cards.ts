@@ -153,7 +153,10 @@ function mergeCard(held: WorkCard, next: WorkCard): WorkCard {
   };
 }
 
-/** Cards are in the order in which their work first appeared. A decided approval isn't asked again. */
+/**
+ * Applies events to the cards, which are in the order in which their work first appeared. A decided approval isn't
+ * asked again.
+ */
 export function withEvents(cards: WorkCard[], events: ToldEvent[]): WorkCard[] {
   const all = new Map(cards.map((card) => [card.id, card]));
   for (const event of events) {

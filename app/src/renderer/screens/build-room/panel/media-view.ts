@@ -19,7 +19,7 @@ export interface MediaView {
   node: HTMLElement;
   /** Jumps to a moment. Does nothing before the length of the media is known. */
   seek(seconds: number): void;
-  /** Frees what was loaded. */
+  /** Frees the loaded media. */
   leave(): void;
 }
 

@@ -50,7 +50,7 @@ const QUIET = new Set([
 
 const LONGEST_MS = 20 * 60_000;
 const BRISK_MS = 15_000;
-/** How far the platform's clock and ours may differ. */
+/** How far the platform's clock and this computer's may differ. */
 export const CLOCKS_APART_MS = 5000;
 /** The live conversation is told of a pause only once the pause has lasted this long. */
 const WORTH_TELLING_MS = 8000;

@@ -156,7 +156,7 @@ export function openConversation(parts: Parts, news: CoreNews) {
     if (!id) throw new Error('no manager');
     const asked = own.id;
     const started = await calls.startChat(id, message, asked).catch((failure: unknown) => {
-      // the business has a new manager, and the conversation belonged to the old one
+      // the business has a new manager, and the conversation belonged to the old manager
       if (!asked || readFailure(failure).status !== 404) throw failure;
       if (own === current && own.id === asked) remember('');
       return calls.startChat(id, message, '');

@@ -92,7 +92,7 @@ export function siteAddresses({ origin, second = '' }: Site) {
     return !STORED.test(address) || ANY_ENDING.test(address);
   }
 
-  /** The results that a text names and `known` lacks. */
+  /** The results that a text names and that aren't in `known`. */
   function resultsIn(text: string, known: readonly { url: string }[]): Made[] {
     const found = new Map<string, Made>();
     for (const [match] of text.matchAll(ADDRESS)) {

@@ -30,7 +30,9 @@ export interface Product {
   kind?: WorkKind;
 }
 
-/** Compared to see whether a result must be drawn again. Parts of a system's record change without a new address. */
+/**
+ * The facts that tell whether a result must be drawn again. Parts of a system's record change without a new address.
+ */
 export const redrawKey = ({ url, text, system, type }: Product) => [
   url,
   text?.length,

@@ -89,7 +89,7 @@ export function smallViews({ ctx, products, pages, ofSystem }: Deps, { changed, 
   return { make, paper, source, ofSystem };
 }
 
-/** Skips the beginning, since most films open with a still or a fade. */
+/** Plays a film without its beginning, since most films open with a still picture or a fade. */
 function loopWithoutOpening(video: HTMLVideoElement) {
   const start = () => {
     video.currentTime = Math.min(0.8, video.duration / 4) || 0;

@@ -4,7 +4,7 @@ import type { Studio } from '../studio.ts';
 import { TARGETS, targetOf, VIBES } from '../tables.ts';
 import { t } from '../words.ts';
 
-/** A group of buttons, one of which is pressed. `update` marks the current one. */
+/** A group of buttons, one of which is pressed. `update` marks the current button. */
 export function choiceGrid<Id extends string>(
   name: string,
   choices: readonly { id: Id; title: string; hint: string }[],

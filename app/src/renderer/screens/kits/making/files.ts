@@ -35,6 +35,6 @@ export async function copyText(text: string): Promise<boolean> {
   return isCopied;
 }
 
-/** A date from the platform in the window's language. Empty for an invalid one. */
+/** A date from the platform in the window's language. Empty for an invalid date. */
 export const when = (iso: string | null | undefined) =>
   Number.isNaN(serverDate(iso).getTime()) ? '' : fmtDate(iso);

@@ -15,7 +15,7 @@ interface PlanDiscount {
   ends_at?: string;
   /** The message to the owner, in English. */
   message?: string;
-  /** The same message by language. */
+  /** The message to the owner, by language. */
   messages?: Record<string, string>;
 }
 
@@ -76,7 +76,10 @@ export function readCatalogue(answer: unknown): PlanCatalogue {
   };
 }
 
-/** Checks only lists and nested records. Single figures are checked where they are used, with `count`. */
+/**
+ * Reads a plan. Only lists and nested records are checked here; single figures are checked with `count` where they are
+ * used.
+ */
 function readPlan(plan: Record<string, unknown>): PlanRecord {
   const part = (value: unknown) => (value && typeof value === 'object' ? asRecord(value) : undefined);
   return {

@@ -161,7 +161,7 @@ export function productRows(group: Group, { email_allowance }: PlanRecord): Prod
 
 export interface CapabilityRow {
   label: PlanWord;
-  /** "paid" is available at an extra charge. */
+  /** "paid" means available at an extra charge. */
   state: 'included' | 'paid' | 'unknown';
   value?: PlanWord;
   status?: PlanWord;

@@ -111,7 +111,7 @@ export function pricingCountdown(plan: PlanRecord, now: number, lang: string): s
   return t('upgrade.pricing.timeLeft', { duration });
 }
 
-/** Whole amounts show no decimals. */
+/** An amount of money as text. Whole amounts show no decimals. */
 export function money(value: unknown, currency: string | undefined, lang: string): string {
   const amount = count(value) ?? 0;
   const decimals = Number.isInteger(amount) ? 0 : 2;

@@ -60,7 +60,7 @@ export function initialsOf(name: string): string {
 }
 
 interface AccountOptions {
-  /** The network, if there is no account or the account names none. */
+  /** The network to show if there is no account, or if the account names no network. */
   platform?: string;
   size?: number;
   badge?: boolean;

@@ -9,7 +9,7 @@ const MOST_PIECES = 2000;
 
 export interface UploadOptions {
   note?: string;
-  /** Gets the share that has arrived, from 0 to 1. */
+  /** Gets the share of the file that has arrived, from 0 to 1. */
   onProgress?(share: number): void;
 }
 

@@ -35,7 +35,7 @@ export function accountDeletion(ctx: ScreenContext): HTMLElement {
     }
     status(line, t('profile.48'), 'ok');
     fill(remove, t('profile.32')).disabled = true;
-    // not the screen's timer: the app must forget the owner even if the screen was left
+    // the page's timer, not the screen's: the app must forget the owner even if the screen was left
     setTimeout(() => void leave(), READING_MS);
   }
 

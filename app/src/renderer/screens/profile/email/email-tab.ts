@@ -108,7 +108,7 @@ function senderView(ctx: ScreenContext, app: string, life: AbortSignal): HTMLEle
 
   draw();
   void sender.load();
-  // shows a consent given in the browser once the owner returns
+  // shows the result of a consent in the browser once the owner returns
   lifeOf(life).whenOutdated(() => !state.busy && sender.load());
   return h('.ns-stack', begun, content, h('.acc-say', line));
 }

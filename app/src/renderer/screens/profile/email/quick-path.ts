@@ -28,7 +28,7 @@ export function quickPath(sender: Sender, rules: Rules): Child {
   const words = state.busy
     ? t('emailSender.connecting')
     : t(isConnected ? 'emailSender.activateGmail' : 'emailSender.connectGoogleActivate');
-  // decided at the click: the owner may have changed the address
+  // choose the action only at the click, because the owner may have changed the address
   const go = () => (sender.isGmailConnected() ? sender.activateGmail() : sender.connectGmail());
   const canSetUp = !!state.status?.ses_runtime_enabled;
   const setUp = button('', t('emailSender.setupDomain'), () => {

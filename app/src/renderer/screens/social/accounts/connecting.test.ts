@@ -21,7 +21,7 @@ const account = (account_id: string, platform: string, status = 'connected') => 
   status,
 });
 
-/** The sheet with one Instagram account, over a platform that gives these answers. */
+/** The sheet with one Instagram account, on a platform that gives these answers. */
 async function open(answers: Record<string, unknown> = {}) {
   const accounts = [account('olive', 'instagram'), account('lost', 'instagram', 'expired')];
   const asked: string[] = [];

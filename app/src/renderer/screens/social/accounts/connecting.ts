@@ -24,7 +24,7 @@ interface SignIn {
   network: string;
   /** The platform's id of this sign-in, which is sent back at its end. */
   state: string;
-  /** The ids of the accounts that worked before. */
+  /** The ids of the accounts that already worked before the sign-in. */
   known: string[];
   openedAt: number;
 }

@@ -5,7 +5,7 @@ import { t } from '../words.ts';
 export const BOARD_STAGES = ['idea', 'production', 'review', 'approved', 'scheduled', 'published'] as const;
 export type BoardStage = (typeof BOARD_STAGES)[number];
 
-/** The column of an item; undefined for an archived one. */
+/** The column of an item; undefined for an archived item. */
 export const columnOf = ({ stage }: Pick<Item, 'stage'>): BoardStage | undefined =>
   stage === 'measured' ? 'published' : BOARD_STAGES.find((one) => one === stage);
 

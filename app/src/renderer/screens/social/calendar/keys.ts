@@ -14,7 +14,7 @@ interface Ways {
   shiftBy(steps: number): void;
   cellOf(target: Target): HTMLElement | undefined;
   timeHere(carried: Carried, target: Target): number | undefined;
-  /** The chip under the focus, if it can be moved. */
+  /** The post of the focused chip, if this post can be moved. */
   carriedBy(chip: Element | null): Carried | undefined;
   place(carried: Carried, target: Target): void;
   /** Remembers the dates that are shown, and returns a function that brings them back. */

@@ -66,7 +66,7 @@ export function placeOf(
   const platform = target.platform || own;
   if (platform === own)
     return { platform, account: ownAccount, plan: { scheduled_at, ...(target.platform && { platform }) } };
-  // the post's own account belongs to the network that it leaves
+  // the post's own account belongs to the network that the post leaves
   const account = hub.usualAccount(platform);
   if (!hub.areAccountsRead() || !hub.isAccountChosen(platform, account)) return { platform, account };
   return { platform, account, plan: { scheduled_at, platform, account_id: account } };

@@ -11,7 +11,7 @@ const DOCUMENTS = ['pdf', 'docx', 'txt', 'md', 'csv'];
 export const ACCEPT =
   'image/*,video/*,.pdf,.docx,.txt,.md,.csv,application/pdf,text/plain,text/markdown,text/csv,application/vnd.openxmlformats-officedocument.wordprocessingml.document';
 const MOST_FILES = 5;
-/** Limited, because a file is passed to the main process in one piece. */
+/** The largest file, in bytes. Files are limited, because a file is passed to the main process in one piece. */
 const LARGEST = 200 * 1024 * 1024;
 
 interface Attachment {

@@ -25,7 +25,9 @@ export function commentsTab(ctx: ScreenContext, hub: Hub): HubView {
   });
   const shown = grownList(rows, draw);
 
-  /** The title and picture come from the post's item in the hub, if it has one, else from the comment. */
+  /**
+   * Adds the post's title and picture, which come from the post's item if the hub has this item, else from the comment.
+   */
   function withPost(comment: AudienceComment): AudienceComment {
     const item = hub.state.items.find(({ id }) => id === comment.item);
     if (!item) return comment;

@@ -105,7 +105,7 @@ export function openReview(ctx: ScreenContext, hub: Hub, id: string, draw: () =>
       state.arrived = undefined;
       draw();
     },
-    /** Shows the owner's own new version at once, unless the shown one `stays`. */
+    /** Shows the owner's own new version at once, unless the shown version `stays`. */
     takeIn(version: string, { stays = false } = {}) {
       lastSeen = version;
       if (state.arrived?.id === version) state.arrived = undefined;

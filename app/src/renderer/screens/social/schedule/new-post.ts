@@ -10,7 +10,7 @@ import { CAPTION_MAX, draftKind, draftTitle, type Draft } from './draft.ts';
 const WAITS = 60;
 const WAIT_MS = 2000;
 
-/** What the platform has of the post. */
+/** What the platform already has of the post. */
 export interface Made {
   item: string;
   facts: string;

@@ -32,7 +32,7 @@ const usual: Record<string, unknown> = {
   },
 };
 
-/** One sheet over a platform that gives these answers. The answers in an array are given one after the other. */
+/** One sheet, on a platform that gives these answers. The answers in an array are given one after the other. */
 async function open(request: ScheduleRequest, answers: Record<string, unknown> = {}) {
   const sent: { what: string; body?: unknown }[] = [];
   const left = new AbortController();

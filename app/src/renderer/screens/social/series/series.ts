@@ -57,7 +57,7 @@ export function seriesSheet(hub: Hub): OpenDialog {
     picked = isWhole(candidates) ? [] : candidates.slice(0, SERIES_MAX).map(({ id }) => id);
     paint();
   });
-  /** Whether as many are picked as a series can have. */
+  /** Whether as many items are picked as a series can have. */
   const isWhole = ({ length }: { length: number }) => picked.length >= Math.min(length, SERIES_MAX);
   const list = h('ul.hub-series');
   const { show } = keptRows<Candidate>(list, candidateRow, all);
@@ -187,7 +187,7 @@ export function seriesSheet(hub: Hub): OpenDialog {
     return { row: h('li', h('label', box, name, about)), update };
   }
 
-  /** An item's date, with the time if a clock change skips the chosen one. */
+  /** An item's date, with the time of day if a clock change skips the chosen time. */
   function whenText(date: string) {
     const zone = hub.zone();
     const wanted = `${date}T${time.value}`;

@@ -45,7 +45,7 @@ export function openCall(ctx: ScreenContext, calls: Calls, events: Events) {
   let needsUnlock = false;
   let hasRetried = false;
   let id = '';
-  /** Identifies the latest start, end or loss of a call. Work that began under an earlier one is dropped. */
+  /** Identifies the latest start, end or loss of a call. Work that began before is dropped. */
   let current = {};
   let microphone: Microphone | undefined;
   let connection: Connection | undefined;

@@ -12,7 +12,7 @@ export const LEAST = 2;
 const COLORS = ['#7C7CF0', '#34D399', '#FBBF24', '#F472B6', '#60A5FA', '#A78BFA', '#22D3EE', '#FB923C'];
 const OTHERS = { voice: 'alloy', color: '#9b97b8' };
 
-/** Removes an agent that is chosen. Adds any other, with an unused voice if there is one. */
+/** Removes an agent that is chosen. Adds any other agent, with an unused voice if there is one. */
 export function togglePick(
   picked: readonly MeetingPick[],
   { id, name, role }: Agent,

@@ -22,7 +22,7 @@ const VOICES = ['alloy', 'ash', 'ballad', 'coral', 'echo', 'sage', 'shimmer', 'v
 const MOST_AGENTS = 5;
 const MOST_LINES = 200;
 const MOST_FAILURES = 3;
-/** In milliseconds: between checks while paused, after a failed turn, and after every turn. */
+/** Pauses in milliseconds: between checks while paused, after a failed turn, and after every turn. */
 const WAITS = { paused: 200, failed: 800, turn: 450 };
 /** What the director calls the owner, in Hebrew whatever the window's language. */
 const OWNER = 'הבעלים';
@@ -36,7 +36,7 @@ export function openMeeting(
   let picked: MeetingPick[] = [];
   let lines: MeetingLine[] = [];
   let tasks: MeetingDispatch[] = [];
-  /** A new object for each start. The loop of an earlier start ends. */
+  /** A new object for each start, so that the loop of an earlier start ends. */
   let running: object | undefined;
   let isPaused = false;
   let error = '';

@@ -50,7 +50,7 @@ export function openAgentRelay(ctx: ScreenContext, calls: Calls, choices: Choice
   const decided = new Set<string>();
   /** Why the last decision couldn't be sent. */
   let failure = '';
-  /** Identifies the current call. Answers that belong to an earlier one are dropped. */
+  /** Identifies the current call. Answers that belong to an earlier call are dropped. */
   let current = {};
 
   function begin() {

@@ -81,7 +81,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
     text: begun?.text ?? '',
     files: [] as Attachment[],
     count: begun?.count ?? USUAL_COUNT,
-    /** Undefined while the list of earlier campaigns is closed. */
+    /** The list of earlier campaigns. Undefined while this list is closed. */
     earlier: undefined as EarlierCampaign[] | 'loading' | undefined,
     earlierFailure: undefined as unknown,
   };

@@ -29,7 +29,7 @@ interface About {
   goal: string;
   channel: string;
   messages: Message[];
-  /** Empty until the platform has created the campaign. */
+  /** The campaign's id. Empty until the platform has created the campaign. */
   id: string;
 }
 
@@ -79,7 +79,7 @@ export function campaignRoutes(ctx: MakingContext) {
           status,
         }),
       ),
-    /** Undefined if the platform returns no concept. */
+    /** Asks for a revised concept. Returns undefined if the platform returns no concept. */
     async revise(goal: string, campaign: string, { told, status, image }: Concept, feedback: string) {
       const { concept } = asRecord(
         await ctx.post(route`/api/video-studio/campaign/revise`, {

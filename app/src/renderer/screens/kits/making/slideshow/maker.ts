@@ -86,7 +86,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     untilSignedIn(failure, () => state.error === why && say(''));
   }
 
-  /** Shows another slideshow, or a newer state of the same one. */
+  /** Shows another slideshow, or a newer state of the same slideshow. */
   function present(show: Slideshow) {
     const isOther = show.historyId !== state.show?.historyId;
     state.show = begun.show = show;
@@ -94,7 +94,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     paint();
   }
 
-  /** Shows the last slideshow again, after the owner was elsewhere or a new one couldn't be made. */
+  /** Shows the last slideshow again, after the owner was elsewhere or a new slideshow couldn't be made. */
   function comeBack() {
     if (begun.show && !state.show) present(begun.show);
   }

@@ -21,7 +21,7 @@ export function slideCounts({ contentStyle, salesBridge, slideCount }: Brief): n
   return usual.includes(slideCount) ? usual : [...usual, slideCount].sort((one, other) => one - other);
 }
 
-/** A content style, with the other settings that it changes. */
+/** The settings that change when the owner chooses a content style. */
 export function withContentStyle(brief: Brief, contentStyle: string): Partial<Brief> {
   if (isResearched(contentStyle)) return { contentStyle, device: 'auto', salesBridge: false };
   if (!isStory(contentStyle)) return { contentStyle };
@@ -35,13 +35,13 @@ export function withContentStyle(brief: Brief, contentStyle: string): Partial<Br
   };
 }
 
-/** The sales bridge needs an extra slide. */
+/** The settings that change with the sales bridge, which needs an extra slide. */
 export const withSalesBridge = ({ countMode, slideCount }: Brief, salesBridge: boolean): Partial<Brief> => ({
   salesBridge,
   slideCount: salesBridge && countMode === 'fixed' && slideCount < 5 ? 6 : slideCount,
 });
 
-/** A random look and a random way to tell the story. */
+/** Chooses a random look and a random way to tell the story. */
 export function variation(brief: Brief, random = Math.random): Partial<Brief> {
   const any = (list: readonly string[]) => list[Math.floor(random() * list.length)]!;
   const visualStyle = any(VISUAL_STYLES);

@@ -2,7 +2,7 @@ import { postPreview, PREVIEW_NETWORKS } from '../../preview/post-preview.ts';
 import type { Review } from '../model.ts';
 import type { OpenTab } from './tab.ts';
 
-/** The networks to choose from begin with the item's own. */
+/** The networks to choose from begin with the item's own networks. */
 function previewOf({ id, state }: Review) {
   const { item, copy } = state.detail!;
   const own = item.platforms.filter((network) => PREVIEW_NETWORKS.includes(network));
