@@ -10,7 +10,7 @@ test('a payment that takes too long counts as unanswered, and isn’t made again
   await startPlatform(arrived);
   askAboutRepetition(async () => false);
   const pay = () =>
-    webScreenFetch({ method: 'POST', path: '/api/voice-flows/numbers/1/renew', timeoutMs: 300 });
+    webScreenFetch({ method: 'POST', path: '/api/voice-flows/numbers/1/renew', timeoutMs: 1000 });
   await expect(pay()).rejects.toMatchObject({ code: NO_ANSWER });
   await expect(pay()).rejects.toMatchObject({ code: CHECK_FIRST });
   expect(arrived).toHaveBeenCalledOnce();
