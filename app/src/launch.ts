@@ -24,7 +24,7 @@ const NAME = 'zevovozo-desktop';
 /** Thrown if the code of an update can't be loaded. The loader then starts the installed version. */
 class BrokenUpdate extends Error {}
 
-/** Resolves when the windows are open; with null if the app is running already. */
+/** Starts the app. Resolves when the windows are open; with null if the app is running already. */
 export function startApp(options: AppOptions) {
   return launch(options).catch(async (failure: unknown) => {
     if (failure instanceof BrokenUpdate) throw failure;

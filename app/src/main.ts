@@ -104,7 +104,7 @@ interface Launch {
   buildFolder: string;
   canvasPage?: string;
   pagesFolder?: string;
-  /** Resolves before the browser is ready. */
+  /** The storage for secrets, which is ready before the browser. */
   secrets: Promise<SecretStorage>;
   /** Whether the app starts without a window. False if a second launch has asked for the window. */
   startsHidden(): boolean;
@@ -241,7 +241,8 @@ function followDesktop() {
     const endings: Promise<unknown>[] = [];
     // captures are ended first, while the code that blocks the captured page's changes is still running
     if (holdsCapture()) endings.push(endCapturesInTime());
-    // the hidden pages keep running meanwhile, so that changes with several steps are completed
+    // waits for changes that are under way; the hidden pages keep running meanwhile, since a change may have several
+    // steps
     if (areUnderway() && !hasWaited) endings.push(answersInTime());
     const restores = hasWaited ? undefined : restoresUnderway();
     if (restores) endings.push(inTime(LONGEST_RESTORE_MS, restores));

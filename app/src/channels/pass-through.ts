@@ -14,7 +14,7 @@ type Row<Channel extends RequestChannel> = (...values: SentTo<Channel>) => Call<
 interface Call<Answer> extends Options<Answer> {
   method: Parameters<typeof api>[0];
   path: Route;
-  /** If missing, no body is sent; for the platform that differs from `{}`. */
+  /** The request's body. If missing, none is sent, which isn't the same as `{}` for the platform. */
   body?: object;
 }
 

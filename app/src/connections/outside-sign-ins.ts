@@ -181,7 +181,7 @@ async function instancesFor(provider: string, limits: CallOptions) {
   const { instances, providers } = asFields(await api('GET', path, undefined, limits));
   return {
     items: asInstances(instances).filter((instance) => instance.provider.toLowerCase() === provider),
-    /** Some providers have no list of accounts, only this flag. */
+    /** some providers have no list of accounts; only this flag tells whether they are connected */
     isConnected: asFields(asFields(providers)[provider])['connected'] === true,
   };
 }

@@ -26,7 +26,7 @@ interface WriteOptions {
    * `ChangedSince`.
    */
   kept?: string | undefined;
-  /** The modification time that the file gets; now, if missing. */
+  /** The modification time that the file gets; the present time if missing. */
   time?: Date | undefined;
 }
 
@@ -127,7 +127,7 @@ export async function copyWithTime(
   copy: string,
   known?: { mtimeMs: number; mode: number; atimeMs?: number },
 ) {
-  // the time from before copying: if the file changes meanwhile, the copy must count as outdated
+  // reads the time before copying: if the source changes meanwhile, the copy must count as outdated
   const { mtimeMs, mode, atimeMs = mtimeMs } = known ?? (await stat(source));
   await copyFile(source, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
   if (mode & SPECIAL_MODE_BITS) await chmod(copy, mode & 0o7777).catch(whereUnsupported);

@@ -1,4 +1,7 @@
-/** The log of crashes and errors on this computer, one scrubbed line each, limited in size and in entries a minute. */
+/**
+ * The log of crashes and errors on this computer: one line each, without private data, limited in size and in entries a
+ * minute.
+ */
 import { randomInt } from 'node:crypto';
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';

@@ -14,7 +14,7 @@ export interface Note<Facts> {
 }
 
 let folder = '';
-/** Tells the notes of this launch from those of earlier ones. */
+/** An id that distinguishes the notes of this launch from those of earlier launches. */
 let launch = '';
 let count = 0;
 

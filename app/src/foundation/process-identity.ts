@@ -62,7 +62,7 @@ function statFields(stat: string) {
   return { group: Number(fields[2]), startTick: fields[19] };
 }
 
-/** `NaN` when there is no such process. */
+/** When the process has started; `NaN` if there is no such process. */
 async function startTimeOf(pid: number): Promise<number> {
   const run = promisify(execFile);
   const asking =

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { stillRunning } from '../../../tests/support/processes.ts';
 import { startCommandLine } from './process-tree.ts';
 
-/** Resolves once the command has printed its first line. */
+/** Starts the command. Resolves once it has printed its first line. */
 async function start(command: string) {
   let printed = '';
   const tree = startCommandLine(command, { graceMs: 100, onOutput: (text) => (printed += text) });

@@ -119,7 +119,7 @@ export function exactForm(path: string): string {
   return slashed(realPath(path));
 }
 
-/** Only replaces the system's separator: outside Windows a backslash can be part of a name. */
+/** Replaces only the system's own separator by "/": outside Windows a backslash can be part of a name. */
 const slashed = (path: string) => path.replaceAll(sep, '/').replace(/\/$/, '');
 
 /** `isInside` for two paths in the same form. */

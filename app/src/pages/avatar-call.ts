@@ -10,7 +10,7 @@ const calls = new Set<ShellWindow>();
 /** The windows whose page has loaded, by the page's address. */
 const live = new Map<string, ShellWindow>();
 
-/** Resolves when the page has loaded. If the call is open already, brings its window to the front. */
+/** Opens a call. Resolves when the page has loaded. If the call is open already, brings its window to the front. */
 export async function openAvatarCall(target: string, base: string) {
   const address = liveUrl(target, base);
   const goingOn = live.get(address);

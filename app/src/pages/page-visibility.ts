@@ -22,7 +22,7 @@ export function visibilityTeller(page: ShellPage, isSeen: () => boolean): () => 
     void page.run(script).catch(() => {});
   }
   page.on('document-ready', () => {
-    told = true; // the default of a new document
+    told = true; // a new document counts as visible at first
     tell(isSeen());
   });
   return () => tell(isSeen());

@@ -11,9 +11,9 @@ export const partitions = {
   platform: 'persist:platform',
   /** All other sites in the preview and in pictures. */
   outside: 'persist:outside',
-  /** Call windows. Only in memory. */
+  /** The windows of calls. Their storage is only in memory. */
   avatarCall: 'avatar-live',
-  /** The browser that agents control. Only in memory. */
+  /** The browser that agents control. Its storage is only in memory. */
   control: controlPartition,
 } as const;
 

@@ -28,7 +28,7 @@ export function makePreviewHistory() {
       return step;
     },
 
-    /** Whether the next page replaces the current step instead of adding one. */
+    /** Sets whether the next page replaces the current step instead of adding one. */
     nextReplaces(does: boolean) {
       replaces = does;
     },

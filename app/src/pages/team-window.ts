@@ -9,7 +9,7 @@ const size = { width: 1440, height: 900, minWidth: 900, minHeight: 600 };
 /** The window, while it is open or loading. */
 let teamWindow: Promise<ShellWindow> | undefined;
 
-/** Resolves when the page has loaded. If the window is open already, brings it to the front. */
+/** Opens the live team. Resolves when the page has loaded. If the window is open already, brings it to the front. */
 export async function openTeam() {
   if (teamWindow) return (await teamWindow).show();
   const forget = () => (teamWindow = undefined);

@@ -14,7 +14,7 @@ const closeLimitMs = 3000;
 
 const viewers = new Set<ShellWindow>();
 
-/** Resolves once the page has loaded. */
+/** Opens a platform page in a window. Resolves once the page has loaded. */
 export async function openAuthed(route: string | undefined) {
   await openViewer(route, { width: 1200, height: 820 }, (window) => window.show());
 }

@@ -11,7 +11,8 @@ export interface Receiving {
 }
 
 /**
- * Returns the number of bytes. The file must not exist yet, and stays after a failure: its folder is deleted anyway.
+ * Writes the answer's body and returns the number of bytes. The file must not exist yet. After a failure it stays,
+ * since its folder is deleted anyway.
  */
 export async function receiveFile(answer: Response, target: string, receiving: Receiving): Promise<number> {
   const { most, tooLarge, onBytes, idleMs = 30_000 } = receiving;

@@ -1,7 +1,10 @@
 // Remembers which notices were shown. The watcher and a followed run may report the same thing.
 
 const seenApprovals = new Set<string>();
-/** Things reported by a run, whose events don't contain the id that the watcher will see. */
+/**
+ * Requests and questions that a run has reported. They are kept by conversation, since a run's events don't contain the
+ * ids that the watcher will see.
+ */
 const toldLive = new Set<string>();
 
 export type Need = 'request' | 'question';

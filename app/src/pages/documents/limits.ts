@@ -4,10 +4,10 @@ const MIB = 1024 * 1024;
 
 /** The largest picture, in bytes. */
 export const MAX_PICTURE = 6 * MIB - 1;
-/** The bytes of all pictures. A picture counts each time it is shown. */
+/** The most bytes of all pictures together. A picture counts each time it is shown. */
 export const MAX_PICTURES = 32 * MIB;
 
-/** The blocks of a document or of one slide, or the lines of a text. */
+/** The most blocks of a document or of one slide, or the most lines of a text. */
 export const MAX_BLOCKS = 1500;
 export const MAX_ROWS = 300;
 /**
@@ -20,16 +20,16 @@ export const firstRows = (rows: string[][], allRows = rows.length) => ({
 });
 export const MAX_COLS = 40;
 export const MAX_SLIDES = 80;
-/** The characters of a text file. */
+/** The most characters of a text file. */
 export const MAX_TEXT = 200_000;
 
-/** The characters of a paragraph or of a table's row. Longer texts take very long to lay out. */
+/** The most characters of a paragraph or of a table's row. Longer texts take very long to lay out. */
 export const MAX_PARAGRAPH = 20_000;
 export const MAX_CELL = 5000;
 /** The characters that each cell keeps even if the row is too long. */
 export const LEAST_CELL = 100;
 export const MAX_TABLE_COLS = 100;
-/** The most blocks of any kind. */
+/** The most blocks of a document that the window draws. */
 export const MAX_DRAWN_BLOCKS = 2000;
 /** The most that the window can draw without freezing. A piece is a run of text or a cell. */
 export const MAX_DRAWN = { characters: 4_000_000, pieces: 250_000 };

@@ -139,7 +139,7 @@ async function openText({ text, long }: { text: string; long: string[] }) {
   return unpack(text, await mapFewAtOnce(longAtOnce, long, downloadBytes));
 }
 
-/** Each long text is decoded as soon as it arrives, not all of a message together. */
+/** Loads a long value. A text is decoded as soon as it arrives, without waiting for the message's other values. */
 async function downloadBytes(name: string): Promise<Long> {
   const answer = await fetch(bytesPath + name);
   if (!answer.ok) throw new Error(`bytes not found -> ${answer.status}`);

@@ -39,7 +39,7 @@ export async function askLine(question: LineQuestion): Promise<string | null> {
   const { required, keeps, latest, send, signal } = rest;
   const input = h('input', { dir: 'auto', ariaLabel: textOf(title), placeholder, value, maxLength });
   let failure: unknown;
-  /** Handles a text that was changed elsewhere. False when the owner goes on editing. */
+  /** Merges the line with a text that others may have changed. False if the owner goes on editing. */
   async function isOverLatest(): Promise<boolean> {
     if (!latest || !dialog.kept) return true;
     const read = async (): Promise<Values> => ({ line: (await latest()) ?? value ?? '' });

@@ -24,8 +24,8 @@ export function dragAs(row: HTMLElement, type: string, id: string) {
 }
 
 /**
- * Accepts drags of `type` on `zone`, which has the class "drop" while one is over it. Other drags, such as files, are
- * left to the window.
+ * Accepts drags of `type` on `zone`, which has the class "drop" while such a drag is over it. Other drags, such as
+ * files, are left to the window.
  */
 export function takeDrops(
   zone: HTMLElement,

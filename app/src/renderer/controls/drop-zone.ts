@@ -9,7 +9,7 @@ export function takeFilesIn(zone: HTMLElement, onFiles: (files: File[]) => unkno
   };
   const take = (event: Event, carried: DataTransfer | null) => {
     zone.classList.remove('drop');
-    if (!carried?.files.length || event.defaultPrevented) return; // a zone inside this one has taken them
+    if (!carried?.files.length || event.defaultPrevented) return; // a zone inside this one has taken the files
     event.preventDefault();
     void onFiles([...carried.files]);
   };

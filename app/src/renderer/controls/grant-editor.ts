@@ -14,9 +14,11 @@ interface Grants {
   granted: readonly string[];
   /** Reads the current grants before each save, so that changes made elsewhere are kept. */
   now?(): Promise<readonly string[] | undefined>;
-  /** Gets the whole new set, and the change that led to it. */
+  /** Saves the whole new set. `agentId` and `isWanted` tell which change has led to it. */
   save(agentIds: string[], agentId: string, isWanted: boolean): Promise<unknown>;
-  /** The set in force after a save. Needed if a save, even a failed one, may leave another set than it was given. */
+  /**
+   * The set in force after a save. Needed if a save, even a failed one, may lead to another set than the wanted one.
+   */
   held?(): readonly string[];
 }
 

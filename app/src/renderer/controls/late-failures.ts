@@ -23,7 +23,9 @@ export const shownInItsPlace = (failure: unknown) => void reports.delete(originO
 export const lateFailureText = (place: string, why: string) =>
   tf('screen_left_unfinished', { name: inOwnDirection(place), why });
 
-/** Shows a toast, unless the place's own code shows the failure. The first report of a failure counts. */
+/**
+ * Shows a toast, unless the view where the failure happened shows it itself. Only the first report of a failure counts.
+ */
 export function reportLateFailure(place: string, why: string, failure: unknown) {
   const origin = originOf(failure);
   if (reports.has(origin) || told.has(Object(origin))) return;

@@ -96,7 +96,7 @@ function bringBack() {
   if (!control) return;
   const twin = twinOf(control, drawnAnew);
   if (twin && isUsable(twin)) return twin.focus({ preventScroll: true });
-  // without a twin, the focus goes to what replaced the control, such as a view that it opened
+  // if the control wasn't drawn again, the focus goes to what replaced it, such as a view that it opened
   const place = [...successors, ...drawnAnew, ...places].find(isPlace);
   if (!place || place === document.body) return;
   holdFor(place, twin ?? control);

@@ -28,7 +28,7 @@ export interface WriteOptions {
   marks?: boolean;
 }
 
-/** Runs `work` and returns whether it was done: false after a failure, or if the control was busy. Never throws. */
+/** Runs `work` and returns whether it succeeded: false after a failure, or if the control was busy. Never throws. */
 export async function oneWrite(
   control: HTMLElement,
   work: () => unknown,

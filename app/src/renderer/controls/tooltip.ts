@@ -30,7 +30,7 @@ export function startTooltip() {
     if (owner && !owner.contains(event.relatedTarget as Node | null)) hideTooltip();
   });
   document.addEventListener('focusin', (event) => {
-    // a click has just hidden the tooltip, and its focus event shouldn't show it again
+    // hides the tooltip after a click too: only a focus by the keyboard shows it again
     const byKeyboard = (event.target as Element).matches(':focus-visible');
     hideTooltip();
     // delayed: a closing popover returns the focus at a moment when no other popover can open

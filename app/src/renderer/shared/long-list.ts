@@ -19,7 +19,7 @@ const BESIDE = '300px';
 
 /** How many steps a list grows at a time after the End key. */
 const STEPS_TO_END = 5;
-/** A list that doesn't grow within this time after the End key has reached its end. */
+/** A list that hasn't grown for this long after the End key has reached its end. */
 const GROWS_WITHIN_MS = 10_000;
 
 /**
