@@ -83,7 +83,7 @@ export function openShare(tab: Tab, { id, title, hint, withApps = false, failed,
 interface Saving {
   title: string;
   body: Child;
-  /** Returns false if the sheet must stay open although nothing has failed. */
+  /** Saves the input. Returns false if the sheet must stay open although nothing has failed. */
   save(): Promise<unknown>;
   /** The sentence for a failure that names no reason. */
   failed: Fallback;

@@ -29,7 +29,7 @@ interface Parts {
   /** The groups or agents that a right may be limited to. */
   places(scope: 'group' | 'agent'): Named[];
   listOf: AppList;
-  /** Runs after a right was granted or revoked. */
+  /** Called when a right was granted or revoked. */
   changed(): unknown;
 }
 

@@ -1,5 +1,5 @@
 /**
- * Works through a list, `width` items at a time. `mayGoOn` is asked before each further item; those under way are
+ * Works through a list, `width` items at a time. `mayGoOn` is asked before each further item; items under way are
  * finished.
  */
 export async function workThrough<Item>(

@@ -73,7 +73,7 @@ export function webhookForm(
 
   function offerEvents(types: string[]) {
     const offered = [...events.querySelectorAll('input')].map(({ value }) => value);
-    if (String(offered) === String(types)) return; // not rebuilt: a box may have the focus
+    if (String(offered) === String(types)) return; // keep unchanged boxes: one may have the focus
     const before = ticked();
     const rows = types.map((type) => {
       const help = EVENT_HELP.get(type);

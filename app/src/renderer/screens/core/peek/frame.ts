@@ -1,4 +1,4 @@
-// The parts of the large view. Everything that opens in the view gets new ones.
+// The parts of the large view. Everything that opens in the view gets new parts.
 import { h } from '../../host/index.ts';
 import { t } from '../words.ts';
 import type { Peek } from './open-view.ts';

@@ -45,7 +45,7 @@ export function clamp(value: unknown, least: number, most: number, fallback: num
   return Number.isFinite(number) ? Math.min(most, Math.max(least, Math.round(number))) : fallback;
 }
 
-/** An id for something that is made here and kept by the platform. */
+/** An id for something that is made on this computer and kept by the platform. */
 export const newId = () =>
   `bi_${Date.now().toString(36)}_${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;
 

@@ -119,7 +119,7 @@ export function money(value: unknown, currency: string | undefined, lang: string
   try {
     return formatMoney(amount, lang === 'he' ? 'he-IL' : lang, { currency: currency || 'USD', ...digits });
   } catch {
-    return `$${amount.toFixed(decimals)}`; // a currency that the system doesn't know
+    return `$${amount.toFixed(decimals)}`; // for a currency that the system doesn't know
   }
 }
 

@@ -33,7 +33,7 @@ export function openReview(ctx: ScreenContext, hub: Hub, id: string, draw: () =>
     try {
       const detail = await calls.item(id);
       if (!isWanted()) return undefined;
-      if (turn < answered) return state.detail; // an older request, answered after a newer one
+      if (turn < answered) return state.detail; // ignores a request that was answered after a newer one
       answered = turn;
       state.detail = detail;
       state.trouble = '';

@@ -22,7 +22,7 @@ export function readToolCall(name: string, given: unknown): ToolCall | undefined
   return instruction ? { tool: 'build', instruction } : undefined;
 }
 
-/** Only a plain yes may approve. */
+/** Reads the owner's decision from a tool call. Only a plain yes may approve. */
 const choiceIn = (approve: unknown) => (approve === true ? 'yes' : approve === false ? 'no' : 'unclear');
 
 const readInput = (given: unknown) => asRecord(parsed(asText(given)));

@@ -44,7 +44,7 @@ export function editing(maker: Maker) {
     busy: undefined as string | number | undefined,
     /** The text that is being edited. */
     open: undefined as { slide: Slide; text: string; subtext: string } | undefined,
-    /** The owner's wishes for the next version of a slide, by its index. */
+    /** The owner's wishes for the next version of a slide, by the slide's index. */
     notes: new Map<number, string>(),
     /** Instructions for changing the texts of a script, by slide index or `ALL`. */
     asks: new Map<number, string>(),

@@ -166,7 +166,7 @@ export const writtenIn = ({ photos, ...brief }: Brief): string =>
     ...[brief.ctaImage, brief.voiceSpec, ...photos.map(({ id, text }) => [id, text])],
   ]);
 
-/** "01.jpg": the zeros keep the files in order when a system sorts by name. */
+/** The file name of a slide, such as "01.jpg". The zeros keep the files in order when a system sorts by name. */
 export function slideFile(position: number, total: number, address: string): string {
   const width = Math.max(2, String(total || 1).length);
   const ending = /\.([a-z\d]+)$/i.exec(address.split('?', 1)[0] ?? '')?.[1]?.toLowerCase() ?? '';

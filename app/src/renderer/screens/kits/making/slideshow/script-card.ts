@@ -25,7 +25,7 @@ export function instruction(edits: Editing, placeholder: string, name: string, s
   async function improve() {
     const asked = box.value;
     const isDone = await edits.improve(asked, slide?.());
-    if (isDone && edits.asked(slide?.()) === asked) edits.ask('', slide?.()); // else a new instruction was typed
+    if (isDone && edits.asked(slide?.()) === asked) edits.ask('', slide?.()); // otherwise a new instruction was typed
     update();
   }
   const send = button(slide ? '✦' : name, improve, { kind: 'plain', small: !!slide, title: slide && name });

@@ -21,7 +21,7 @@ export const newDraft = (language: string) => ({
   verifiedPhone: '',
   otherPhone: '',
   destinations: [] as string[],
-  /** Whether an account was proposed already. No account is proposed again, since the owner may want none. */
+  /** Whether an account was proposed already. This happens only once, since the owner may want no account. */
   isProposed: false,
   publish: readPublishOptions(),
   timezone: localTimeZone(),
