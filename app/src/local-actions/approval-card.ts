@@ -78,8 +78,8 @@ export async function askOwner(
 }
 
 /**
- * Saves a lasting grant or refusal exactly as the card showed it. If the folder were computed again, a link changed
- * meanwhile could replace it by another one. Returns the activity log's words for the choice; empty if the policy
+ * Saves a lasting grant or refusal exactly as the card showed it. If the folder were looked up again, a link that was
+ * changed meanwhile could lead to another folder. Returns the activity log's words for the choice; empty if the policy
  * doesn't change.
  */
 export function applyAnswer(answer: OwnerAnswer, card: ApprovalView, request: PolicyRequest): string {

@@ -58,8 +58,8 @@ export interface CardOptions {
   /** Aborting this signal withdraws the card. */
   signal?: AbortSignal;
   /**
-   * The subjects of running actions that must end before this one can begin. The card shows them; `tellWaits` updates
-   * the card.
+   * The subjects of running actions that must end before the card's action can begin. The card shows them; `tellWaits`
+   * updates the card.
    */
   waitsFor?(): string[];
   /**
@@ -122,7 +122,7 @@ export function ask(
   });
 }
 
-/** Takes the owner's answer from a page. Only the page that shows the cards can answer, and only the first card. */
+/** Takes an answer from a page. It counts only if the page shows the cards and the answer is about the first card. */
 export function answerCard(sender: ShellPage, id: string, answer: unknown): AnswerReceipt {
   const [head] = queue;
   const showsCards = corner?.isSender(sender) || (hosted() && host?.isSender(sender));
@@ -155,10 +155,7 @@ export function pending(): number {
   return queue.length;
 }
 
-/**
- * Whether the main window can show the first card. A card that names neither agent nor conversation can't be shown
- * there.
- */
+/** Whether the main window can show the first card. For that, the card must name an agent or a conversation. */
 export function hosted(): boolean {
   const view = queue[0]?.view;
   return Boolean(host?.ready() && (!view || view.agent_id || view.conversation_id));
@@ -241,7 +238,10 @@ function showHead() {
   pushState();
 }
 
-/** Builds the first card again: the answer to the card before may have settled its question or changed its files. */
+/**
+ * Builds the first card again: the answer to the previous card may have settled this card's question or changed its
+ * files.
+ */
 async function renewed(entry: Entry) {
   if (entry.isRenewing) return;
   entry.isRenewing = true;

@@ -115,11 +115,11 @@ interface Permission extends Pick<Allowed, 'unprotected'> {
   asked: Asked;
   /** True if the owner allowed the request on a card, false if the policy allowed it. */
   isOwners: boolean;
-  /** The files that the owner's answer depends on; missing if the policy allowed it. */
+  /** The files that the owner's answer depends on; missing if the policy allowed the action. */
   seen?: SeenFile[];
 }
 
-/** Allowed actions that run, or that wait for others to end. */
+/** Allowed actions that run, or that wait for other actions to end. */
 const allowedClaims = new Set<Claim>();
 
 /** `signal` is aborted when the action service stops. */
@@ -235,8 +235,8 @@ async function earlierEdits({ editOrder }: Claim, { dependsOn }: KindRow) {
 
 /**
  * Runs the work when earlier actions of the same conversation have released the resources in `keys`, and while no other
- * action uses them. The resources are locked only after the owner's answer, so that no action waits for the answer to
- * another one's card.
+ * action uses them. The resources are locked only after the owner's answer, so that no action has to wait for an answer
+ * about another action.
  */
 async function inTurn<Result>(claim: Claim, work: (hasWaited: boolean) => Promise<Result>) {
   const { action, signal, keys, place, trail } = claim;
@@ -356,7 +356,8 @@ function judge(claim: Claim, asked: Asked): PolicyVerdict {
 }
 
 /**
- * Returns a permission, or the outcome if the action ends without one. Undefined if the request has to be judged again.
+ * Returns a permission, or the outcome if the action ends without a permission. Undefined if the request has to be
+ * judged again.
  */
 async function getPermission(
   claim: Claim,

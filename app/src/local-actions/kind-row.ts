@@ -1,6 +1,6 @@
 /**
- * What one kind of action does in its own way. Each kind's row stands in the file of its executor; `kinds.ts` lists
- * them all.
+ * What one kind of action does in its own way. Each kind's row stands in the file of its executor; `kinds.ts` lists all
+ * rows.
  */
 import { resolve } from 'node:path';
 import { withHome } from '../foundation/home-word.ts';
@@ -44,7 +44,7 @@ export interface KindRow {
 export interface SelfDecidedRow {
   keys(action: OutboxAction): ResourceKey[];
   subject(action: OutboxAction): string;
-  /** The effect begins without a card. After a crash nobody knows how far it came. */
+  /** The effect begins without a card. After a crash nobody knows how far the effect came. */
   actsAtOnce?: true;
   /** The action gets no row of its own in the activity log; its control session has one. */
   leavesNoRow?: true;

@@ -42,7 +42,7 @@ const AT_ONCE = 1000;
 
 const plainSleep = (ms: number, signal: AbortSignal) => pause(ms, undefined, { signal }).catch(() => {});
 
-/** Starts the loop. It can't be started again after its stop. */
+/** Starts the loop. A stopped loop can't be started again. */
 export function startOutboxLoop({ device, handle, sleep = plainSleep }: LoopParts) {
   const life = new AbortController();
   const { signal } = life;

@@ -8,7 +8,7 @@ export type ResourceKey =
 
 const turns = makeTurns<ResourceKey>();
 
-/** Runs the work once all earlier work on any of its keys has ended. */
+/** Runs the work once all earlier work that locked any of the same keys has ended. */
 export const withResources = turns.take;
 export const mustWaitFor = turns.isTaken;
 

@@ -28,7 +28,7 @@ export function killChildren(reason: string) {
   }
 }
 
-/** Stops the command that an action waits for. Returns false if there is none. */
+/** Stops the command that an action waits for. Returns false if the action waits for none. */
 export function stopChildOf(actionId: string, reason = 'the owner stopped this command'): boolean {
   const child = [...children].find((one) => one.actionId === actionId);
   child?.stop(reason);

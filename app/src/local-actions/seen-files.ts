@@ -10,7 +10,7 @@ import type { ChangedFile } from '../shared/records/approval.ts';
 
 /** Changes in a larger file are reported without their text. */
 const LARGEST_SHOWN = 512 * 1024;
-/** If a request names more files than this, changes in the further ones are reported without their text too. */
+/** If a request names more files than this, changes in the other files are reported without their text too. */
 const MOST_SHOWN = 300;
 
 export interface SeenFile {

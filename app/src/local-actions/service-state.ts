@@ -20,7 +20,7 @@ export function currentState(): ActionServiceState {
   return { ...state };
 }
 
-/** Updates facts about the service. The window gets them only with the next phase. */
+/** Updates facts about the service. The window gets these facts only when the phase changes next. */
 export function noteFacts(facts: Facts) {
   Object.assign(state, facts);
 }

@@ -115,7 +115,7 @@ function saysWhatRuns(word: string, index: number, words: string[]): boolean {
 const wordBefore = (words: string[], index: number) =>
   words.slice(0, index).findLast((one) => !one.startsWith('-')) ?? '';
 
-/** Whether the started file may load `path`, because it is in the same project or beside it. */
+/** Whether the started file may load `path`, because both are in the same project or folder. */
 function isPartOf(path: string, started: string): boolean {
   const home = realPath(homedir());
   if (isSeenFolder(started)) return !isInside(home, started) && isInside(path, started);

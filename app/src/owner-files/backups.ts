@@ -23,7 +23,8 @@ export function openBackups(profileFolder: string) {
 }
 
 /**
- * Keeps a copy of the file; returns `{}` when no plain file is there. If this fails, the file must not be overwritten.
+ * Keeps a copy of the file; returns `{}` when no plain file is there. If the copy can't be made, the file must not be
+ * overwritten.
  */
 export async function backupBeforeOverwrite(path: string): Promise<KeptVersion> {
   const found = await unlessMissing(stat(path));

@@ -132,7 +132,7 @@ async function targetOf(folder: string, { rel, inFolder }: CopyChange): Promise<
   if (protectionOf(target)) refuse('protected');
   // the owner may have saved the file since it was compared
   if ((await versionAt(target)) !== inFolder) throw new Error(CHANGED_MEANWHILE);
-  // there is an unreadable file or a whole folder, which no backup or restore point could hold
+  // an unreadable file or a whole folder stands at this path, and no backup or restore point could hold it
   if (inFolder === '') throw new Error('what the folder has under this name cannot be read as a file');
   return target;
 }

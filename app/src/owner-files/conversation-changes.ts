@@ -145,8 +145,8 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Prom
   } else if (!before) return refusal('nothing_to_undo');
   else if (!existsSync(before)) return refusal('backup_gone');
   else {
-    // a program may still be writing to the deleted file, which would be lost; `before` has all of it when the program
-    // has closed the file
+    // a program may still be writing to the deleted file, and its text would be lost; when the program has closed the
+    // file, `before` has all of the text
     if (!was) refuseWhileOpen(place, await ownersWriters([place], { isDeleted: true }));
     const point = await pointHolding(before);
     const rel = point && pathBelow(point.folder, place);
@@ -169,8 +169,8 @@ interface PartOfPoint {
 }
 
 /**
- * Finds the inseparable files that this one belongs to, such as those of one database, and a restore point that has
- * them.
+ * Finds the set of inseparable files to which a file belongs, such as the files of one database, and a restore point
+ * that has them.
  */
 async function savedFileSet({ place }: ChangedFile, whose: Whose): Promise<PartOfPoint | undefined> {
   const ids = (await changedFiles(whose)).flatMap(({ before }) => savedAt(before)?.id ?? []);

@@ -87,7 +87,7 @@ export async function compareCopy(copy: WorkCopy, folder: string): Promise<CopyC
     changes.push({ rel, list, inCopy, inFolder });
   }
   await joinFileSets(changes, { folder, present, start });
-  // a new copy has no repository except the `.git` of its branch, so any other was made in the copy
+  // a new copy has no repository except the `.git` of its branch, so any other repository was made in the copy
   for (const rel of now.repositories)
     if (!copy.branch || rel !== '.git') changes.push({ rel, list: 'other' });
   return changes.sort((a, b) => (a.rel < b.rel ? -1 : 1));

@@ -17,7 +17,7 @@ const BEGINNING = 'SQLite format 3\0';
 const SMALLEST_PAGE = 512;
 /** The endings of files beside the database that hold part of its data. */
 export const JOURNALS = ['-wal', '-journal'];
-/** The ending of an index that the programs using the database share. They make a missing index again. */
+/** The ending of an index that the programs using the database share. These programs make a missing index again. */
 const SHARED = '-shm';
 /** The endings of all files of a database, including the database itself. */
 export const PARTS = ['', ...JOURNALS, SHARED];
@@ -113,7 +113,9 @@ export async function haveSameContent(saved: string, present: string, scratch: s
   return said === 'same';
 }
 
-/** Restores a database in use; its programs then read the saved content. Throws if one of them keeps it locked. */
+/**
+ * Restores a database in use; its programs then read the saved content. Throws if a program keeps the database locked.
+ */
 export async function restoreInUse(saved: string, present: string, scratch: string) {
   await ask('restore', [saved, present, scratch]);
 }
@@ -156,7 +158,7 @@ export async function whileHeld<Result>(path: string, work: (isHeld: boolean) =>
 }
 
 export const canAskDatabases = () => Boolean(python());
-/** Python as the system installed it, because no agent can replace that one. */
+/** The system's own Python, because no agent can replace it. */
 const python = () => (process.platform === 'linux' ? findProgram('python3', '/usr/bin:/bin') : undefined);
 
 function start(act: string, files: string[]) {

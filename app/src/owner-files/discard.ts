@@ -14,8 +14,8 @@ export async function discard(path: string): Promise<Discarded> {
 }
 
 /**
- * Sends a file or folder to the recycle bin. Returns false if there is none. Throws on a full disk, where no other copy
- * could be made either.
+ * Sends a file or folder to the recycle bin. Returns false if there is no recycle bin. Throws on a full disk, where no
+ * other copy could be made either.
  */
 export async function recycle(path: string): Promise<boolean> {
   try {

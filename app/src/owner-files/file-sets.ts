@@ -51,7 +51,7 @@ export function fileSetOf(files: Iterable<string>): (rel: string) => string | un
   };
 }
 
-/** Works like `fileSetOf`, but a single file is a set too, and a database forms one with its journals. */
+/** Works like `fileSetOf`, but a single file is a set too, and a database forms a set with its journals. */
 export function pieceOf(files: string[]): (rel: string) => string {
   const all = new Set(files);
   const belongsTo = fileSetOf(files);

@@ -16,7 +16,9 @@ import { madeByTools } from './made-by-tools.ts';
 
 /** A folder with more files is probably a whole disk. */
 const MOST_FILES = 50_000;
-/** Blocking calls look files up three times as fast. After this long, the windows get their turn. */
+/**
+ * How long files are looked up with blocking calls, which are three times as fast, before the windows get their turn.
+ */
 const LONGEST_TURN_MS = 8;
 const HISTORY = ['.git', '.hg', '.svn'];
 /** Errors for files and folders that can't be read: locked by a program, another user's, or with too long a path. */
@@ -106,7 +108,7 @@ interface Walk {
 interface Place {
   rel: string;
   isHistory: boolean;
-  /** The nearest folder with a repository, from here upwards. */
+  /** The nearest folder with a repository: this folder itself, or one above it. */
   repository?: string | undefined;
 }
 

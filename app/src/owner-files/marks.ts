@@ -59,7 +59,7 @@ export const isRepositoryYounger = (marks: Marks, time: number) =>
 
 /**
  * Compares two results of `marksOf`. Each difference has the path by which a restore would list it, and its present
- * `markAt`. `checkouts` has the known marks of repositories' `HEAD`s, and is brought up to date. A missing one is read
+ * `markAt`. `checkouts` has the known marks of repositories' `HEAD`s, and is brought up to date. A missing mark is read
  * from one of the restore points in `points`, because asking git about every repository beforehand would take seconds.
  */
 export async function marksChanged(

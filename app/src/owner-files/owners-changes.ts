@@ -88,7 +88,7 @@ export async function includesOthersWork(folder: string, files: FileChange[], si
 interface Version {
   state?: FileState | undefined;
   digest?: string | undefined;
-  /** Where a copy of this version is kept; empty when none is. */
+  /** The path of a copy of this version; empty if there is none. */
   copy?: string | undefined;
   /** Whether this version contains work of the owner that is newer than the restore point. */
   yours?: 'yes' | 'maybe' | undefined;
@@ -262,7 +262,10 @@ async function isSameVersion(a: Version, b: Version): Promise<boolean> {
   return Boolean(first) && first === second;
 }
 
-/** The size and time of a version. They can be read from its copy, since a backup keeps the time of its file. */
+/**
+ * The size and time of a version. If they aren't recorded, they are read from the version's copy, since a backup keeps
+ * the time of its file.
+ */
 async function stateOf(version: Version): Promise<FileState | undefined> {
   if (version.state === undefined && version.copy)
     version.state = (await stateNow(version.copy)) ?? undefined;

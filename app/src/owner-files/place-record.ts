@@ -86,7 +86,9 @@ export function changePlaces(change: (record: PlaceRecord) => void) {
   tellPolicy(written);
 }
 
-/** Runs changes of one conversation's place one after the other, since git and the recycle bin take their time. */
+/**
+ * Runs changes to a conversation's folder and files one after the other, since git and the recycle bin take their time.
+ */
 export function inTurn<Result>(
   whose: Whose | Whose[],
   work: () => Result | Promise<Result>,

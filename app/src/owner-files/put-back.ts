@@ -325,7 +325,8 @@ async function restoreBelowProgram(
   else await writeInPlace(copy, path);
   const [present, saved] = [await lstat(path), await stat(copy)];
   const owned = ownedWith(ownedAs(point, rel, saved), mode);
-  if (!isOwnedSo(owned, present)) await chmod(path, modeBack(owned, present)); // only the file's owner may change its mode
+  // only the file's owner may change its mode
+  if (!isOwnedSo(owned, present)) await chmod(path, modeBack(owned, present));
 }
 
 /**

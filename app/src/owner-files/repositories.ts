@@ -97,7 +97,7 @@ export async function repositoryDifferences(saved: Saved): Promise<Difference[]>
 
 /**
  * Whether nothing in the repository was written since the point was taken, which is so for most repositories. Git
- * needn't be asked about them, which would take a second for each.
+ * needn't be asked about such a repository, which would take a second.
  */
 async function isUntouched({ rel, files, present, saved }: Repository, point: Saved['point']) {
   const folders = (point.folders ?? []).filter((each) => each.rel === rel || each.rel.startsWith(rel + sep));

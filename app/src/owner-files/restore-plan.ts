@@ -181,7 +181,7 @@ export async function planRestore(target: Restorable) {
 
 /**
  * Repositories made since the restore point, which the restore removes. Agents' commits look like the owner's, so the
- * owner is asked about a repository if there is also work of the owner beside it.
+ * owner is asked about a repository if there is also work of the owner beside that repository.
  */
 async function asNewRepositories(rels: string[], files: PlannedFile[], { point, folder }: Restorable) {
   const isAgents = rels.length ? await repositoriesOfAgents(folder, point.at_ms) : undefined;
@@ -193,7 +193,9 @@ async function asNewRepositories(rels: string[], files: PlannedFile[], { point, 
   });
 }
 
-/** Marks inseparable files alike: if one may have the owner's work, all are marked so. */
+/**
+ * Marks inseparable files alike: if one file may have the owner's work, all files of its set are marked like that one.
+ */
 function asChosenTogether(files: PlannedFile[], saved: string[]): PlannedFile[] {
   const belongsTo = fileSetOf([...saved, ...files.map(({ rel }) => rel)]);
   const yours = new Map<string, PlannedFile['yours']>();

@@ -291,7 +291,7 @@ function dropLook(it: Watched) {
 
 /**
  * Compares a folder after the app was killed. Changes since then may be the owner's as well as the programs', and are
- * marked so.
+ * marked as doubtful.
  */
 async function compareAfterKill({ files, links, marks, checkouts, running, kept, held, ...look }: NotedLook) {
   await processGroups.clear();
@@ -610,7 +610,8 @@ async function holdOpenFiles(it: Watched, point: string) {
       () => it.held.set(rel, path),
       () => {},
     );
-    // the journal needs a second name too: once the database is deleted, the journal's data no longer gets into it
+    // the journal needs a second name too: once the database is deleted, nothing moves the journal's data into it any
+    // more
     if (await isDatabase(place)) await link(`${place}-wal`, `${path}-wal`).catch(() => {});
   }
 }
@@ -631,7 +632,7 @@ async function movedByPrograms({ folder, held }: Watched, changes: FileChange[])
     for (const place of old && old.nlink > 1 ? made : []) {
       const { ino, dev } = await lstat(place).catch(() => ({ ino: 0, dev: 0 }));
       if (!old || ino !== old.ino || dev !== old.dev) continue;
-      // an agent may also rename a file, but then the program that writes it still has it open
+      // the file may also have been renamed by an agent, but then the program that writes it still has it open
       if (!(await ownersWriters([place])).size) moved.add(place).add(join(folder, rel));
     }
   }

@@ -1,4 +1,4 @@
-/** Writes a file so that the write can be undone, and undoes it. */
+/** Writes files in a way that can be undone, and undoes such writes. */
 import { dirname } from 'node:path';
 import { atomicCopy, atomicWrite, removeKnown } from '../foundation/atomic-write.ts';
 import { lstat, mkdir, rm, stat } from '../foundation/exact-names.ts';

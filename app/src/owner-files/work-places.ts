@@ -110,7 +110,7 @@ export async function adopt(whose: Whose, from = '') {
   );
 }
 
-/** The paths that the owner picked for the conversation that asks. They go with each of its requests. */
+/** The paths that the owner picked for a conversation. They go with each request of this conversation. */
 export function pickedPaths(origin: ActionOrigin): string[] {
   const place = placeOfAsker(origin);
   return place ? [workingFolder(place), ...place.files].filter(Boolean) : [];

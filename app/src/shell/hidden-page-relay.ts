@@ -36,7 +36,7 @@ export async function answerByRelay(
   const body =
     postDataEntries && Buffer.concat(postDataEntries.map(({ bytes = '' }) => Buffer.from(bytes, 'base64')));
   const answer = await relay(url, { method, headers, body }).catch(() => undefined);
-  // `hidden-page-watch.ts` reports this failure like those of other requests
+  // `hidden-page-watch.ts` reports this failure like that of any other request
   if (!answer) return session.send('Fetch.failRequest', { requestId, errorReason: 'ConnectionFailed' });
   return session.send('Fetch.fulfillRequest', {
     requestId,

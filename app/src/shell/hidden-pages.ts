@@ -79,7 +79,8 @@ async function openPage(ground: PageGround, options: HiddenPageOptions): Promise
     browser.on('Target.targetCreated', ({ targetInfo: made }) => {
       if (made.browserContextId !== browserContextId || made.type !== 'page' || made.targetId === targetId)
         return;
-      browser.send('Target.closeTarget', { targetId: made.targetId }).catch(() => {}); // closes windows that the page opens
+      // closes windows that the page opens
+      browser.send('Target.closeTarget', { targetId: made.targetId }).catch(() => {});
     }),
   );
   const lost = () => over.abort(new Error('The hidden page has crashed'));

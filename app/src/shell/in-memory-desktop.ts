@@ -23,7 +23,7 @@ export interface Computer {
   isFirstInstance: boolean;
   /** False if the system can't open web addresses. */
   opensAddresses: boolean;
-  /** The error when opening files; empty if it works. */
+  /** The error when opening files; empty if files can be opened. */
   refusesPaths: string;
   /** The result of showing a notice; null if the desktop never answers. */
   noticeOutcome: NoticeOutcome | null;

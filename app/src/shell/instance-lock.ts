@@ -62,7 +62,8 @@ function socketPath(profile: string) {
   const mark = sha256(profile).slice(0, 16);
   if (process.platform === 'win32') return `\\\\.\\pipe\\zevovozo-${mark}`;
   const path = join(profile, 'instance');
-  return path.length < 100 ? path : join(tmpdir(), `zevovozo-${process.getuid?.()}-${mark}`); // the paths of sockets are limited
+  // the paths of sockets are limited
+  return path.length < 100 ? path : join(tmpdir(), `zevovozo-${process.getuid?.()}-${mark}`);
 }
 
 /** When the socket's file was created. Undefined on Windows, where pipes disappear with their process. */

@@ -1,4 +1,4 @@
-// Exchanges messages with a page. Only its top document may use the bridge, and only on the expected origin.
+// Exchanges messages with a page. Only the page's top document may use the bridge, and only on the expected origin.
 import { receiveName, sendName, type FromPage, type ToPage } from '../shared/wire.ts';
 import { unheard, type Session } from './browser/pipe.ts';
 import { close, type Exchange } from './channels.ts';

@@ -33,7 +33,7 @@ async function readHistory(view: Session) {
 export function makeNavigation(emit: Emit) {
   const now = { address: '', title: '', isLoading: false };
   let guard: PageGuard | undefined;
-  let expected = ''; // the address that `load` opens; the guard is only asked about other ones
+  let expected = ''; // the address that `load` opens; the guard is only asked about other addresses
   let allowed = '';
   let isBeingEmptied = false; // the empty page may still arrive after the next load has begun
   let status = 0;
@@ -178,7 +178,8 @@ function keptModest({
   responseStatusCode: responseCode,
   responseHeaders = [],
 }: Protocol.Fetch.RequestPausedEvent): Protocol.Fetch.ContinueResponseRequest {
-  const policy = 'Permissions-Policy'; // replaces the site's own policy, which could only allow things that are denied anyway
+  // replaces the site's own policy, which could only allow things that are denied anyway
+  const policy = 'Permissions-Policy';
   const others = responseHeaders.filter(({ name }) => name.toLowerCase() !== policy.toLowerCase());
   return { requestId, responseCode, responseHeaders: [...others, { name: policy, value: NOT_BESIDE_OWNER }] };
 }

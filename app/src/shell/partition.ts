@@ -1,5 +1,5 @@
 // Storage, cookies and permissions of one partition. They can only be changed by a page in that partition, so a
-// temporary one is opened if needed.
+// temporary page is opened if needed.
 import type { Connection, Session } from './browser/pipe.ts';
 import { grant } from './browser/browser.ts';
 import type { LoopbackServer } from './browser/loopback-server.ts';

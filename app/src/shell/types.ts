@@ -20,7 +20,7 @@ export interface Shell {
   partition(name: string): Partition;
   /** Scales and encodes a picture of any type that browsers know. Rejects for other bytes. */
   fitPicture(bytes: Uint8Array, form: PictureForm): Promise<Picture>;
-  /** Joins pictures of the same width into one of this `height`, each with its top at `y`. */
+  /** Joins pictures of the same width into one picture of this `height`. `y` is the place of each part's top. */
   joinPictures(
     parts: { bytes: Uint8Array; y: number }[],
     height: number,
@@ -190,7 +190,7 @@ export interface ViewPlace extends Bounds {
 export interface ShellView extends ShellPage {
   /** The view's place; null while it is hidden. */
   readonly place: ViewPlace | null;
-  /** Shows or moves the view. If it was hidden, it appears above all others. */
+  /** Shows or moves the view. If it was hidden, it appears above all other views. */
   show(place: ViewPlace): void;
   /** Hides the view. The focus goes back to the window's page. */
   hide(): void;
@@ -205,7 +205,7 @@ export interface ShellWindow {
   isVisible(): boolean;
   isFocused(): boolean;
   isMinimised(): boolean;
-  /** Asks the browser whether the window is minimised. The browser also knows if the owner did that. */
+  /** Asks the browser whether the window is minimised, since the owner may have done that just now. */
   isMinimisedByNow(): Promise<boolean>;
   isDestroyed(): boolean;
   bounds(): Bounds;
@@ -241,7 +241,7 @@ export interface WindowEvents {
 export interface Seal {
   /** The rule for the barrier's script, as plain data. */
   rule: unknown;
-  /** All requests of the browser to this origin, also of workers, are also checked by `mayLeave`. */
+  /** `mayLeave` checks all requests of the browser to this origin, including those of workers. */
   origin: string;
   mayLeave(request: LeavingRequest): boolean;
 }
@@ -300,8 +300,8 @@ export interface ShellPage {
    */
   send(channel: string, ...values: unknown[]): void;
   /**
-   * Runs a script. In a foreign page it runs in an isolated world, without the page's own variables, and counts as a
-   * user gesture, which may open windows or play sound, only with `asGesture`.
+   * Runs a script. In a foreign page the script runs in an isolated world, without the page's own variables. Only with
+   * `asGesture` does such a script count as a user gesture, which may open windows or play sound.
    */
   run(script: string, options?: { asGesture?: boolean }): Promise<unknown>;
   /** Simulates input. Resolves when the page has handled the input. */
@@ -333,7 +333,7 @@ export type PageInput =
   | { type: 'wheel'; x: number; y: number; down: number };
 
 export interface PageEvents {
-  /** A new document has replaced the one before. */
+  /** A new document has replaced the previous one. */
   loading: [address: string];
   'document-ready': [];
   loaded: [];

@@ -17,7 +17,7 @@ import { makeWindowPlace } from './window-place.ts';
 export interface WindowGround extends PageGround {
   /** The X11 display; null if there is no X11 window manager. */
   display: Display | null;
-  /** Tells which window has the focus. If missing, only the documents tell this. */
+  /** Tells which window has the focus. If this is missing, only the documents tell which window has the focus. */
   keyboard: KeyboardFocus | undefined;
   screens: OpenScreens;
   windowFailed(error: unknown): void;
@@ -130,8 +130,8 @@ export function openWindow(
   }
 
   /**
-   * After a window was restored by the taskbar, the browser gives none of its pages the focus. This is set until the
-   * focus is given back.
+   * After a window was restored by the taskbar, the browser gives none of its pages the focus. This is true until the
+   * window's page has the focus again.
    */
   let lacksKeys = false;
   function giveKeysBack() {

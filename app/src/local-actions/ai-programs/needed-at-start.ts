@@ -1,4 +1,4 @@
-/** The few parts of AI programs that are needed when the app starts. All others are loaded later. */
+/** The few parts of the code for AI programs that are needed when the app starts. All other parts are loaded later. */
 import { rm } from 'node:fs/promises';
 import { leftovers } from '../../foundation/leftovers.ts';
 import type { SignInCardHandle, SignInRequest } from '../../shared/records/approval.ts';

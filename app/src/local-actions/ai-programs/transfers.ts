@@ -60,8 +60,8 @@ export function inputsOf(payload: Fields): JobInput[] {
 }
 
 /**
- * Downloads an input file and returns its name, which is never that of an existing file. If the download fails, no part
- * of the file remains.
+ * Downloads an input file and returns the new file's name. Never replaces an existing file. If the download fails, no
+ * part of the file remains.
  */
 export async function fetchAgentInput(input: JobInput, cwd: string, stopped: AbortSignal): Promise<string> {
   const { url } = input;

@@ -168,8 +168,8 @@ async function readPage(page: ShellPage, snapshotId: string): Promise<PageRead> 
 }
 
 /**
- * Takes a picture of the page, but not in a minimised window: it never delivers one, and the attempt would block all
- * later requests to its page.
+ * Takes a picture of the page, unless the window is minimised: such a window never delivers a picture, and asking for
+ * one would block all later requests to its page.
  */
 async function capture({
   window,

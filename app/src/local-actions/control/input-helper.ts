@@ -28,8 +28,8 @@ let helper: Helper | undefined;
 let chain: Promise<unknown> = Promise.resolve();
 
 /**
- * Sends a request to the helper. Resolves with the helper's reply, or rejects with its error. Aborting a request kills
- * the helper, which may still be typing.
+ * Sends a request to the helper. Resolves with the helper's reply, or rejects with the helper's error. Aborting a
+ * request kills the helper, which may still be typing.
  */
 export function psCommand(
   request: HelperRequest,

@@ -1,6 +1,6 @@
 /**
- * Functions that run inside the page that an agent controls. They are sent as source text, so each may use only its
- * arguments and what every page has.
+ * Functions that run inside the page that an agent controls. They are sent as source text, so each function may use
+ * only its arguments and what every page has.
  */
 
 export interface SnapshotElement {

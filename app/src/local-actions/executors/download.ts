@@ -20,7 +20,7 @@ import {
 } from './saving.ts';
 
 const writing = writingTo(downloadTarget);
-/** Actions whose card said that the file is new, so the owner didn't agree to replace one. */
+/** Actions whose card said that the file is new, so the owner didn't agree to replace a file. */
 const shownAsNew = new WeakSet<OutboxAction>();
 
 export const downloadFile: KindRow = {
@@ -47,7 +47,8 @@ export const downloadFile: KindRow = {
   async execute(allowed) {
     const { url = '', own_network } = allowed.request;
     await checkDownload(allowed);
-    const mayLeadHere = own_network || (isPlatformAddress(url) && (await liesHere(url))); // the platform itself may run on this computer
+    // the platform itself may run on this computer
+    const mayLeadHere = own_network || (isPlatformAddress(url) && (await liesHere(url)));
     const limits = mayLeadHere ? {} : outsideOnly;
     const { body, content_type } = await fetchWhole(url, allowed.signal, limits);
     await checkDownload(allowed); // checked again, because the target may have changed during the download

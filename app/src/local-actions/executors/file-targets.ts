@@ -14,14 +14,14 @@ type Payload = OutboxAction['payload'];
 
 const LONGEST_NAME = 180;
 
-/** The absolute path that an action names. Throws if it names none, before the owner is asked. */
+/** The absolute path that an action names. If there is none, this throws before the owner is asked. */
 export function requiredPath(named: unknown, otherwise = 'path is required'): string {
   const path = absolutePath(named);
   if (!path) throw new Error(otherwise);
   return path;
 }
 
-/** Where an action writes its file: at the path that it names, or else in Downloads. */
+/** Where an action writes its file: at the path that the action names, or else in Downloads. */
 export function targetPath(payload: Payload): string {
   return (
     absolutePath(textOrJson(payload.path).trim()) ?? join(shell.app.folder('downloads'), fileName(payload))

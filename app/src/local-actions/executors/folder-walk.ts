@@ -131,8 +131,8 @@ export function fileNamePattern(glob: string): (name: string) => boolean {
 }
 
 /**
- * Returns a function that a long search calls regularly. It pauses the search now and then, since the windows are
- * served by the same thread.
+ * Returns a function that a long search calls regularly. This function pauses the search now and then, since the
+ * windows are served by the same thread.
  */
 export function makePace(signal: AbortSignal) {
   let since = performance.now();

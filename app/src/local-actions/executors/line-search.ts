@@ -8,7 +8,7 @@ const LONGEST_QUERY = 400;
 const LONGEST_TESTED_LINE = 2000;
 /** How long a pattern may block the thread at a time. */
 const TURN_MS = 40;
-/** How long the search pauses between these times; enough for a window's request and its answer. */
+/** How long the search then pauses before it blocks the thread again; enough for a window's request and its answer. */
 const OTHERS_TURN_MS = 15;
 /**
  * If a single line takes this many turns, the search fails. One turn proves nothing: on a busy computer it may pass
@@ -35,8 +35,8 @@ export function lineSearch(query: string, isPattern: boolean): LineSearch {
 
 /**
  * Returns a quick test that saves decoding most files: false if a file's bytes can't contain the query. Only queries in
- * plain ASCII can be tested so. The Kelvin sign and the dotted capital I are the only other letters that become ASCII
- * in lower case.
+ * plain ASCII can be tested in this way. The Kelvin sign and the dotted capital I are the only other letters that
+ * become ASCII in lower case.
  */
 export function bytesTest(query: string, isPattern: boolean): (bytes: Buffer) => boolean {
   if (isPattern || /[^ -~]/.test(query)) return () => true;

@@ -17,7 +17,7 @@ const SNIFFED_BYTES = 1024 * 1024;
 
 /**
  * Allows files that the policy allows without asking, and files from the page's own folder. A frame may not show files
- * from that folder, or the page's picture could show any document in it.
+ * from that folder, or the page's picture could show any document in the folder.
  */
 export function readRule(asked: Asked): ReadRule {
   const { url, ...approved } = asked.request;

@@ -66,7 +66,7 @@ export function isLocalAddress(address: string): boolean {
 export function visitPage(visit: Visit): Promise<{ report: PageReport; jpeg?: Buffer }> {
   const { address, width, settleMs, mayRead, mayView, signal } = visit;
   const troubles: PageTrouble[] = [];
-  /** The address that stands for "file://" in this page; the app serves the page's files there. */
+  /** The address at which the app serves the page's files. It stands for "file://" in the page. */
   let filesOrigin: string | undefined;
   /** Addresses of files that were opened as the page itself. */
   const pages = new Set<string>();
@@ -84,8 +84,8 @@ export function visitPage(visit: Visit): Promise<{ report: PageReport; jpeg?: Bu
     // otherwise a frame in a file could show a local server without the owner being asked
     if (isLocalAddress(address)) return !barrier || mayView(address);
     if (kind === 'page') return false;
-    // the barrier checks the host when it connects; looking the host up here would hide from the barrier that a request
-    // is running
+    // with a barrier, the host is checked when the request is sent: during a look-up here, the barrier wouldn't know
+    // yet that a request is running
     return barrier ? !isPrivateHost(hostname) : liesHere(address).then((isHere) => !isHere);
   }
 
@@ -154,7 +154,7 @@ async function pictureOf(page: HiddenPage): Promise<Buffer | undefined> {
 }
 
 /**
- * The page's errors and refused addresses for the report. Those of served files begin with "file://", as the agent
+ * The page's errors and refused addresses for the report. Served files are named with "file://" again, as the agent
  * knows them.
  */
 function listed(troubles: PageTrouble[], filesOrigin: string | undefined) {

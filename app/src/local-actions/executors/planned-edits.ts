@@ -55,7 +55,10 @@ export async function planEdit(path: string, given: unknown): Promise<EditPlan> 
   return { before, after, bytes, madeFrom: sha256(raw) };
 }
 
-/** Applies the edits one after the other, each to the result of the one before. If one edit fails, none is made. */
+/**
+ * Applies the edits in their order, each to the text that the previous edit has made. If one edit fails, the file isn't
+ * changed.
+ */
 function applyEdits(text: string, edits: readonly unknown[]) {
   let edited = text;
   const replacements: Replacement[] = [];
@@ -97,8 +100,8 @@ const withPlainEnds = (text: string) => text.replaceAll('\r\n', '\n');
 const countEnds = (text: string) => text.match(/\n/g)?.length ?? 0;
 
 /**
- * Restores the line ends of a file with both kinds: lines that weren't edited keep theirs, new lines get the more
- * frequent kind. In a spreadsheet's export the kind tells the end of a row from a line break within a cell.
+ * Restores the line ends of a file with both kinds: lines that weren't edited keep their line end, new lines get the
+ * more frequent kind. In a spreadsheet's export the kind tells the end of a row from a line break within a cell.
  */
 function withEndsOf(original: string, edited: string, replacements: Replacement[]): string {
   const ends = original.match(/\r?\n/g) ?? [];

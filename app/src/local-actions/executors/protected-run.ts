@@ -38,7 +38,7 @@ export function makeProtectedRuns({
     return isStale ? undefined : held;
   }
 
-  /** Whether commands should run protected. This computer counts as able to do that until a probe says otherwise. */
+  /** Whether commands should run protected. Until a probe fails, it is assumed that this computer can do that. */
   function wanted(): boolean {
     return system === 'win32' && enabled('sandbox') && (currentAnswer()?.available ?? true);
   }

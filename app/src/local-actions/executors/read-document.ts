@@ -82,7 +82,7 @@ function textOf(answer: unknown) {
   return { ...read, no_text: true, note };
 }
 
-/** Whether the platform found no text in the file. It says so with a code or with exactly this sentence. */
+/** Whether the platform found no text in the file. The platform says so with a code or with exactly this sentence. */
 function saysNoText(failure: unknown): boolean {
   if (!(failure instanceof PlatformError) || failure.status !== 422) return false;
   const { detail }: { detail?: unknown } = Object(failure.data);

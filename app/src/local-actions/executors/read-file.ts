@@ -34,8 +34,8 @@ async function readWhole(path: string) {
 }
 
 /**
- * Tells the agent about an unusual encoding: a file that the agent writes gets another one, which other programs may
- * not expect.
+ * Tells the agent about an unusual encoding: a file that the agent writes is UTF-8 again, which other programs may not
+ * expect.
  */
 const toldEncoding = (encoding: TextEncoding) => (encoding === 'utf-8' ? {} : { encoding });
 

@@ -32,8 +32,8 @@ export function writingTo(targetOf: (payload: OutboxAction['payload']) => string
 }
 
 /**
- * Whether the file is too large for a backup. False also if the file can't be read: that is reported after the path has
- * been judged.
+ * Whether the file is too large for a backup. False also if the file can't be read: this failure is reported only after
+ * the path has been judged.
  */
 const isTooLargeToKeep = (path: string) =>
   stat(path).then(

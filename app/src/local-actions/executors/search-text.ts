@@ -30,7 +30,7 @@ interface Piece {
   path: string;
   text: string;
   firstLine: number;
-  /** The counts up to this file. If the search ends here, files that were read ahead aren't counted. */
+  /** The counts up to this file. If the search ends in this piece, files that were read ahead aren't counted. */
   counts: Counts;
 }
 

@@ -15,8 +15,8 @@ import type { LoopbackServer } from './loopback-server.ts';
 const hostSource = 'http://host.zevovozo.localhost';
 
 /**
- * The origin of an Isolated Web App. The id in the origin is 35 bytes in base32: 32 that we choose, then 0 0 2 for
- * "served by a local server".
+ * The origin of an Isolated Web App. The id in the origin is 35 bytes in base32: 32 bytes that we choose, then 0 0 2
+ * for "served by a local server".
  */
 function appOrigin(name: string) {
   const bytes = Buffer.concat([createHash('sha256').update(name).digest(), Buffer.from([0, 0, 2])]);
@@ -81,7 +81,8 @@ export async function startBrowser(options: BrowserOptions): Promise<Connection>
 
 /** Features that no page may have, in any browser. */
 const UNSAFE = [
-  'IsolateSandboxedIframes', // sandboxed frames with a process of their own would run before they get the shell's scripts
+  // sandboxed frames with a process of their own would run before they get the shell's scripts
+  'IsolateSandboxedIframes',
   // the browser itself sends reports and sign-in requests for sites, past all request filters
   ...['Reporting', 'NetworkErrorLogging', 'FedCm'],
   // a page in a view that asks for a digital credential ends the whole browser
@@ -191,7 +192,8 @@ async function lettersOfNames(locale: string): Promise<NodeJS.ProcessEnv> {
   if (process.platform !== 'linux') return {};
   const asked = await promisify(execFile)('locale', ['charmap']).catch(() => undefined);
   if (!asked || asked.stdout.trim() === 'UTF-8') return {};
-  return { LC_ALL: 'C.UTF-8', LANGUAGE: locale.replace('-', '_') }; // `LANGUAGE` keeps the language, which `LC_ALL` would change too
+  // `LANGUAGE` keeps the language, which `LC_ALL` would change too
+  return { LC_ALL: 'C.UTF-8', LANGUAGE: locale.replace('-', '_') };
 }
 
 /** Grants permissions to an origin until the browser ends. */

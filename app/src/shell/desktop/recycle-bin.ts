@@ -14,7 +14,8 @@ import {
 import { errorCode, isThere } from '../../foundation/file-errors.ts';
 
 export async function moveToBin(given: string) {
-  const path = join(await realpath(dirname(resolve(given))), basename(resolve(given))); // a link is moved itself, not its target
+  // a link is moved itself, not its target
+  const path = join(await realpath(dirname(resolve(given))), basename(resolve(given)));
   const { bin, noted } = await binFor(path);
   for (const part of ['files', 'info']) await makeOnce(join(bin, part));
   const { place, note } = await reserve(bin, basename(path), noteFor(noted));

@@ -90,8 +90,8 @@ type State = keyof Display['atoms'];
 export const panelStates: State[] = ['_NET_WM_STATE_ABOVE', '_NET_WM_STATE_SKIP_TASKBAR'];
 
 /**
- * Hides a window, also from the taskbar. Its pages still count as visible for the browser. When shown again, the window
- * has `nextStates`, or else its old states.
+ * Hides a window, also from the taskbar. The window's pages still count as visible for the browser. When shown again,
+ * the window has `nextStates`, or else its old states.
  */
 export async function hideWindow(display: Display, id: number, nextStates?: State[]) {
   const { X, root, atoms } = display;

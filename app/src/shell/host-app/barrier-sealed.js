@@ -7,7 +7,7 @@
     const name = `${type}`;
     return lastMoments.has(name) ? undefined : listen.call(this, name, ...others);
   };
-  // `when` is another way to listen to events
+  // `when` is another function by which a page can listen to events
   const { when } = EventTarget.prototype;
   if (when)
     EventTarget.prototype.when = function (type, options) {
@@ -47,7 +47,8 @@
   watchLinks(globalThis);
   const { attachShadow } = Element.prototype;
   Element.prototype.attachShadow = function (options) {
-    return watchLinks(attachShadow.call(this, options)); // in a closed shadow root, the clicked link is only visible inside
+    // in a closed shadow root, the clicked link is only visible inside
+    return watchLinks(attachShadow.call(this, options));
   };
   HTMLElement.prototype.click = function () {
     asPlainLink(this); // listeners miss links that aren't in the document

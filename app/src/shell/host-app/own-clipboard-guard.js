@@ -32,7 +32,7 @@
     };
   EventTarget.prototype.addEventListener = forClipboard(addEventListener);
   EventTarget.prototype.removeEventListener = forClipboard(removeEventListener);
-  // `when` is another way to listen to events
+  // `when` is another function by which a page can listen to events
   const { when } = EventTarget.prototype;
   const filter = globalThis.Observable?.prototype.filter;
   if (when)
@@ -65,7 +65,8 @@
     return run(this, `${command}`, showUi, value);
   };
 
-  // Replaces the clipboard functions, which the browser denies here, since they would use the owner's clipboard.
+  // Replaces the clipboard functions, which the browser denies in this view, since they would use the owner's
+  // clipboard.
   const refuse = () => {
     throw new DOMException('Write permission denied.', 'NotAllowedError');
   };

@@ -46,8 +46,10 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
   function isLeftToBrowser(event) {
     const { key, shiftKey, altKey } = event;
     const types = /^(\P{Cc}|Dead)$/u.test(key);
-    if (event.keyCode === 229 || (types && event.getModifierState('AltGraph'))) return true; // 229: handled by an input method
-    if (isMac && !event.metaKey && (types || moves.test(key))) return true; // on macOS Option types characters and Control edits
+    // 229: handled by an input method
+    if (event.keyCode === 229 || (types && event.getModifierState('AltGraph'))) return true;
+    // on macOS Option types characters and Control edits
+    if (isMac && !event.metaKey && (types || moves.test(key))) return true;
     if (altKey) return !event.ctrlKey && !shiftKey && /^(ArrowUp|ArrowDown|F4| )$/.test(key);
     if (!hasCommand(event))
       return types || moves.test(key) || others.test(key) || key === (shiftKey ? 'F10' : 'Escape');
@@ -70,7 +72,7 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
 
   /** Keys that were pressed after a shortcut, before the window's own page has the focus. They are forwarded too. */
   let late;
-  /** How long keys may still arrive here after this page has lost the focus. */
+  /** How long keys may still arrive at this page after the page has lost the focus. */
   const stragglersMs = 150;
   /** The longest time for which this page forwards its keys after a shortcut. */
   const mostLateMs = 4000;
@@ -196,7 +198,7 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
   document.addEventListener('DOMContentLoaded', () => {
     const root = document.documentElement;
     if (window !== top || !root) return;
-    // the theme is stored for the next start, so that its first colour is right
+    // the theme is stored for the next start, so that the window begins with the right colour
     if (isOurs) follow('theme', () => root.dataset.theme ?? '', root, { attributeFilter: ['data-theme'] });
     const anyText = { subtree: true, childList: true, characterData: true };
     follow('title', () => document.title.slice(0, 500), document.head ?? root, anyText);
