@@ -81,7 +81,7 @@ import { takeDroppedFiles, typeInPanel } from './writing/writing-box.ts';
 /** The demo's code, only loaded when the demo runs. */
 const demo = DEMO ? import('./demo/demo.ts') : undefined;
 
-/** On the map a demo scene begins with its agents in sight. */
+/** Brings the agents of a demo scene into sight, if the map is shown. */
 const frameScene = (agentId: string) => (shownView() === 'map' ? focusSubtree(agentKey(agentId)) : undefined);
 
 async function boot() {
@@ -148,7 +148,10 @@ async function boot() {
   });
 }
 
-/** False only if sign-in was refused. After any other failure loading the team fails too, and offers to try again. */
+/**
+ * Whether there is a token. False only if sign-in was refused. After any other failure loading the team fails too, and
+ * offers to try again.
+ */
 async function hasToken() {
   try {
     return (await readyToken()) !== '';

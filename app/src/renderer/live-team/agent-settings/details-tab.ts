@@ -30,7 +30,9 @@ export function detailsTab(agent: Agent): HTMLElement {
   };
   const save = h('button.primary', { type: 'button', onclick: () => sendChanges(agent) }, t('ag_save'));
   for (const key of FIELDS) controls[key].oninput = () => noteChanged(key, controls[key].value, agent);
-  /** Shown below a field that somebody else has changed too: the value that is saved now. */
+  /**
+   * The lines below the fields. If somebody else has changed a field too, its line shows the value that is saved now.
+   */
   const others = Object.fromEntries(FIELDS.map((key) => [key, h('small.ag-now', { dir: 'auto' })])) as Record<
     Field,
     HTMLElement

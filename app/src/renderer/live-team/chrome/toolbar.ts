@@ -198,7 +198,7 @@ export function updateCounts() {
   paintEmpty(matches);
 }
 
-/** Shown in place of the cards while the team has no agents. */
+/** Makes what is shown in place of the cards while the team has no agents. */
 let firstRun = (): HTMLElement => h('p', t('empty'));
 export const offerFirstRun = (invitation: typeof firstRun) => void (firstRun = invitation);
 

@@ -22,7 +22,7 @@ export function openOnPlainClick(link: HTMLAnchorElement, picture: HTMLImageElem
   });
 }
 
-/** `failed` is called if the picture can't be loaded. */
+/** A link that shows a picture. `failed` is called if the picture can't be loaded. */
 function pictureLink(path: string, alt: string, failed: (link: HTMLElement) => void) {
   const picture = h('img', { alt, loading: 'lazy' });
   const link = h('a.file-pic', { href: path, dataset: { path }, ...apart }, picture);

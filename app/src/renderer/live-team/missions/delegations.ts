@@ -162,7 +162,7 @@ export function onDelDone(mission: Mission, event: RunEvent, state: 'done' | 'fa
   edgesChanged.tell();
 }
 
-/** While helpers work, the agent's card says how many of them are done. */
+/** Updates the agent's card while helpers work: the card says how many of them are done. */
 export function updateWaiting(mission: Mission) {
   const { dels, finished, runState, agentId } = mission;
   if (finished || !dels.size || runState !== 'pending') return;

@@ -271,7 +271,7 @@ const runStates: Record<string, RunState> = {
   run_cancelled: 'cancelled',
 };
 
-/** Returns whether the owner sees anything of the event. */
+/** Shows an event of the mission's run. Returns whether the owner sees any change. */
 function applyEvent(mission: Mission, event: RunEvent): boolean {
   if (mission.finished && !isFollowed(mission)) return false;
   const { event_type, metadata, title } = event;

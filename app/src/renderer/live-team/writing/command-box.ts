@@ -41,7 +41,7 @@ interface Surroundings {
   anchorOf(agentId: string): Anchor | undefined;
   focusCard(agentId: string): void;
   reveal(agentId: string): void;
-  /** In a narrow window the box is a sheet at the bottom. */
+  /** True in a narrow window, where the box is a sheet at the bottom. */
   isSheet(): boolean;
 }
 
@@ -133,7 +133,7 @@ export function buildCmd(around: Surroundings) {
   followKeyboard();
 }
 
-/** On phones, keeps the sheets above the on-screen keyboard. */
+/** Keeps the sheets above the on-screen keyboard of a phone. */
 function followKeyboard() {
   const seen = globalThis.visualViewport;
   const follow = () => {

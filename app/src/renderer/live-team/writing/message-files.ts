@@ -91,7 +91,7 @@ function newRecord(file: File): FileRecord {
   };
 }
 
-/** False if the owner has removed the file before it could be read. */
+/** Whether a file is still attached. The owner may have removed it before it could be read. */
 const isThere = (agentId: string, record: FileRecord) => attList(agentId).includes(record);
 
 async function attRead(agentId: string, record: FileRecord, file: File, caption: string) {

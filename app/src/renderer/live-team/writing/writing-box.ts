@@ -186,7 +186,10 @@ function fileChip(box: WritingBox, file: FileRecord) {
 export const sentChip = ({ kind, name }: FileName) =>
   h('span.box-chip', { title: name }, ico(attIcon(kind)), h('b', { dir: 'auto' }, name));
 
-/** Files dropped on an agent's card go to that agent. Files dropped outside of cards and boxes are refused. */
+/**
+ * Lets agents' cards take dropped files. Files dropped on a card go to its agent; files dropped outside of cards and
+ * boxes are refused.
+ */
 export function takeDroppedFiles(cards: HTMLElement, openBox: (agentId: string) => void) {
   document.body.append(chooser);
   chooser.onchange = () => {

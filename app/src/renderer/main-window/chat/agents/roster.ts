@@ -49,7 +49,10 @@ export function startRoster() {
   readWithRoster(loadDelegations);
 }
 
-/** `read` runs with every load of the roster, which is drawn once `read` is done. `read` reports its own failures. */
+/**
+ * Registers `read`, which runs with every load of the roster. The roster is drawn once `read` is done. `read` reports
+ * its own failures.
+ */
 export function readWithRoster(read: () => Promise<unknown>) {
   besideReads.push(read);
 }

@@ -196,7 +196,10 @@ async function connect(shown: Shown) {
     agentId: agent_id,
     conversationId: conversation_id,
   });
-  /** If the conversation was reopened meanwhile, its new card still shows "working": make it usable again. */
+  /**
+   * The card as it is after the decision was sent. If the conversation was reopened meanwhile, its new card still shows
+   * "working", so it is made usable again.
+   */
   function cardAfter() {
     const card = cardNow(shown);
     if (card !== shown && card.view.stage === 'working') change(card, { stage: 'idle' });

@@ -191,7 +191,7 @@ function takeResult(asked: Question, result: SendResult) {
   end(asked, 'stale');
 }
 
-/** While a question is open, a message from the composer is sent as its answer. */
+/** Takes a message from the composer as the answer, while a question is open. */
 function claimComposer() {
   const { open } = visit();
   if (!open) return undefined;

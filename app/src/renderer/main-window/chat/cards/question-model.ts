@@ -117,7 +117,7 @@ export function waitingMessage(messages: ChatMessage[]): ChatMessage | 'closed' 
   return undefined;
 }
 
-/** For a waiting message without its question: the newest question that its run asked. */
+/** The newest question that a run asked, for a waiting message that doesn't contain its question. */
 export function questionInLog(runs: ActivityLogRun[], extra: Partial<Question>): Question | null {
   for (const { id, events = [] } of runs) {
     if (id && extra.run_id && id !== extra.run_id) continue;

@@ -44,7 +44,7 @@ export function onBoxEdited(listener: () => void) {
   box().addEventListener('input', listener);
 }
 
-/** `paint` runs whenever the content of the box changes, no matter who changed it. */
+/** Registers `paint`, which runs whenever the content of the box changes, no matter who changed it. */
 export function paintWithBox(paint: () => void) {
   painters.push(paint);
   onBoxEdited(paint);

@@ -3,7 +3,7 @@
 import type { Renamed } from '../../ground/place/index.ts';
 import { emptyDraft, type Draft } from './outgoing-text.ts';
 
-/** `conversationId` is the conversation's key; empty for a new conversation that hasn't begun. */
+/** The place of a draft. `conversationId` is the conversation's key; empty for a new conversation that hasn't begun. */
 export interface DraftPlace {
   agentId: string;
   conversationId: string;
@@ -178,7 +178,10 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     };
   }
 
-  /** Only one second box exists at a time. Attachments stay in the draft, because the second box doesn't show them. */
+  /**
+   * Shows the draft of another conversation in a second text box. Only one such box exists at a time. Attachments stay
+   * in the draft, because the second box doesn't show them.
+   */
   function secondBox(place: DraftPlace, showText: (text: string) => void): SecondBox {
     const own: typeof second = (second = { place, show: showText });
     showText(draftAt(place).text);
@@ -305,7 +308,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
   };
 }
 
-/** For a sent draft that couldn't be stored: its text is lost only if the app is killed before the delivery. */
+/** Reports a sent draft that couldn't be stored. Its text is lost only if the app is killed before the delivery. */
 const unsafe = (failure: unknown) => console.error('A message on its way was not noted', failure);
 
 const hasContent = ({ text, attachments }: Draft) => text.trim() !== '' || attachments.length > 0;

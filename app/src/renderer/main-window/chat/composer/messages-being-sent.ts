@@ -122,7 +122,7 @@ export function startMessagesBeingSent() {
   });
 }
 
-/** Also shows sent messages in a second transcript. */
+/** Registers a second transcript, which shows sent messages too. */
 export const alsoShownIn = (find: Shown) => void shown.push(find);
 
 /** Draws the messages that a freshly read conversation doesn't list yet. True if one of them begins a run. */

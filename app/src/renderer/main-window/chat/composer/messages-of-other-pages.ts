@@ -17,7 +17,7 @@ const account = () => state.user?.id ?? '';
 /** True once this page shows the messages of earlier pages. After a new sign-in, all messages are from this page. */
 let isTakenUp = false;
 
-/** Call this last: the work waits until the first view is drawn. */
+/** Call this last: the messages are looked for once the first view is drawn. */
 export function showMessagesOfOtherPages() {
   whenSignedIn(() => requestIdleCallback(() => void takeUp(), { timeout: 2000 }), { wait: true });
   qv2.onMessageLeaves((id) => void takeUpNew(id).catch(notTakenUp));

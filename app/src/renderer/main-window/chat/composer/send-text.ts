@@ -60,7 +60,9 @@ export function startSendingText(open: typeof openConversation) {
   onPlace('entered', () => hideNotice(unsentKey(openPlaceKeys())));
 }
 
-/** `fields` is called for every message. The message waits for the returned fields and includes them. */
+/**
+ * Registers `fields`, which is called for every message. The message waits for the returned fields and includes them.
+ */
 export function addToSend(fields: MoreFields) {
   moreFields.push(fields);
 }
@@ -156,8 +158,8 @@ interface Meeting {
 }
 
 /**
- * For a message to an agent that is already running in the conversation: the message joins the run, or is queued if the
- * run doesn't take it.
+ * Handles a message to an agent that is already running in the conversation: the message joins the run, or is queued if
+ * the run doesn't take it.
  */
 async function meetRun(
   one: Outgoing,
@@ -180,10 +182,7 @@ async function meetRun(
   return { ok: true, run_id: runId };
 }
 
-/**
- * For a message that was written before the agent's newest conversation was known: moves the message into that
- * conversation.
- */
+/** Moves a message into the agent's newest conversation, which wasn't known yet when the message was written. */
 async function joinNewest(one: Outgoing, asked: Promise<string> | undefined) {
   const newest = await asked;
   if (!newest) return;

@@ -13,7 +13,7 @@ import { relTime } from '../../../words/relative-time.ts';
 import { place } from '../../ground/place/index.ts';
 
 interface Neighbours {
-  /** `writtenAt` is the time of the message that was found. */
+  /** Opens a conversation at the message that was found. `writtenAt` is the time of this message. */
   openHit(agentId: string, conversationId: string, writtenAt: string): unknown;
   /** Shows the list of conversations again, when the query is too short. */
   showList(): void;

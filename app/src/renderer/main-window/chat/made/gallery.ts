@@ -82,7 +82,7 @@ function paintList(body: HTMLElement, { enabled, artifacts }: ArtifactList) {
   paintCards(grid, distinctArtifacts(artifacts));
 }
 
-/** An unchanged card stays, with its focus and with the place where its file was saved. */
+/** Draws the cards. An unchanged card stays, with its focus and with the place where its file was saved. */
 function paintCards(grid: HTMLElement, artifacts: Artifact[]) {
   const drawn = new Map(
     [...grid.querySelectorAll<HTMLElement>('.artifact-card')].map((card) => [card.dataset.shows, card]),

@@ -2,7 +2,7 @@
 // visible part, and stops loading when it has left the page, whoever removed it.
 import { nearnessObserver } from '../../../shared/when-near.ts';
 
-/** `gone` is aborted once the frame has left the page. */
+/** Loads the content of a frame. `gone` is aborted once the frame has left the page. */
 type Fill = (frame: HTMLElement, gone: AbortSignal) => Promise<void>;
 
 const tag = 'media-frame';

@@ -16,7 +16,7 @@ export interface LiveRun {
 }
 
 type Handler = (event: RunEvent, run: LiveRun) => void;
-/** `words` is the text of the step's row; empty if the step has no row. */
+/** Handles a step. `words` is the text of the step's row; empty if the step has no row. */
 type StepHandler = (event: RunEvent, words: string, run: LiveRun) => void;
 
 const owners = new Map<string, Handler>();

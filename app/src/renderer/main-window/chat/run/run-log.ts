@@ -5,7 +5,7 @@ import type { ArtifactList } from '../../../../shared/records/media.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { stateOfVisit, place, stillHere, whenSettled } from '../../ground/place/index.ts';
 
-/** `id` is the run's id, whichever field the platform sent it in. */
+/** A run of the activity log. `id` is the run's id, whichever field the platform sent it in. */
 export type LoggedRun = ActivityLogRun & { id: string };
 
 const loggedRuns = sharedAnswer(async (agentId, conversationId): Promise<LoggedRun[]> => {

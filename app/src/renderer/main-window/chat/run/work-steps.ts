@@ -34,7 +34,7 @@ interface WorkSteps {
   live?: Live;
   /** All groups since the conversation was opened, oldest first. */
   kept: StepsBlock[];
-  /** By group: the id of the reply that it led to, known once its run has settled. */
+  /** The id of the reply that each group led to, known once the group's run has settled. */
   anchors: Map<StepsBlock, string>;
   /** Runs of the activity log whose reply isn't on screen yet. */
   unplaced: LoggedRun[];
@@ -207,7 +207,7 @@ function moveAboveAnswers(steps: WorkSteps) {
       .rows()
       .map(({ message, element }) => [idOf(message), element]),
   );
-  /** By row: the group that was placed above it last. */
+  /** The group that was placed last above each row. */
   const topmost = new Map<Element, Element>();
 
   for (const block of steps.kept.toReversed()) {

@@ -92,7 +92,7 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
     }
   }
 
-  /** If a local row already shows this message, that row becomes the row of the stored message. */
+  /** Finds the local row that already shows this message, and makes it the row of the stored message. */
   function adopt(message: ChatMessage) {
     for (const row of local) {
       if (!row.element.parentNode || isOwners(row.message) !== isOwners(message)) continue;

@@ -11,7 +11,7 @@ const layOut = ({ style }: HTMLElement) => void (style.contentVisibility = 'visi
 const letBe = ({ style }: HTMLElement) => void (style.contentVisibility = '');
 
 export function measureOutOfSight(scroller: HTMLElement, rows: HTMLElement) {
-  /** By row: the width at which it was measured. */
+  /** The width at which each row was measured. */
   const measuredFor = new WeakMap<Element, number>();
   let timer: number | undefined;
 

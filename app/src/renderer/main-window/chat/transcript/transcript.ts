@@ -56,7 +56,10 @@ export interface Transcript {
   startReply(): StreamedReply;
   /** Scrolls to the message written at `writtenAt`, even on an earlier page, and marks it for a moment. */
   leadTo(writtenAt: string): Promise<void>;
-  /** After painting the messages of a finished run: shows the replies that weren't stored, before the answer. */
+  /**
+   * Shows the replies that the platform hasn't stored, before the answer. Call this after painting the messages of a
+   * finished run.
+   */
   keepStreamedReplies(streamed: StreamedReply[], messages: ChatMessage[]): void;
 
   /** Keeps a card below all rows, until it is removed or the transcript is cleared. */

@@ -8,7 +8,10 @@ export interface TurnPage {
   title: string;
 }
 
-/** One row for each page, even if it was reached with "www.", a closing slash, a query or a part after "#". */
+/**
+ * The pages that were visited. A page has only one row, even if it was reached with "www.", a closing slash, a query or
+ * a part after "#".
+ */
 export function turnPages(visited: readonly Pick<Artifact, 'url' | 'title' | 'tool'>[]): TurnPage[] {
   const pages = new Map<string, TurnPage>();
   for (const { url, title: given, tool } of visited) {

@@ -62,7 +62,10 @@ export function workingShortcuts(): Shortcut[] {
   return SHORTCUTS.filter(({ choice }) => typeof choice !== 'string' || destinations.has(choice));
 }
 
-/** The longest wait for the keys that the other page holds back. A page that is gone never sends them. */
+/**
+ * The longest wait for keys that the owner typed in another page right after a shortcut. That page holds the keys back,
+ * and never sends them if it is gone.
+ */
 const mostLateMs = 5000;
 
 /** Listens to the keys in the capture phase, so that a list or the composer doesn't also react to Alt+↓. */

@@ -41,7 +41,7 @@ export function switchBusiness(id: string): Promise<void> {
   return lastSwitch;
 }
 
-/** Resolves once no change of business is under way. */
+/** A promise that resolves once no change of business is under way. */
 export const switchesDone = () => lastSwitch;
 
 async function open(id: string) {

@@ -13,7 +13,7 @@ import { sectionWith } from './section.ts';
 const mostRows = 8;
 const longestTip = 600;
 
-/** `entries` are the problems, newest first. */
+/** The section that lists the problems. `entries` come newest first. */
 export function problemsSection(entries: CrashEntry[], onCleared: () => unknown): HTMLElement {
   if (!entries.length) return sectionWith('problems_title', 'problems_none');
 

@@ -33,7 +33,7 @@ export function resetGrips() {
   for (const reset of all) reset();
 }
 
-/** For an `apply` that sets the size as a CSS property. */
+/** Sets a size as a CSS property. For the `apply` of a grip. */
 export function setSize({ style }: HTMLElement, property: string, size: number | null) {
   style.setProperty(property, size === null ? null : `${size}px`);
 }

@@ -20,7 +20,7 @@ export interface Notice {
    * screen.
    */
   everywhere?: boolean;
-  /** For a notice about one conversation: the notice shows only while `isHere` returns true. */
+  /** Given for a notice about one conversation, which shows only while `isHere` returns true. */
   isHere?(): boolean;
   /**
    * True if the form in an open dialog can't be sent before the owner acts, so that the notice also shows in that

@@ -27,7 +27,7 @@ export interface PlacedPage {
 /** The placed pages that are visible now. */
 const inSight = new Set<PageMover>();
 export const isPageInSight = () => inSight.size > 0;
-/** With this attribute the stylesheet keeps important things from being covered by a placed page. */
+/** Sets the attribute with which the stylesheet keeps important things from being covered by a placed page. */
 const markWindow = () => void document.documentElement.toggleAttribute('data-page-in-sight', isPageInSight());
 
 const SMALLEST = 40;

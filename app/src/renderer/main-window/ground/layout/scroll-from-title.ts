@@ -1,5 +1,5 @@
 const LINE = 40;
-/** The part of a page by which the page keys scroll. */
+/** The part of the visible height that Page Up and Page Down scroll. */
 const PAGE = 0.875;
 
 /**

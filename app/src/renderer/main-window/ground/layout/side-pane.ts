@@ -12,7 +12,7 @@ import { onPanelLeave } from './workspace-pane.ts';
 
 export interface SideTab {
   id: string;
-  /** If the tab is already open, its title and icon stay as they are. */
+  /** The tab's name. If the tab is already open, its title and icon stay as they are. */
   title: Words;
   icon?: string;
 }
@@ -37,7 +37,7 @@ export const sidePane = {
   tab: () => current,
   /** True if the pane is open on this tab. */
   shows: (id: string) => isOpen && current === id,
-  /** False in a narrow window, where a view opens as a panel in place of the chat. */
+  /** Whether there is room for the side pane. In a narrow window, views open as a panel in place of the chat. */
   hasRoom: () => innerWidth >= WINDOW_MIN,
   /** True if the tab of the agent's browser has something to show. */
   hasLiveView: () => Boolean(built?.browserNote.classList.contains('hidden')),
@@ -49,9 +49,9 @@ export const sidePane = {
   hide,
 
   /**
-   * For another pane beside the chat. `needs` returns the smallest width of that pane and the chat together, or 0 while
-   * the pane is closed. If the window is too narrow for all three, the pane that was opened last is shown. If the side
-   * pane was opened last, the layout has the class `side-crowded`, and the other pane is hidden.
+   * Announces another pane beside the chat. `needs` returns the smallest width of that pane and the chat together, or 0
+   * while the pane is closed. If the window is too narrow for all three, the pane that was opened last is shown. If the
+   * side pane was opened last, the layout has the class `side-crowded`, and the other pane is hidden.
    */
   shareRoomWith: (needs: () => number) => void neighbours.push(needs),
   /** Call this when the width that another pane needs has changed. */
@@ -217,7 +217,7 @@ function addTab({ id, title, icon = 'file' }: SideTab) {
   return tab;
 }
 
-/** If there isn't room for the names of all tabs, only the open tab shows its name. */
+/** Shows only the open tab's name if there isn't room for the names of all tabs. */
 function fitTabs() {
   if (!built || !isOpen) return;
   const { strip } = built;

@@ -92,7 +92,7 @@ function fold(on: boolean) {
 }
 
 /**
- * In the folded strip, an icon or picture has its name as a tooltip. The tooltip is set when the pointer or focus
+ * Gives an icon or picture in the folded strip its name as a tooltip. The tooltip is set when the pointer or focus
  * enters, so that rows added later have one too.
  */
 function nameInStrip({ target }: Event) {

@@ -34,7 +34,7 @@ export const currentView = () => view;
 /** Called before every opening, even of the same panel, and at every closing, so that a panel stops what it runs. */
 export const onPanelLeave = left.add;
 
-/** For a panel that has just opened: calls each of `stops` once, when the panel closes. */
+/** Calls each of `stops` once, when the panel that has just opened closes. */
 export function untilPanelLeaves(...stops: (() => void)[]) {
   const stopListening = left.add(() => {
     stopListening();
@@ -43,8 +43,8 @@ export function untilPanelLeaves(...stops: (() => void)[]) {
 }
 
 /**
- * For work that begins in the open panel, which shows a failure the next time it is opened. If the owner has left the
- * panel by then, the returned function also reports the failure at the bottom of the window.
+ * For work that begins in the open panel, which shows a failure when the owner opens it again. If the owner has left
+ * the panel by then, the returned function also reports the failure at the bottom of the window.
  */
 export function tellingAfterLeave(): (failure: unknown) => void {
   const panel = view;
@@ -84,7 +84,9 @@ export function refreshPanel() {
   if (view) void (refreshInPlace ?? VIEW_REFRESH[view])?.();
 }
 
-/** For a panel that has just opened: the refresh button only reads the data again, so that forms keep their text. */
+/**
+ * Lets the refresh button of the panel that has just opened only read the data again, so that forms keep their text.
+ */
 export function refreshWith(read: () => unknown) {
   const here = stillHere('agent');
   refreshInPlace = () => (here() ? read() : view && VIEW_REFRESH[view]?.());

@@ -10,8 +10,8 @@ const waited: Step[] = [];
 const unwaited: Step[] = [];
 
 /**
- * `run` is called each time the main view opens: just before the view is shown or, with `wait`, after that. The steps
- * with `wait` run one after the other.
+ * Registers `run`, which is called each time the main view opens: just before the view is shown or, with `wait`, after
+ * that. The steps with `wait` run one after the other.
  */
 export function whenSignedIn(run: Step, { wait }: { wait: boolean }) {
   (wait ? waited : unwaited).push(run);

@@ -12,7 +12,10 @@ const WAITING = ['blocked', 'awaiting_approval', 'awaiting_user_input', 'pending
 export const toneOf = (status = '') =>
   GOOD.includes(status) ? 'good' : WAITING.includes(status) ? 'waiting' : 'bad';
 
-/** On these channels the platform itself writes the text that starts a run, so the text isn't shown. */
+/**
+ * Whether the log shows the text that started a run. On these channels the platform itself writes this text, so it
+ * isn't shown.
+ */
 export const showsTrigger = (channel = '') =>
   !['agent_task', 'approval_continuation', 'agent_heartbeat'].includes(channel);
 

@@ -30,7 +30,7 @@ export interface OverviewNode {
   /** True for a temporary delegate, who has received work but isn't an agent of the team. */
   temporary: boolean;
   lastAt: string;
-  /** For a temporary delegate: the agent that delegated the work. */
+  /** The agent that delegated the work to a temporary delegate. */
   ownerId?: string;
 }
 

@@ -20,7 +20,7 @@ import { restorePointRow } from './restore-points.ts';
 
 const MOST_ROWS = 200;
 const MOST_POINTS = 12;
-/** The least time between reads: each reads the whole log, in the process that also serves the pages. */
+/** The least time between reads: every read goes through the whole log, in the process that also serves the pages. */
 const READ_PAUSE_MS = 1000;
 
 const outdated = listeners();

@@ -66,7 +66,7 @@ export function keepLayout(store: LayoutStore) {
     else store.onNotSaved();
   }
 
-  /** For a page that is closing: saves without reading the latest copy first, as there is no time for it. */
+  /** Saves while the page is closing, when there is no time to read the latest copy first. */
   function saveLast() {
     if (isRead && (unsent.length || isReading)) store.save(structuredClone(layout)).catch(() => {});
   }

@@ -33,7 +33,7 @@ export function pickFiles() {
 const takesFilesAt = (target: EventTarget | null) =>
   place.agentId !== '' && isChatShown() && !isDialogOpen() && !isNearDropZone(target);
 
-/** If another view has handled the event, its default is already prevented. */
+/** Attaches dropped or pasted files. If another view has handled the event, its default is already prevented. */
 function takeFiles(event: Event, carried: DataTransfer | null) {
   if (!carried?.files.length || event.defaultPrevented || !takesFilesAt(event.target)) return;
   addFiles(carried.files);
@@ -50,7 +50,10 @@ function foldLongPaste(event: ClipboardEvent) {
 }
 
 function takeDroppedFiles() {
-  /** `dragenter` of a child comes before `dragleave` of its parent, so leaving the window shows only in this count. */
+  /**
+   * How many nested elements the drag is in. `dragenter` of a child comes before `dragleave` of its parent, so only
+   * this count shows when the drag has left the window.
+   */
   let entered = 0;
   let enteredLast: EventTarget | null = null;
   /** True while something from this page is dragged: a picture of the page counts as a file too. */

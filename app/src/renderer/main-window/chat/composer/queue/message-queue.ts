@@ -101,7 +101,10 @@ export function resumeQueues() {
   }
 }
 
-/** While `waits` returns true, no queued message is sent, because the agent waits for something else from the owner. */
+/**
+ * Registers `waits`. While it returns true, no queued message is sent, because the agent waits for something else from
+ * the owner.
+ */
 export function holdQueueWhile(waits: () => boolean) {
   holds.push(waits);
 }
@@ -191,7 +194,9 @@ function waitForEnd(place: DraftPlace, id: string) {
 
 const callsOf = ({ business }: WaitingMessage) => qv2In(business || businesses.selected);
 
-/** For a queue whose run ended unseen: asks the platform whether the conversation is free and how the run ended. */
+/**
+ * Continues a queue whose run ended unseen: asks the platform whether the conversation is free and how the run ended.
+ */
 async function goOn(place: DraftPlace) {
   const next = readQueue(place).find(waitsForItsTurn);
   const { agentId, conversationId } = place;

@@ -17,7 +17,7 @@ export interface GhostOptions {
   afterAccept?(box: HTMLTextAreaElement): void;
   /** A signal that is aborted when the view that holds the box ends. */
   signal?: AbortSignal;
-  /** For a box whose keys several features use. The handler returns whether it handled the key. */
+  /** Given for a box whose keys several features use. The handler returns whether it handled the key. */
   takeKeys?(handle: (event: KeyboardEvent) => boolean): void;
 }
 

@@ -10,7 +10,10 @@ import { sayAside } from '../../run/index.ts';
 export const DEPTHS = ['fast', 'normal', 'deep'] as const;
 
 const changed = listeners();
-/** `turn` grows with each read and each choice, so that a slow read can't overwrite a newer choice. */
+/**
+ * What is known of the model. `turn` grows with each read and each choice, so that a slow read can't overwrite a newer
+ * choice.
+ */
 const known = stateOfVisit('agent', () => ({ choice: {} as ModelChoice, turn: 0 }));
 
 export const onModelChanged = changed.add;
