@@ -56,7 +56,7 @@ export function makeFollowedRuns(send: Surroundings['send'], second = 1000) {
 
   return {
     follow,
-    /** Stops without a `run:settled`. False if the conversation isn't followed. */
+    /** Stops following a conversation, without a `run:settled`. False if the conversation isn't followed. */
     stop(agentId: string, conversationId: string): boolean {
       const follower = followers.get(keyOf(agentId, conversationId));
       if (!follower?.isLive()) return false;

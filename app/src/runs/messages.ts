@@ -76,7 +76,7 @@ const leaving = new Map<string, Leaving>();
 let store: { file: string; earlier: string; secrets: SecretStorage } | undefined;
 let isRead = false;
 
-/** The file is read when it is first needed. */
+/** Sets where messages are stored. The file is read when it is first needed. */
 export function openMessages(profile: string, secrets: SecretStorage) {
   const file = join(profile, 'messages.bin');
   store = { file, earlier: join(profile, 'team-messages.bin'), secrets };
@@ -107,7 +107,7 @@ function importEarlier(messages: Fields[]) {
   rmSync(store!.earlier, { force: true });
 }
 
-/** On a computer that can't encrypt, messages aren't stored. */
+/** Stores the messages, except on a computer that can't encrypt. */
 function write() {
   if (!store?.secrets.available()) return;
   const back = [...all.values()].filter(({ backAt }) => backAt);

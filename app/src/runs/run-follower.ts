@@ -96,7 +96,7 @@ export function makeFollower(follow: Follow, { send, marks, continueWith, second
     if (noted.kind === 'terminal' && expectsContinuation) await watchContinuation();
   }
 
-  /** Returns true if there is nothing more to follow. */
+  /** Waits after a failed read. Returns true if there is nothing more to follow. */
   async function recoverFrom(failure: Error): Promise<boolean> {
     attempt++;
     setPhase('reconnecting', { attempt, error: cut(failure.message, 160) });
@@ -235,12 +235,15 @@ export function makeFollower(follow: Follow, { send, marks, continueWith, second
     isLive: () => isLive,
     runId: () => runId,
 
-    /** Resolves when everything is reported. Starts a moment later, so that the caller gets its answer first. */
+    /**
+     * Follows the run. Resolves when everything is reported. Starts a moment later, so that the caller gets its answer
+     * first.
+     */
     async start() {
       await new Promise(setImmediate);
       if (!stopped.signal.aborted) await run().catch(giveUp);
     },
-    /** Stops without reporting anything more. */
+    /** Stops following, without reporting anything more. */
     stop() {
       end();
       stopped.abort();

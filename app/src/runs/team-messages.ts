@@ -59,7 +59,7 @@ export function listenToTeam(there: ShellPage) {
   page = there;
   for (const message of messagesOf('team')) {
     if (sendings.has(message.id)) continue;
-    const one: Sending = { message, conversation: '' }; // sent by an earlier start of the app
+    const one: Sending = { message, conversation: '' }; // the message was sent by an earlier start of the app
     sendings.set(message.id, one);
     const sent = endOfMessage(message.id).then((answer) => (answer ? { status: 200 } : NOT_SENT));
     void sent.catch(failed).then((ended) => end(one, ended));
@@ -81,7 +81,7 @@ export function takeBack(id: string) {
   messageIsBack(id);
 }
 
-/** `reading` resolves with the message's files when all of them are read. */
+/** Sends a message of the live team. `reading` resolves with the message's files when all of them are read. */
 export function sendFromTeam(business: string, message: TeamMessage, reading?: Promise<FileState[]>) {
   const { id, agentId, written, inLine } = message;
   const own: Sending = {

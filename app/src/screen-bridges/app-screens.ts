@@ -120,7 +120,10 @@ export async function putChunk({ data, range, ...asked }: ChunkRequest): Promise
   });
 }
 
-/** Returns at once. The events are sent to the page, and then one last message about the stream's end. */
+/**
+ * Starts a stream and returns at once. The events are sent to the page, and then one last message about the stream's
+ * end.
+ */
 export function startScreenStream(page: ShellPage, asked: { id: string; path: string }) {
   const id = cut(asked.id, LONGEST_STREAM_ID);
   const path = safePath(asked.path);

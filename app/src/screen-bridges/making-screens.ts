@@ -76,7 +76,7 @@ export async function makingUpload(
   return parsed(await textOf(answer), {});
 }
 
-/** Returns the saved file's path; empty if the owner cancelled, and then nothing was requested. */
+/** Saves a file and returns its path. The path is empty if the owner cancelled, and then nothing was requested. */
 export async function saveMadeFile(path: string, filename: string, body: unknown): Promise<string> {
   const json = body ?? undefined;
   const method = allowedMethod(json === undefined ? 'GET' : 'ASK', path);
@@ -113,7 +113,7 @@ export async function makingPicture(path: string, mime: string): Promise<string>
   return apiDataUrl(path, /^image\/[a-z+.-]+$/.test(mime) ? mime : 'image/png');
 }
 
-/** Resolves after the last event. Doesn't fail if the page has stopped the stream. */
+/** Runs a stream. Resolves after the last event. Doesn't fail if the page has stopped the stream. */
 export async function makingStream(page: ShellPage, streamId: string, ...call: Call): Promise<StreamOutcome> {
   const id = String(streamId);
   const { method, path, json, headers } = checked(call, 'POST');

@@ -135,7 +135,7 @@ export async function readIdentity(): Promise<CompanyIdentity> {
   return identityOf(await ask('GET', IDENTITY));
 }
 
-/** The platform decides whether the name may be empty. */
+/** Sets the company's name. The platform decides whether the name may be empty. */
 export async function setIdentity(companyName: string): Promise<CompanyIdentity> {
   return identityOf(await ask('PUT', IDENTITY, { company_name: trimmed(companyName, LONGEST_NAME) }));
 }
@@ -144,7 +144,7 @@ function identityOf({ company_name, email_domain }: Fields): CompanyIdentity {
   return { companyName: textOrJson(company_name), emailDomain: textOrJson(email_domain) };
 }
 
-/** The rules for all agents come first. */
+/** The rules for tools that need no approval. Those for all agents come first. */
 export async function readAutoApprove(): Promise<AutoApproveRule[]> {
   const path = route`/api/agents/auto-approve-rules?lang=${loadConfig().ui_language || undefined}`;
   const { rules, agent_names, tool_labels } = await ask('GET', path);
@@ -188,7 +188,7 @@ export async function readExports(): Promise<DataExport[]> {
     }));
 }
 
-/** When the export is ready, the platform sends a link by e-mail. */
+/** Requests an export of the owner's data. When the export is ready, the platform sends a link by e-mail. */
 export async function startExport() {
   const { status } = await ask('POST', EXPORTS);
   return { status: textOrJson(status) || 'queued' };

@@ -84,7 +84,7 @@ export function createDraftStore(folder: string, secrets: SecretStorage, clock =
       return { text: cut(text, LONGEST_DRAFT), files, message, persistent };
     },
 
-    /** Deletes the draft if it is empty. */
+    /** Stores the draft, or deletes it if it is empty. */
     write(owner: string, agent: string, conversation: string, { text, files, message }: StoredDraft) {
       const key = keyOf(agent, conversation);
       if (typeof text !== 'string' || text.length > LONGEST_DRAFT) throw new Error('draft_too_large');

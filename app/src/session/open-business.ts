@@ -30,7 +30,7 @@ export const openBusiness = () => selection() || MAIN_BUSINESS;
 /** The ids of all businesses that were listed or added so far. */
 let known: Set<string> | undefined;
 
-/** If no answer comes, looks for a new business of that name. */
+/** Adds a business. If no answer comes, looks for a new business of that name. */
 export async function addBusiness(name: string): Promise<Business> {
   const before = known && new Set(known);
   async function lookUp() {

@@ -14,7 +14,7 @@ const services: SessionService[] = [];
 let running = false;
 let lastChange: Promise<unknown> = Promise.resolve();
 
-/** Services start and stop in the order in which they were added. */
+/** Adds a service. Services start and stop in the order in which they were added. */
 export function addSessionService(service: SessionService) {
   services.push(service);
 }

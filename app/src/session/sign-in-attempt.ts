@@ -24,7 +24,10 @@ function newAttempt(): AbortSignal {
   return attempt.signal;
 }
 
-/** Resolves when the browser shows the code. The window gets the result by the event "connect:done". */
+/**
+ * Signs in by the browser. Resolves when the browser shows the code. The window gets the result by the event
+ * "connect:done".
+ */
 export async function signInByBrowser({ signup }: { signup: boolean }): Promise<ConnectStarted> {
   const signal = newAttempt();
   const code = await startConnect({ signal, signup });

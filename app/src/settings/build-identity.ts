@@ -19,10 +19,10 @@ export interface BuildIdentity {
 }
 
 interface Build {
-  /** Contains `build-info.json` in a packaged build, and the git repository in a checkout. */
+  /** The app's folder. It contains `build-info.json` in a packaged build, and the git repository in a checkout. */
   appFolder: string;
   appVersion: string;
-  /** Returns "" until the shell is ready. */
+  /** The shell's version; "" until the shell is ready. */
   shellVersion: () => string;
   /** Whether a program may use the owner's keyboard and mouse on this desktop. */
   controlsComputer?: () => boolean;

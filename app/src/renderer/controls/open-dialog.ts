@@ -52,7 +52,7 @@ export interface OpenDialog {
   keep(keeps: Kept): KeptFields;
 }
 
-/** The focus goes to the element marked `autofocus`, else to the first field or button. */
+/** Opens a dialog. The focus goes to the element marked `autofocus`, else to the first field or button. */
 export function openDialog({
   title,
   body,
@@ -156,7 +156,7 @@ export function guardLeave(node: HTMLDialogElement, mayClose?: DialogContent['ma
   return leave;
 }
 
-/** A dialog at the side of the window. A click outside closes it too. */
+/** A dialog at the side of the window. A click outside closes the dialog too. */
 export function openSideSheet(content: DialogContent): OpenDialog {
   const sheet = openDialog({ ...content, class: `side-sheet ${content.class ?? ''}` });
   sheet.node.setAttribute('closedby', content.over ? 'closerequest' : 'any');

@@ -18,7 +18,7 @@ interface Head {
   about?: string;
 }
 
-/** Anything appended to `row`, such as a form, gets its own line. */
+/** Builds a card. Anything appended to `row`, such as a form, gets its own line. */
 export function panelCard(...body: Child[]) {
   let icon = iconEl('more', 16);
   const { row, text, actions } = panelRow(icon);

@@ -27,7 +27,7 @@ interface Form {
   explain?(failure: unknown): string;
   /** The button that opened the form: adds a "Cancel" button, and gets the focus back when the form closes. */
   opener?: HTMLElement;
-  /** Shows a mark when saved or failed, as settings do. */
+  /** Whether a mark shows that the form was saved or has failed, as settings do. */
   marks?: boolean;
   /** Keeps unfinished input for the next time the form is opened. */
   keeps?: Kept;

@@ -1,7 +1,7 @@
 export interface SecondClick {
   /** Call it on each click: the first click shows the question and returns false, the second returns true. */
   confirms(click: MouseEvent): boolean;
-  /** Asks for a second click. For a control that learns only after the first one that a confirmation is needed. */
+  /** Asks for a second click. Use it if only the first click shows that a confirmation is needed. */
   arm(): void;
   disarm(): void;
   isArmed(): boolean;

@@ -16,7 +16,10 @@ export interface TabBar {
   current(): string;
 }
 
-/** Selects nothing by itself. `onSelect` is called at every selection, even of the current tab. */
+/**
+ * Builds a row of tabs, none of which is selected at first. `onSelect` is called at every selection, even of the
+ * current tab.
+ */
 export function tabBar<Item extends Tab>(
   items: Item[],
   onSelect: (item: Item, tab: HTMLElement) => void,
@@ -71,7 +74,9 @@ export interface Tabs extends TabBar {
   panel(id: string): HTMLElement | undefined;
 }
 
-/** Selects `first`, or the first tab, at once. Panels keep their state while another is shown. */
+/**
+ * Builds tabs with panels. Selects `first`, or the first tab, at once. Panels keep their state while another is shown.
+ */
 export function tabs<Item extends PanelTab>(
   items: Item[],
   onSelect?: (item: Item) => void,

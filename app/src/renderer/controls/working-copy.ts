@@ -43,7 +43,7 @@ export interface Draft {
   wasSent?: boolean;
 }
 
-/** A draft in this window. A place mostly has one; while one is being sent, the next may be begun. */
+/** A draft in this window. A place mostly has one draft; while that one is being sent, the next may be begun. */
 interface Held extends Draft {
   isSending?: boolean;
   /**

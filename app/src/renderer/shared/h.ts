@@ -12,7 +12,7 @@ type Listeners = {
 
 /** Attributes and properties by name. Values that are null, undefined or false are left out. */
 export interface Props extends Listeners {
-  /** Added to the classes of `spec`. */
+  /** More classes, added to those of `spec`. */
   class?: string | false;
   style?: Record<string, string>;
   dataset?: Record<string, string | number | undefined>;

@@ -27,7 +27,10 @@ const notOpened = listeners();
  */
 export const onNotOpened = notOpened.add;
 
-/** `start` runs once, when the module was loaded. After that, calls run without waiting. */
+/**
+ * Returns functions for a module that is loaded only when it is needed. `start` runs once, when the module was loaded.
+ * After that, calls run without waiting.
+ */
 export function late<Module>(load: () => Promise<Module>, start?: (module: Module) => void): Late<Module> {
   let module: Module | undefined;
   let loading: Promise<Module> | undefined;

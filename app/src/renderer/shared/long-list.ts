@@ -88,7 +88,9 @@ function tellSize(list: HTMLElement, size: string | null) {
   for (const row of list.children) if (row.ariaSetSize !== size) row.ariaSetSize = size;
 }
 
-/** Scrolls off the very top by a pixel: only then does the browser keep rows in place when others come above. */
+/**
+ * Scrolls off the very top by a pixel: only then does the browser keep rows in place when other rows are added above.
+ */
 function leaveTop(list: HTMLElement) {
   const box = scrollerOf(list);
   if (box) box.scrollTop ||= 1;

@@ -20,7 +20,10 @@ export const onOutdated = outdated.add;
  */
 export const readOutdated = () => outdated.tell(false);
 
-/** Call it once per window. `toastVanishingErrors` reads again, and repeats errors whose rows disappear with that. */
+/**
+ * Makes views read again when their records may be outdated. Call it once per window. `toastVanishingErrors` does the
+ * reading, and repeats errors whose rows disappear with it.
+ */
 export function startOutdated(toastVanishingErrors: (read: () => void) => void) {
   qv2.onOutdated(() => toastVanishingErrors(() => outdated.tell(false)));
   qv2.onBack(() => outdated.tell(false));

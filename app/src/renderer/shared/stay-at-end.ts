@@ -8,7 +8,7 @@ export interface StayAtEnd {
   pinToEnd(force?: boolean): void;
   /** Stops following the end, for a jump to an earlier place. */
   letGo(): void;
-  /** Called after every scroll and every change of size. */
+  /** Adds a listener that is called after every scroll and every change of size. */
   onMoved(listener: () => void): void;
 }
 
@@ -41,8 +41,8 @@ export function stayAtEnd(
   function noticeScroll() {
     const position = scroller.scrollTop;
     const fromEnd = scroller.scrollHeight - position - scroller.clientHeight;
-    // counts the first pixels right after a gesture, because a reply that grows with every frame would otherwise scroll
-    // back down at once
+    // right after a gesture even two pixels count as scrolling, because a reply that grows with every frame would
+    // otherwise scroll back down at once
     const slack = performance.now() - lastGesture < gestureMs ? 2 : nearEnd;
     // a change of width wraps the text again, which moves the scroll position without the owner
     const wrappedAnew = scroller.clientWidth !== lastWidth;

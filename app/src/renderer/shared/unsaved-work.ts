@@ -100,7 +100,7 @@ const isEdited = ({ kind }: UnsavedWork) => !kind;
 
 const isOfScreen = ({ waits }: UnsavedWork) => !waits;
 
-/** If called again while the owner is being asked, returns the same answer. */
+/** Makes sure that the owner is asked only once at a time: a second call gets the same answer. */
 function askedOnce(atStake: () => UnsavedWork[] | Promise<UnsavedWork[]>) {
   let answer: Promise<boolean> | undefined;
   const ask = async () => settle(await atStake());

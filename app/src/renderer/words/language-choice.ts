@@ -12,7 +12,7 @@ const pickers = ['lang-select', 'lang-select-connect'];
 
 let chosen: string | undefined;
 
-/** The owner's choice, else the system's language if the app supports it. */
+/** The app's language: the owner's choice, else the system's language if the app supports it. */
 export function detectLang(): string {
   return (chosen ??= storedChoice(storageKey) || systemLanguage(navigator.language));
 }

@@ -22,7 +22,7 @@ export interface WordTable<Key extends string> {
   load(language?: string): Promise<void>;
 }
 
-/** Includes a "$" before the placeholder, which belongs to its amount. */
+/** Matches a placeholder and a "$" before it, which belongs to the placeholder's amount. */
 const PLACEHOLDER = /(\$?\{\{\w+\}\}|\$?\{\w+\})/;
 
 /**

@@ -93,7 +93,7 @@ function directed(node: HTMLElement, prose: string): Drawn {
   return { nodes: [node], count };
 }
 
-/** The `br` keeps the blank line in copied text. */
+/** A blank line. Its `br` keeps the line in copied text. */
 function blankLine() {
   const node = el('div', 'md-blank');
   node.append(el('br'));
