@@ -79,7 +79,7 @@ async function ownersPlace() {
     committed: WEBSITE,
     uncommitted: { ...IGNORED_BUT_OWN, ...MADE_BY_TOOLS },
   });
-  // whole seconds, because a copy's time may be a millionth of a second off
+  // uses whole seconds, because a copy's time may be a millionth of a second off
   run(made.folder, `find . -depth -exec touch -h -d '2026-01-01 12:00' {} +`);
   return made;
 }

@@ -360,7 +360,7 @@ test.skipIf(process.platform !== 'linux' || sharesBlocks(tmpdir()))(
     };
     expect(await asked()).toEqual([]);
     await agentRuns(folder, async () => {
-      // so large because the test can't tell this command's writing from that of other tests' programs
+      // so large because the writing of other tests' programs is counted too
       fillFolder(folder, { 'mail/1': 'A scanned order'.repeat(500_000) });
       await run('echo newer > notes');
     });
@@ -515,7 +515,7 @@ test('a command that ruins or deletes another folder of the owner can be undone 
     expect(await restore(points[0]!.id)).toMatchObject({ ok: true, failed: [] });
     expect(readFolder(accounts)).toEqual(books);
   }
-  // more files than are saved outside the work folder
+  // more files than a restore point holds outside the work folder
   const many = Object.fromEntries(Array.from({ length: 20_001 }, (_, index) => [`${index}`, '']));
   const archive = fillFolder(computer.at('Archive'), { ...many, 'old/a': 'a' });
   const [inner] = (await run('cd ../Archive && rm -r old', 'large')).filter(({ covered }) => covered);

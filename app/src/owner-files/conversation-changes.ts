@@ -221,7 +221,7 @@ async function changedFile(whose: Whose, path: string) {
 }
 
 async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
-  if (!whose.conversation) return []; // the log's rows without a conversation belong to nobody's
+  if (!whose.conversation) return []; // otherwise all of the log's rows without a conversation would be found
   await catchUp(whose.conversation);
   const all = [...(await writes(whose)), ...(await changesByPrograms(whose))].sort((a, b) => a.at - b.at);
   const filed = new Map<string, ChangedFile>();

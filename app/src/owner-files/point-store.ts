@@ -338,7 +338,7 @@ async function copyFolder({ id, folder }: Checkpoint, mostFiles?: number) {
   const files = [...held.files, ...held.history];
   for (const parent of new Set(files.map(({ rel }) => dirname(rel)))) {
     await mkdir(savedCopy(id, parent), { recursive: true }).catch((failure: unknown) => {
-      // the folder's path is too long, and its files are listed as not saved
+      // a folder whose path is too long isn't copied; its files are listed as not saved
       if (errorCode(failure) !== 'ENAMETOOLONG') throw failure;
     });
   }

@@ -183,7 +183,7 @@ export async function putBack(
   await forEachFile(needed, bringBackFile, MOST_AT_ONCE);
   await forEachFile([...databases], bringBackDatabase);
 
-  // a folder that was just made gets its permissions in `settleFolders`
+  // leaves out folders that were just made, because `settleFolders` sets their permissions
   const besides = (await otherDifferences(target)).filter(
     ({ rel, does }) => does === 'recreate' || (does === 'replace' && differs.get(rel) === 'replace'),
   );
@@ -248,7 +248,7 @@ async function takeUndoPoint({ point, folder }: Restorable): Promise<Checkpoint 
 const allOf = ({ manifest = [], links = [] }: Checkpoint) => [...manifest, ...links.map(({ rel }) => rel)];
 
 async function withBroughtBack(undoPoint: Checkpoint, rels: Iterable<string>): Promise<Checkpoint> {
-  // includes links, because one may now stand in a file's place
+  // includes links, because a link may now stand in a file's place
   const known = new Set([...allOf(undoPoint), ...(undoPoint.brought_back ?? [])]);
   const more = [...rels].filter((rel) => !known.has(rel));
   if (!more.length) return undoPoint;

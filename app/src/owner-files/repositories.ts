@@ -425,7 +425,7 @@ async function begunElsewhere(repository: Repository): Promise<string[]> {
   return entries.map(({ name }) => name).filter((name) => UNDER_WAY_ELSEWHERE.test(name) && !had.has(name));
 }
 
-/** Whether the present file is the saved one with something added. */
+/** Whether the present file starts with the saved file's content and only has more after it. */
 async function goesOn(copy: string, path: string): Promise<boolean> {
   const [had, has] = await Promise.all([copy, path].map((file) => readFile(file).catch(() => undefined)));
   return Boolean(had && has && has.length > had.length && has.subarray(0, had.length).equals(had));

@@ -279,7 +279,7 @@ export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
   }
   const wasTooLarge = await amongNames(excluded, listed, folder);
   const broughtBack = new Set(point.brought_back);
-  // files in a folder that couldn't be read when the point was taken may be anybody's
+  // files in a folder that couldn't be read when the point was taken may be the owner's
   const unseen = new Set(excluded);
   const wasUnseen = (rel: string): boolean =>
     dirname(rel) !== '.' && (unseen.has(dirname(rel)) || wasUnseen(dirname(rel)));

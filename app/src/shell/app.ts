@@ -37,7 +37,7 @@ export function makeApp({ name, buildFolder, start, closeWindows, stop }: AppOpt
       events.emit('will-quit');
       await stop();
     } catch (failure) {
-      console.error(failure); // logged only, since the process must end to release the lock
+      console.error(failure); // only logged, since the process must end to release the lock
     }
     release();
     nextLaunches.forEach(startAgain);

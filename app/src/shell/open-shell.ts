@@ -202,7 +202,7 @@ export function openShell(options: ShellOptions) {
       const tellGone = (reason: string, exitCode: number) => {
         if (!isStopping) emit('process-gone', { type: 'page', reason, exitCode, address: page.address });
       };
-      // not for foreign pages, whose addresses don't belong in the crash log
+      // only for own pages, since the addresses of foreign ones don't belong in the crash log
       if (window.isOwn) page.on('gone', tellGone);
       window.on('gone', tellGone);
       window.on('closed', () => void windows.splice(windows.indexOf(window), 1));

@@ -95,7 +95,7 @@ const PROCESS_ENDS_WITHIN_MS = 5000;
 /** How long closing waits for a page's last messages. */
 const lastWordsMs = 500;
 
-/** How long the browser needs to notice a change of focus. */
+/** How long the browser needs to notice that the focus has moved. */
 const FOCUS_MS = 50;
 
 /** The name of the isolated world in which the shell's scripts run. */
@@ -228,7 +228,7 @@ export function openPage(
     frameSessions.set(frame, worlds);
     frame.on('Inspector.detached', () => frameSessions.delete(frame));
     await Promise.all([
-      // done before the first address is loaded, whose document would have no bindings otherwise
+      // done before the first address is loaded; otherwise its document would have no bindings
       frame.send('Runtime.enable'),
       frame.send('Runtime.addBinding', { name: 'shellEvent', executionContextName: shellWorld }),
       frame.send('Page.enable'),
@@ -239,7 +239,7 @@ export function openPage(
         frame.send('Page.setInterceptFileChooserDialog', { enabled: true, cancel: true }),
       options.style && addScript(styleScript(options.style), shellWorld),
       ...firstScripts.map((file) => addScript(ground.readScript(file))),
-      // has no filter, because workers that a filter leaves out would stay paused for ever
+      // uses no filter, because workers that a filter leaves out would stay paused for ever
       frame.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
     ]);
   }

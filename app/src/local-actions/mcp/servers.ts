@@ -12,7 +12,7 @@ import { loadConfig } from '../../settings/settings-record.ts';
 import { parsed } from '../../shared/json-text.ts';
 import type { McpServer } from '../../shared/records/local-ai.ts';
 
-/** The source of servers in this app's own settings, which no agent can change. */
+/** The `source` of servers that the owner added in this app's own settings, which no agent can change. */
 const BY_HAND = 'Zevovozo';
 
 export interface ServerDefinition {

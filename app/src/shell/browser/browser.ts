@@ -62,7 +62,7 @@ const OTHER_ENDS_WITHIN_MS = 10_000;
 
 export async function startBrowser(options: BrowserOptions): Promise<Connection> {
   const { hostApp, server } = options;
-  // open, because the browser itself asks for these files, without cookies
+  // open to requests without cookies, because the browser itself fetches these files
   server.serve(hostSource, serveFiles(hostApp), { open: true });
   const since = performance.now();
   for (;;) {

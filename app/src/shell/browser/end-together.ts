@@ -16,7 +16,7 @@ process.stdout.write('ready');`;
 export async function endTogether(browserProcess: number, browserEnded: Promise<unknown>) {
   const watcher = spawn(process.execPath, ['-e', script, String(browserProcess)], {
     stdio: ['pipe', 'pipe', 'ignore'],
-    detached: true, // so that the watcher isn't killed together with the app
+    detached: true, // makes sure that the watcher isn't killed together with the app
     windowsHide: true,
   });
   const stop = () => void watcher.kill('SIGKILL');

@@ -24,14 +24,14 @@ export function openX11Screens(display: Display): SystemScreens {
 async function readPixels({ X, root }: Display, { bounds, scale }: ScreenDisplay): Promise<Buffer> {
   const all = await ask<{ width: number; height: number }>((answer) => X.GetGeometry(root, answer));
   const [x, y] = [Math.round(bounds.x * scale), Math.round(bounds.y * scale)];
-  // cut at the edge, since after rounding the area may be too large, which the server refuses
+  // the area is cut at the screen's edge: after rounding it may be too large, which the server refuses
   const width = Math.min(Math.round(bounds.width * scale), all.width - x);
   const height = Math.min(Math.round(bounds.height * scale), all.height - y);
   const header = bitmapHeader(width, height);
   const bitmap = Buffer.allocUnsafe(header.length + 4 * width * height);
   let filled = header.copy(bitmap);
   const [wholePixels, everyBit] = [2, 0xffffffff];
-  // read in strips, since a large screen in one answer would block this process
+  // the picture is read in strips, since a large screen in one answer would block this process
   for (let row = 0; row < height; row += stripHeight) {
     const rows = Math.min(stripHeight, height - row);
     const { depth, data } = await ask<{ depth: number; data: Buffer }>((answer) =>

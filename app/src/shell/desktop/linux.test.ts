@@ -158,7 +158,7 @@ describe.skipIf(!display)('on a display', () => {
     second.desktop.shortcuts.register(keys, unheard);
     await second.display!.X.sync();
 
-    // long enough for the key to repeat, which starts after 660 ms
+    // holds the keys long enough to repeat, which starts after 660 ms
     await pressKeys(second.display!, [control, shift, space], 800);
     await until(() => expect(heard).toHaveBeenCalled());
     await pressKeys(second.display!, [control, space]);

@@ -35,7 +35,7 @@ export async function keepSelection<Result>(
   return (await keeperOf(display)).during(browserWindow, act);
 }
 
-/** Restores the selection also whenever something is selected in this window, until `isOver` is aborted. */
+/** Also restores the selection whenever something is selected in this window, until `isOver` is aborted. */
 export async function keepSelectionOut(display: Display, window: number, isOver: AbortSignal) {
   (await keeperOf(display)).watch(window, isOver);
 }

@@ -15,7 +15,7 @@ export function runProgram(
   return new Promise((resolve, reject) => {
     execFile(program, args, { ...options, windowsHide: true }, (failure, printed, complaint) => {
       if (!failure) return resolve(printed.replace(/\r?\n$/, ''));
-      // not `failure.message`, which contains the arguments
+      // doesn't use `failure.message`, because it contains the arguments
       reject(new Error(complaint.trim() || `${program} failed: ${failure.code}`, { cause: failure.code }));
     });
   });

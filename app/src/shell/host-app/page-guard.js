@@ -46,7 +46,7 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
   function isLeftToBrowser(event) {
     const { key, shiftKey, altKey } = event;
     const types = /^(\P{Cc}|Dead)$/u.test(key);
-    // 229: handled by an input method
+    // key code 229 means that an input method handles the key
     if (event.keyCode === 229 || (types && event.getModifierState('AltGraph'))) return true;
     // on macOS Option types characters and Control edits
     if (isMac && !event.metaKey && (types || moves.test(key))) return true;

@@ -93,7 +93,8 @@ globalThis.showTextMenu ??= ({ words, theme, style }) => {
   }
 
   function copyText(text) {
-    if (globalThis.keepCopied) return globalThis.keepCopied({ 'text/plain': text }); // a view with a separate clipboard
+    // `keepCopied` exists only in views with a separate clipboard
+    if (globalThis.keepCopied) return globalThis.keepCopied({ 'text/plain': text });
     function fill(event) {
       event.preventDefault();
       event.stopImmediatePropagation();

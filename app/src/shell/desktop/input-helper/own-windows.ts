@@ -65,7 +65,7 @@ export async function openOwnWindows(display: Display, owner: number) {
   }
 
   async function spare(areOurs: () => Promise<boolean>, refusal: string) {
-    // tried again, since a window may be closed during the check
+    // checked up to three times, since a window may be closed during the check
     const found = await areOurs().catch(areOurs).catch(areOurs);
     if (found) throw new Error(refusal);
   }
