@@ -127,7 +127,7 @@ export const isMode = (value: unknown): value is PermissionMode => MODES.some((m
 export const holdsFor = (entry: { agent_id: string }, agentId: string) =>
   entry.agent_id === EVERY_AGENT || entry.agent_id === agentId;
 
-/** Checks the stored fields, since owners may edit the file. Keeps unknown fields, which a later version may have added. */
+/** Checks the stored fields, since owners may edit the file. Keeps unknown fields, which a later version may know. */
 function asPolicy(stored: unknown): PermissionPolicy {
   const fields = asFields(stored);
   return {
