@@ -9,7 +9,10 @@ import hebrew from './words/he.json';
 import { loadConfig } from './settings-record.ts';
 import type { WindowWord } from './window-words.ts';
 
-/** `perm_kind_…` may end in any text, since an approval card's kind is only known as a string. */
+/**
+ * A key of the main process's texts. `perm_kind_…` may end in any text, since an approval card's kind is only known as
+ * a string.
+ */
 export type MainWord = keyof typeof english | WindowWord | `perm_kind_${string}`;
 type Words = Partial<Record<string, string>>;
 

@@ -1,4 +1,4 @@
-/** The platform session's secret: encrypted on disk by the operating system, or in memory only. */
+/** The secret of the platform session. It is stored encrypted by the operating system, or kept in memory only. */
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { replaceFile } from '../foundation/json-file.ts';
@@ -15,7 +15,10 @@ let memorySecret = '';
 let storageMode: SecretStorageMode = 'none';
 let platform: (() => string) | undefined;
 
-/** `currentPlatform` returns the platform's address. A stored secret is only used for the platform that issued it. */
+/**
+ * Prepares the secret's storage. `currentPlatform` returns the platform's address: a stored secret is only used for the
+ * platform that issued it.
+ */
 export function openSessionSecret(
   profileFolder: string,
   secretStorage: SecretStorage,
@@ -28,7 +31,7 @@ export function openSessionSecret(
   storageMode = 'none';
 }
 
-/** An empty secret removes the stored one. */
+/** Saves a new secret. An empty secret removes the stored one. */
 export function saveSessionSecret(secret: string): SecretStorageMode {
   memorySecret = secret;
   if (secret && platform) {

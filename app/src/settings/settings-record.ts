@@ -5,13 +5,13 @@ import { asFields } from '../foundation/outside-values.ts';
 
 /** A missing key means "not set". Code that reads a key has its own default for it. */
 export interface Settings {
-  /** Address of the platform; the built-in one when missing or empty. */
+  /** Address of the platform. If it is missing or empty, the built-in address is used. */
   api_base?: string;
-  /** The platform that told us `api_base`. Ignored when the app starts for another platform. */
+  /** The platform that sent `api_base`, which is ignored when the app starts for another platform. */
   api_base_from?: string;
   /** The platform to which the stored session, `owner_id` and `device_id` belong. */
   session_platform?: string;
-  /** Address of the realtime voice service; its public one when missing or empty. */
+  /** Address of the realtime voice service. If it is missing or empty, the service's public address is used. */
   realtime_origin?: string;
   /** A second domain of the platform's own site. */
   second_site_domain?: string;
@@ -23,10 +23,10 @@ export interface Settings {
   owner_id?: string;
   device_id?: string;
   device_name?: string;
-  /** The platform no longer knows this device. */
+  /** Whether the platform no longer knows this device. */
   device_revoked?: boolean;
   server_protocol_version?: number;
-  /** The open business's id by platform address, ":" and owner id. */
+  /** The id of the open business. The keys are the platform's address, ":" and the owner's id. */
   business_selections?: Record<string, string>;
   /** The owner's language; the system's if missing. */
   ui_language?: string;
@@ -64,7 +64,10 @@ export function loadConfig(): Settings {
   return asFields(readJson(file));
 }
 
-/** Replaces the keys of `patch`, not merging their values, and returns the new record. `undefined` removes a key. */
+/**
+ * Replaces the settings in `patch`, without merging their values, and returns the new record. `undefined` removes a
+ * setting.
+ */
 export function saveConfig(patch: Settings): Settings {
   return changeJson(file, (current) => {
     const merged = Object.entries({ ...asFields(current), ...patch });

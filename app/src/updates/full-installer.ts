@@ -19,7 +19,7 @@ const ALLOWED_HOSTS = ['zevovozo.example', 'www.zevovozo.example'];
 
 export interface InstallerOptions {
   apiBase: string;
-  /** The running version. If set, the installer must be newer. */
+  /** The running version. If it is given, the installer must be newer. */
   running?: string;
   report(step: InstallProgress): void;
   dir?: string;

@@ -9,7 +9,10 @@ const INSTALLER_PATH =
   /^\/downloads\/desktop\/(\d{1,6}\.\d{1,6}\.\d{1,6})\/(Zevovozo-Setup-\1-win-x64(?:-beta)?\.exe)$/;
 const WRONG_SIZE = 'the installer is not the size the server named';
 
-/** `hosts` are the publisher's download hosts. The platform's own host is allowed too. */
+/**
+ * Throws if an installer may not be downloaded from this address. `hosts` are the publisher's download hosts. The
+ * platform's own host is allowed too.
+ */
 export function checkUrl(address: string, apiBase: string, hosts: string[]) {
   if (!URL.canParse(address)) throw new Error('no installer address');
   const { href, protocol, host, hostname, pathname, search, hash, username, password } = new URL(address);
@@ -50,16 +53,20 @@ export async function download(wanted: Download): Promise<string> {
     await rename(partial, file);
     return file;
   } catch (failure) {
-    await rm(partial, { force: true }).catch(() => {}); // the first failure is reported, not this one
+    // a failure of `rm` is ignored, so that the first failure is reported
+    await rm(partial, { force: true }).catch(() => {});
     throw failure;
   }
 }
 
-/** The folder must belong to this user alone. Otherwise somebody could replace the file after the check. */
+/**
+ * Makes the folder for the installer. It must belong to this user alone; otherwise somebody could replace the file
+ * after the check.
+ */
 async function makePrivateFolder(dir: string) {
   await mkdir(dir, { recursive: true, mode: 0o700 });
   const folder = await lstat(dir);
-  // on Windows each user has a temporary folder of their own, and modes mean nothing
+  // on Windows each user has a temporary folder of their own, and file modes mean nothing
   const isOwn = !process.getuid || (folder.uid === process.getuid() && !(folder.mode & 0o077));
   if (!folder.isDirectory() || !isOwn) throw new Error('the download folder is open to other users');
 }

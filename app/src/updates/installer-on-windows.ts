@@ -25,12 +25,15 @@ export const SIGNATURE_SCRIPT = [
   `$verdict | ConvertTo-Json -Compress`,
 ].join('; ');
 
-/** `QV_RESTART_ENTRY` is the loader's script, since the running executable is Node. */
+/**
+ * The script that runs the installer and starts the app again. `QV_RESTART_ENTRY` is the loader's script, since the
+ * running executable is Node.
+ */
 export const AFTER_EXIT_SCRIPT = [
   `$ErrorActionPreference = 'SilentlyContinue'`,
   `Wait-Process -Id ([int]$env:QV_WAIT_PID) -Timeout 120`,
   `Start-Sleep -Seconds 2`,
-  // not -Wait, which also waits for an app that the installer starts
+  // without "-Wait", which would also wait for an app that the installer starts
   `try { $setup = Start-Process -FilePath $env:QV_INSTALLER_FILE -PassThru; $setup.WaitForExit() } catch { $setup = $null }`,
   `$program = $null`,
   `$entries = Get-ItemProperty -Path 'HKCU:\\Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall\\*'`,

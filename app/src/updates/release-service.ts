@@ -81,7 +81,7 @@ function fullInstallOf(fields: Fields): FullInstallOffer {
 const localServer = (url: string) =>
   /^http:\/\/(127\.0\.0\.1|localhost)(:\d+)?$/i.test(apiBase()) && url.startsWith(`${apiBase()}/`);
 
-/** Downloads at most `size` bytes, the signed size. */
+/** Downloads an update's archive. `size` is the size in the signed manifest; a longer answer is refused. */
 export async function download(
   path: string,
   size: number,
@@ -95,7 +95,7 @@ export async function download(
   if (!isCompressed && declared && declared !== size)
     throw new Error('the server offers a different size than the signed one');
   try {
-    // without the headers, since a content length may be that of a compressed answer
+    // without the answer's headers, since their content length may be that of a compressed answer
     return await readBodyLimited(new Response(body), size, {
       idleTimeoutMs: limits.timeoutMs,
       onProgress: (received) => onProgress(Math.min(received / size, 0.99)),
@@ -114,7 +114,7 @@ async function request(path: string, { signal, timeoutMs }: RequestLimits) {
   try {
     return await fetch(apiBase() + path, { redirect: 'error', signal: own.signal });
   } catch (failure) {
-    // the cause is clearer than "fetch failed", which sounds like a lost connection
+    // the failure's cause is clearer than "fetch failed", which sounds like a lost connection
     const { cause } = asFields(failure);
     throw /redirect/.test(messageOf(cause)) ? cause : failure;
   } finally {

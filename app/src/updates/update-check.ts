@@ -1,6 +1,7 @@
 /**
- * Checks for updates, downloads and stages them. The order matters: first the signature, then the download, then its
- * size and hash, and the state file last. The loader decides at the next start whether the version runs.
+ * Checks for updates, downloads and stages them. The order matters: first the signature is checked, then the archive is
+ * downloaded, then its size and hash are checked, and the state file is written last. The loader decides at the next
+ * start whether the version runs.
  */
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { isDeepStrictEqual } from 'node:util';
@@ -38,7 +39,7 @@ const FIRST_CHECK_AFTER_MS = 5000;
 const CHECK_EVERY_MS = 4 * 3600_000;
 
 export interface CheckOptions {
-  /** Replaces the keys of the running version. */
+  /** Keys that replace those of the running version. */
   keys?: UpdateKey[];
   requestTimeoutMs?: number;
   /** Whether to check for updates automatically; true by default. */
@@ -48,7 +49,7 @@ export interface CheckOptions {
 interface Check extends RequestLimits {
   loader: Loader;
   manual: boolean;
-  /** The time of the platform's answer. */
+  /** The time of the platform's answer, ISO 8601. */
   stamp: string;
 }
 
@@ -112,12 +113,13 @@ async function runCheck(asked: Omit<Check, 'stamp'>) {
     if (update) await take(update, answered);
     else if (!staged) settleWithoutUpdate(latest, answered);
   } catch (failure) {
-    if (offered) recordCrash('main_exception', failure, { where: 'updating' }); // the window only shows a short message
+    // recorded, since the window only shows a short message
+    if (offered) recordCrash('main_exception', failure, { where: 'updating' });
     if (staged) {
       const { phase, latest, update, progress, last_check_at } = staged;
       return set({ phase, latest, update, progress, last_check_at });
     }
-    // the offer stays, since its full installer may still work
+    // the offered version stays in the window, since its full installer may still work
     set({
       phase: 'error',
       error: cut(messageOf(failure), 200),
@@ -148,7 +150,7 @@ async function take(offered: OfferedUpdate, check: Check) {
   const state = storedState();
   const update = { ...shown, version };
   const isBad = badVersions(state).includes(version);
-  // a version that failed may be tried again if the running one is no longer supported
+  // a version that failed before may be tried again if the running one is no longer supported
   if (isBad && !(manual && updateView().required)) return set({ ...found, phase: 'blocked', update });
   if (state.current?.version === version && updateView().phase === 'ready') return;
   if (state.auto === false && !manual && !updateView().required)
@@ -163,7 +165,8 @@ async function take(offered: OfferedUpdate, check: Check) {
   );
   check.signal.throwIfAborted();
   checkPayload(manifest, bytes);
-  // no `await` from here to `store`: meanwhile `confirmBoot` would delete the folder, which the state doesn't list yet
+  // no `await` from here to `store`: meanwhile `confirmBoot` would delete the new folder, which the state doesn't list
+  // yet
   stage(versionFolder(loader.updates_root, version), bytes, offered);
   const bad = badVersions(state).filter((other) => other !== version);
   store({ current: { version, staged_at: last_check_at }, pending_boot: null, ...(isBad && { bad }) });
@@ -172,7 +175,7 @@ async function take(offered: OfferedUpdate, check: Check) {
 
 function stage(folder: ReturnType<typeof versionFolder>, bytes: Buffer, offered: OfferedUpdate) {
   const partial = `${folder.archive}.part`;
-  const durably = { flush: true }; // otherwise a power cut could leave damaged files
+  const durably = { flush: true }; // without `flush` a power cut could leave damaged files
   rmSync(folder.dir, { recursive: true, force: true });
   mkdirSync(folder.dir, { recursive: true, mode: 0o700 });
   writeFileSync(partial, bytes, durably);

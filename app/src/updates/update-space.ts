@@ -5,7 +5,7 @@ import { freeBytes } from '../foundation/free-bytes.ts';
 import { SPACE_TO_START } from '../loader/payload-archive.ts';
 import { versionFolder } from '../loader/staged-state.ts';
 
-/** The size of an unpacked copy compared with its archive. */
+/** How many times larger an unpacked copy is than its archive. */
 const UNPACKED_TIMES = 4;
 
 /** Begins like the system's error for a full disk, which the windows recognise. */

@@ -31,7 +31,7 @@ let send: (status: UpdateStatus) => void = () => {};
 let toldAt = -Infinity;
 let heldBack: NodeJS.Timeout | undefined;
 
-/** Sets the first state without sending it. `restore` may read the state file. */
+/** Sets the first state without sending it to the window. `restore` may read the state file. */
 export function openStatus(record: Loader | null, sender: typeof send, restore: () => Partial<UpdateView>) {
   loader = record && record.loader_version >= 1 ? record : null;
   send = sender;
@@ -70,7 +70,7 @@ export function set(patch: Partial<UpdateView>) {
   tell();
 }
 
-/** Updates the progress within a phase. Sent at most ten times a second. */
+/** Updates the progress within a phase. The window gets it at most ten times a second. */
 export function setProgress(patch: Partial<UpdateView>) {
   view = { ...view, ...patch };
   const wait = toldAt + PROGRESS_EVERY_MS - performance.now();

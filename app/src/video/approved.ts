@@ -4,7 +4,7 @@ import type { PolicyVerdict } from '../shared/records/permission.ts';
 export interface Approved {
   /** The real path that a listed file had when the action was judged; undefined for files that weren't listed. */
   placeOf(path: string): string | undefined;
-  /** Judges by the present policy. */
+  /** Decides by the present policy. */
   decide(kind: 'read_file' | 'video_render', path: string): PolicyVerdict;
 }
 

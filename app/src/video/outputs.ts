@@ -51,7 +51,7 @@ export function publishOutput(file: string, title = ''): string {
 /** The address at which the main window plays a video; `viewUrl` comes from `publishOutput`. */
 export const playerAddress = (viewUrl: string) => ownOrigin + playedBelow + viewUrl.split('/').at(-1);
 
-/** Answers a request for a video. Undefined for all other addresses. */
+/** Answers a request for a video. Returns undefined for all other addresses. */
 export function answerVideo(request: Request): Promise<Response> | undefined {
   const { pathname } = new URL(request.url);
   if (!pathname.startsWith(playedBelow)) return undefined;

@@ -2,7 +2,7 @@
 import { open } from 'node:fs/promises';
 
 export interface Receiving {
-  /** The most bytes. With more, receiving fails with the message `tooLarge`. */
+  /** The largest number of bytes. If more arrive, receiving fails with the message `tooLarge`. */
   most: number;
   tooLarge: string;
   onBytes?(piece: Uint8Array, received: number): void;
@@ -11,8 +11,8 @@ export interface Receiving {
 }
 
 /**
- * Writes the answer's body and returns the number of bytes. The file must not exist yet. After a failure it stays,
- * since its folder is deleted anyway.
+ * Writes the answer's body into a new file and returns the number of bytes. After a failure the file stays, since its
+ * folder is deleted anyway.
  */
 export async function receiveFile(answer: Response, target: string, receiving: Receiving): Promise<number> {
   const { most, tooLarge, onBytes, idleMs = 30_000 } = receiving;

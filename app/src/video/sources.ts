@@ -33,7 +33,7 @@ const EXT_BY_TYPE: Record<string, string> = {
   'image/svg+xml': '.svg',
 };
 
-/** The path of one of the account's files on the platform; empty for all others. */
+/** The path of one of the account's files on the platform. Empty for all other addresses. */
 export function platformPath(address: string): string {
   let path = address.trim();
   if (/^https?:\/\//i.test(path)) {
@@ -45,7 +45,7 @@ export function platformPath(address: string): string {
 }
 
 export interface ResolveOptions {
-  /** The real path of a local file that may be read; rejects for all others. */
+  /** Returns the real path of a local file that may be read. Rejects for all others. */
   localFile(path: string): Promise<string>;
   folder: string;
   signal?: AbortSignal;

@@ -15,7 +15,7 @@ const drawWithinMs = 20_000;
 
 let sheet: ShellWindow | undefined;
 let height = heights.first;
-/** Set while the window waits for its page to draw the card. */
+/** The request to show a card, until the window's page has drawn the card. */
 let showing: { focus: boolean; done: Promise<void>; end(failure?: Error): void } | undefined;
 
 export const approvalCorner: CardCorner = {
@@ -97,7 +97,9 @@ function cornerOf(area: Bounds): Bounds {
   };
 }
 
-/** The work area of the display with the focused main window, or else with the mouse pointer. */
+/**
+ * The work area of the display with the focused main window. Without one, that of the display with the mouse pointer.
+ */
 async function ownersWorkArea(): Promise<Bounds | undefined> {
   const { screens } = shell.desktop;
   const main = mainWindow();

@@ -8,10 +8,13 @@ import type { Uncovered } from '../shared/records/restore.ts';
 import { withUnseenSpelled } from '../shared/unseen-marks.ts';
 import { shell } from '../shell/index.ts';
 
-/** The most text in a dialog, which can't scroll. */
+/** The longest text that fits in a dialog, which can't scroll. */
 const room = { characters: 1200, lines: 24 };
 
-/** A request whose text doesn't fit can only be denied, since the owner can't read all of it. */
+/**
+ * Asks the owner in a dialog. A request whose text doesn't fit can only be denied, since the owner can't read all of
+ * it.
+ */
 export function askInDialog(view: ApprovalView, signal: AbortSignal): Promise<boolean> {
   const warnings = notesOf(view)
     .filter(isWarning)

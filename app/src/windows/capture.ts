@@ -56,7 +56,10 @@ export const holdsCapture = () => isCapturing() || (service?.isOpen() ?? false);
 
 export const endCaptures = async () => service?.disconnect();
 
-/** Waits only for a limited time, so that a page that hangs can't keep the app from quitting. */
+/**
+ * Ends captures before the app quits. Waits only for a limited time, so that a page that hangs can't stop the app from
+ * quitting.
+ */
 export const endCapturesInTime = () => inTime(LONGEST_END_MS, endCaptures());
 
 export const pauseForSleep = () =>

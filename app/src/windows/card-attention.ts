@@ -7,7 +7,7 @@ import { mainWindow, windowHidden } from './main-window.ts';
 import { notify, notifyAsWritten } from './notices.ts';
 import { paintTrayTooltip } from './tray.ts';
 
-/** The first card, until it was announced. */
+/** The first card, until the owner was told about it. */
 let unannounced: HeadInfo | undefined;
 
 export function onSheetEvent(event: SheetEvent) {

@@ -27,7 +27,10 @@ export function registerChooser() {
   });
 }
 
-/** The chosen paths; empty if cancelled. If a chooser is open already, brings it to the front and counts as cancelled. */
+/**
+ * Returns the chosen paths, or none if the owner cancelled. If a chooser is open already, it comes to the front and the
+ * second call returns none.
+ */
 export async function chooseInOwnWindow(choice: Choice): Promise<string[]> {
   if (open) {
     open.window.show();

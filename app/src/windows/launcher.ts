@@ -16,7 +16,7 @@ const keys: GlobalKeys = {
   key: 'Space',
 };
 
-/** The launcher is created after this time, so that it doesn't slow down the main window. */
+/** The launcher is created this long after the start, so that it doesn't slow down the main window. */
 const AFTER_START_MS = 4000;
 
 let launcher: ShellWindow | undefined;
@@ -45,7 +45,7 @@ function createLauncher(): ShellWindow {
   });
   keepToOwnPages(window.page);
   window.on('blurred', () => window.hide());
-  window.page.on('gone', () => window.destroy()); // the next shortcut creates a new one
+  window.page.on('gone', () => window.destroy()); // destroyed, so that the next shortcut creates a new window
   window.on('closed', () => (launcher = undefined));
   window.page.load(ownPageAddress('launcher'));
   return window;

@@ -71,7 +71,7 @@ function reloadWhenGone(window: ShellWindow) {
   );
 }
 
-/** Restores the window, but after several crashes only when the owner opens it. */
+/** Restores the window after a crash. After several crashes it is restored only when the owner opens it. */
 function repair(bringBack: () => void) {
   if (isQuiting) return;
   const wasLeft = repairLeft !== undefined;
@@ -87,11 +87,11 @@ function repairNow() {
   bringBack?.();
 }
 
-/** Marks a start of the app after its browser has crashed. */
+/** The argument with which the app starts again after its browser has crashed. */
 const AGAIN = '--browser-ended';
 const SOON_MS = 10 * 60_000;
 
-/** Restarts the app after its browser has crashed. Not twice within ten minutes. */
+/** Restarts the app after its browser has crashed, but not twice within ten minutes. */
 export function startAgainWithoutBrowser() {
   console.error('The browser has ended, and every window with it.');
   const { app } = shell;

@@ -3,7 +3,10 @@
 import { tellWindow } from '../foundation/event-hub.ts';
 import { openBusiness } from '../session/open-business.ts';
 
-/** `businessId` is the conversation's business. With `approvalId` the window also highlights that approval. */
+/**
+ * Opens a conversation in the main window. `businessId` is the conversation's business. With `approvalId` the window
+ * also highlights that approval.
+ */
 export function openConversation(
   businessId: string,
   place: { agentId: string; conversationId: string },

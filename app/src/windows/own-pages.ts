@@ -4,7 +4,9 @@ import { ownOrigin, ownPageAddress, ownPages, teamOrigin, type OwnPage } from '.
 import { isWebAddress } from '../shared/web-address.ts';
 import { shell, type ShellPage } from '../shell/index.ts';
 
-/** The app's own page at this address, if it is one. Decides where pages may navigate and who may call the main process. */
+/**
+ * The app's own page at this address, or undefined. Decides where pages may navigate and who may call the main process.
+ */
 export function ownPageAt(address: string): OwnPage | undefined {
   const [bare] = address.split(/[?#]/);
   return ownPages.find((page) => ownPageAddress(page) === bare);
@@ -34,7 +36,7 @@ function openOutside(address: string) {
  * web, and the socket for live conversations, whose host depends on the platform.
  */
 export function ownPageHeaders() {
-  // pictures of a platform on this computer come by http
+  // a platform on this computer may send its pictures by http
   const { protocol, origin } = new URL(defaultPlatform());
   const media = `'self' data: blob: https: ${teamOrigin} ${protocol === 'http:' ? origin : ''}`;
   const live = ['wss://*:*', 'ws://localhost:*', 'ws://127.0.0.1:*']

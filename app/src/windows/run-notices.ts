@@ -26,7 +26,7 @@ export function announceRunNews() {
   });
 }
 
-/** The agent's name; empty if the platform doesn't answer quickly, since the notice matters more. */
+/** The agent's name. Empty if the platform doesn't answer quickly, since the notice shouldn't come late. */
 async function nameOf(agentId: string): Promise<string> {
   const path = route`/api/agents/${agentId}`;
   const answer = await api<Agent | { agent: Agent }>('GET', path, undefined, { timeoutMs: 3000 }).catch(
@@ -39,7 +39,7 @@ async function nameOf(agentId: string): Promise<string> {
 function noticeFor([channel, told]: RunMessage): string | undefined {
   if (channel === 'run:event' && !told.replay) return noticeOfNeed(told.event, told.conversationId);
   if (channel !== 'run:settled' || told.kind !== 'terminal') return undefined;
-  // a run that failed or was stopped may have written nothing, so only the last message counts
+  // a run that failed or was stopped may have written no answer, so only its last message counts
   const brokeOff = told.terminal_type && told.terminal_type !== 'run_completed';
   return told.messages?.slice(brokeOff ? -1 : 0).findLast(({ role }) => role !== 'user')?.content;
 }

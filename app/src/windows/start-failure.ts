@@ -5,7 +5,7 @@ import { showSystemMessage } from '../foundation/system-message.ts';
 import { openMainWords, tm } from '../settings/main-words.ts';
 import { openSettings } from '../settings/settings-record.ts';
 
-/** With less free space the disk counts as full. */
+/** The disk counts as full if fewer bytes than this are free. */
 const HARDLY_ANY = 1024 * 1024;
 
 interface Place {

@@ -28,7 +28,7 @@ export function paintTrayTooltip() {
   shell.desktop.tray.setTooltip(total ? tm('tray_tooltip_waiting', { n: total }) : tm('tray_tooltip'));
 }
 
-/** Call it again when the language changes. */
+/** Draws the tray's menu. Call it again when the language changes. */
 export function paintTrayMenu() {
   const open = (channel: 'open-waiting' | 'open-permissions' | 'open-diagnostics' | 'open-updates') => () => {
     showMain();

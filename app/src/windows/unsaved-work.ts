@@ -1,4 +1,5 @@
-// Lets the main window's page ask about unsaved work before the app quits. If the page doesn't answer, the app quits.
+// Lets the main window's page ask about unsaved work before the app quits. The app also quits if the page doesn't
+// answer.
 import { inTime } from '../foundation/in-time.ts';
 import { tellWindow } from '../foundation/event-hub.ts';
 import { shell } from '../shell/index.ts';
@@ -15,7 +16,7 @@ const ending = windowQuestion<'end' | 'stay'>('end');
 export const noteUnsavedWork = (holds: boolean) => void (holdsWork = holds);
 export const hearEnding = ending.hear;
 
-/** Quits from outside the main window, such as from the tray. */
+/** Quits the app when the owner asks for it outside the main window, such as in the tray. */
 export async function quitApp() {
   if (!holdsWork) return shell.app.quit();
   showMain();

@@ -20,7 +20,7 @@ let isCapturing = () => false;
 let updateAnnounced = '';
 let updatingNow: Promise<AnswerOf<'update:now'>> | undefined;
 
-/** `capturing` tells whether a capture is running, which a restart would interrupt. */
+/** Starts the updater. `capturing` tells whether a capture is running, which a restart would interrupt. */
 export function startUpdating(capturing: () => boolean, options?: Partial<UpdaterOptions>) {
   const { device_id, connected_at } = loadConfig();
   isCapturing = capturing;

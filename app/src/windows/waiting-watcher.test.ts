@@ -38,7 +38,7 @@ async function start() {
   startApprovalsWatcher(period);
   await answered();
 }
-/** In four periods the watcher makes each kind of check at least once. */
+/** Waits for `count` periods. In four periods the watcher makes each kind of check at least once. */
 async function beats(count = 4) {
   for (let beat = 0; beat < count; beat++) {
     vi.advanceTimersByTime(period);

@@ -18,7 +18,9 @@ import { countServerWaiting } from './tray.ts';
 
 /** The most approvals that the platform lists. */
 const MOST_LISTED = 100;
-/** Approvals that are older than the last check by more than this aren't new. Allows for requests on their way. */
+/**
+ * Approvals that were created more than this before the last check aren't new. Later ones may have missed that check.
+ */
 const LOOK_MS = 10_000;
 
 /** The watcher's state from a sign-in to the sign-out. Items found by the first checks are old and get no notice. */
@@ -32,7 +34,7 @@ interface Watch {
   waitedHere: Set<string>;
   /** The business whose items the tray counts, with its last lists and when they were asked for. */
   counted: Attention & { business: string; approvals: PendingApproval[]; began: number };
-  /** Whether the last list of approvals was as long as it can be. */
+  /** Whether the last list of approvals was full, so that others may be missing from it. */
   wasFull: boolean;
   /** When the owner settled an item, by the item's id. A check that started earlier may still list the item. */
   settled: Map<string, number>;
@@ -43,7 +45,7 @@ let watch: Watch | undefined;
 
 export function startApprovalsWatcher(everyMs = watchEveryMs()) {
   if (watch) return;
-  // after a failure the next check tries again
+  // a failure is ignored, since the next check tries again
   const beatHere = () => void withBusiness(openBusiness(), () => watchOpenBusiness(run)).catch(() => {});
   const beatElsewhere = () => void watchOtherBusinesses(run).catch(() => {});
   const timers = [setInterval(beatHere, everyMs), setInterval(beatElsewhere, 4 * everyMs)];
@@ -122,7 +124,8 @@ async function watchOpenBusiness(run: Watch) {
   const path = route`/api/agents/approvals?status=pending&limit=${MOST_LISTED}&lang=${language || undefined}`;
   const { approvals = [] } = await api<{ approvals?: PendingApproval[] }>('GET', path);
   if (!isWanted()) return;
-  const { lookedAt, wasFull } = run; // if the list was full, older approvals may appear on it that aren't new
+  // if the last list was full, older approvals that aren't new may appear on this one
+  const { lookedAt, wasFull } = run;
   const isSince = ({ created_at }: PendingApproval) =>
     lookedAt !== undefined &&
     !(wasFull && Date.parse(created_at ?? '') < platformNow() - (performance.now() - lookedAt) - LOOK_MS);
@@ -134,13 +137,13 @@ async function watchOpenBusiness(run: Watch) {
   run.lookedAt = began;
 
   const attention = await readAttention();
-  if (!isWanted() || began < run.counted.began) return; // a later check may have been answered first
+  if (!isWanted() || began < run.counted.began) return; // if `began` is smaller, a later check was answered first
   Object.assign(run.counted, attention, { approvals, began });
   if (attention) for (const [id, at] of run.settled) if (at < began) run.settled.delete(id);
   const total = stillWaiting(run);
   countServerWaiting(total);
   tellWindow('approvals:changed', { count: approvals.length, approvals });
-  if (!attention) return; // the window keeps its last lists
+  if (!attention) return; // without `attention` the window keeps its last lists
   announceNeeds(run, attention);
   tellWindow('attention:changed', { ...attention, approvals: approvals.length, total });
 }
@@ -201,7 +204,7 @@ async function watchOtherBusinesses(run: Watch) {
   ).finally(() => (run.elsewhereBusy = false));
   if (!isWanted()) return;
 
-  // the answer is about all businesses, so it doesn't matter if another one was opened meanwhile
+  // the answer is about all businesses, so it is used even if the owner has opened another one meanwhile
   const open = openBusiness();
   // `watchOpenBusiness` announces the items of the open business, with the same keys
   const isHere = ({ business_id }: BusinessItem) => business_id === open;

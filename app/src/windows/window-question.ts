@@ -5,7 +5,10 @@ import { mainWindow } from './main-window.ts';
 
 const HEARD_WITHIN_MS = 3000;
 
-/** `otherwise` is the result if the page doesn't answer or is closed. Ask only one such question at a time. */
+/**
+ * Builds a question to the owner. `otherwise` is the result if the page doesn't answer or is closed. Ask only one such
+ * question at a time.
+ */
 export function windowQuestion<Answer extends string>(otherwise: Answer) {
   let hear: (answer: 'heard' | Answer) => void = () => {};
   return {
@@ -13,7 +16,7 @@ export function windowQuestion<Answer extends string>(otherwise: Answer) {
     ask(tell: () => void): Promise<Answer> {
       return new Promise((resolve) => {
         const silent = setTimeout(resolve, HEARD_WITHIN_MS, otherwise);
-        // a reloaded page no longer shows the question
+        // the question ends when the page is reloaded, since the new page doesn't show it
         const stops = (['gone', 'loaded'] as const).map((event) =>
           mainWindow()?.page.on(event, () => end(otherwise)),
         );

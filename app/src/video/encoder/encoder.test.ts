@@ -19,7 +19,7 @@ import { run } from './run.ts';
 
 let encoder: typeof import('./encoder.ts');
 beforeEach(async () => {
-  vi.resetModules(); // the module remembers the encoder that it found
+  vi.resetModules(); // reset, because the module remembers the encoder that it found
   encoder = await import('./encoder.ts');
 });
 

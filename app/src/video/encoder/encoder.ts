@@ -44,7 +44,7 @@ const ownSetup = (): EncoderSetup => ({
   toolsFolder: join(shell.app.folder('profile'), 'tools', 'ffmpeg'),
 });
 
-/** Finds an installed encoder; never downloads one. */
+/** Finds an installed encoder. Never downloads one. */
 export async function locate({ system, toolsFolder } = ownSetup()): Promise<EncoderInfo | undefined> {
   if (remembered && existsSync(remembered.ffmpeg)) return remembered;
   const ending = system === 'win32' ? '.exe' : '';

@@ -14,7 +14,7 @@ export interface Installing {
   /** The folder for the programs. */
   toolsFolder: string;
   programs: string[];
-  /** A program that unpacks a zip with "-xf archive -C folder". */
+  /** The path of a program that unpacks a zip with "-xf archive -C folder". */
   archiveTool: string;
   signal: AbortSignal;
   onProgress(fraction: number): void;
@@ -92,7 +92,7 @@ async function download(address: string, target: string, { pinned, signal, onPro
   return digest.digest('hex');
 }
 
-/** The first file with this name in any letter case, at any depth. */
+/** Finds the first file with this name, in any letter case and at any depth. */
 async function findFile(folder: string, name: string): Promise<string | undefined> {
   for (const entry of await readdir(folder, { withFileTypes: true })) {
     const path = join(folder, entry.name);

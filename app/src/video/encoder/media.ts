@@ -11,7 +11,7 @@ import { printed, run } from './run.ts';
 
 export interface MediaSummary {
   duration: number;
-  /** The picture's size as shown, so with rotation applied. */
+  /** The width of the picture as it is shown, after any rotation. */
   width: number;
   height: number;
   fps: number;
@@ -99,7 +99,7 @@ function rate(fraction: unknown): number {
   return below && Number.isFinite(above / below) ? Math.round((above / below) * 100) / 100 : 0;
 }
 
-/** A silence at the end of the file ends at infinity. */
+/** Finds the silences in a file. If the file ends with a silence, `to` is infinite. */
 export async function silences(
   ffmpeg: string,
   file: string,

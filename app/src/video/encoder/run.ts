@@ -22,13 +22,13 @@ export interface RunAnswer {
 }
 
 const KEPT_CHARACTERS = 24_000;
-/** How long a stopped encoder may take to end. Nobody needs the file that it would still finish. */
+/** How long a cancelled encoder may take to end. Short, because nobody needs its unfinished file. */
 const GRACE_MS = 200;
 
 /** Statistics that an encoder prints even after a failure, and that would hide the reason of the failure. */
 const STATISTICS = /^\[(libx264|aac) @ \w+\] (?!.*(error|fail|invalid))/i;
 
-/** On a full disk the encoder may leave half a file, log this and still end with code 0. */
+/** Lines in the encoder's log about an incomplete file. On a full disk the encoder may still end with code 0. */
 const UNFINISHED = /Error (closing file|writing trailer)/;
 
 export const cancelled = () => Object.assign(new Error('cancelled'), { cancelled: true });

@@ -18,24 +18,27 @@ const SAMPLE_RATE = 48_000;
 export const chain = (...filters: (string | false)[]) => filters.filter(Boolean).join(',');
 
 /**
- * Pages and pictures are RGB, and are converted to the colours that players expect. The result is labelled, or a later
- * filter would convert it again.
+ * The label for the colours that players expect. Pages and pictures are RGB, so they are converted first. Without the
+ * label a later filter would convert them again.
  */
 const said = 'setparams=range=tv:colorspace=bt709:color_primaries=bt709:color_trc=bt709';
 const videoColours = (from = '') => `scale=out_color_matrix=bt709:out_range=tv${from},${said}`;
 export const toVideoColours = videoColours();
 
-/** Footage without a colour label is read as players do, by its height. */
+/** The colours of footage. Without a colour label they are guessed from the height, as players do. */
 export const footageColours = ({ color_space, height }: MediaFile) =>
   videoColours(color_space ? '' : `:in_color_matrix=${height >= 720 ? 'bt709' : 'bt601'}`);
 
-/** Colour grades may switch to RGB, so the picture is converted back before sharpening and at the end. */
+/**
+ * The filters for a colour grade. The grade may switch to RGB, so the picture is converted back before sharpening and
+ * at the end.
+ */
 export function graded(grade: VideoGrade): string {
   const filters = gradeChain(grade).replace(/(colorbalance.*),unsharp/, `$1,${toVideoColours},unsharp`);
   return chain(said, filters, toVideoColours, 'format=yuv420p'); // labelled again, because a zoom removes the label
 }
 
-/** A scene's or overlay's own grade, or else the plan's. */
+/** The grade of a scene or overlay. Without its own grade, that of the plan. */
 export const gradeOf = (part: { grade?: VideoGrade }, plan: VideoPlan) =>
   'grade' in part ? part.grade : plan.grade;
 export const colourTags = [
@@ -54,12 +57,14 @@ export const intermediate = ({ fps }: Frame) => [
 
 export const silentInput = ['-f', 'lavfi', '-i', `anullsrc=r=${SAMPLE_RATE}:cl=stereo`];
 
-/** Reads pictures one by one. The filter graph is built once, and pictures in other formats are converted. */
+/**
+ * Arguments to read pictures one by one. The filter graph is built once, and pictures in other formats are converted.
+ */
 export const picturesInput = ({ fps }: Frame) => [
   ...['-reinit_filter', '0', '-f', 'image2pipe', '-c:v', 'png', '-framerate', String(fps), '-i', 'pipe:0'],
 ];
 
-/** The number of samples up to this frame, rounded so that clips add up exactly. */
+/** The number of sound samples up to this frame, rounded so that clips add up exactly. */
 const samplesUntil = (frame: number, fps: number) => Math.round((frame * SAMPLE_RATE) / fps);
 
 /** Cuts or extends the sound to exactly these frames. */

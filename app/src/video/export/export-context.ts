@@ -15,7 +15,7 @@ export interface ExportContext {
   pageFiles: PageFiles;
   /** The files of the plan's sources. The keys are the sources as the plan names them. */
   sources: ReadonlyMap<string, string>;
-  /** Facts about footage and b-roll, by file. */
+  /** Facts about the files of footage and b-roll, by path. */
   info: ReadonlyMap<string, MediaFile>;
   /** Number for the next temporary file. */
   seq: number;

@@ -38,7 +38,10 @@ export const brollInput = (
   ...[...asPlainMedia, '-i', fileOf(source)],
 ];
 
-/** Inputs: the scenes, the sound, the layer's pictures from standard input, then each b-roll. */
+/**
+ * The inputs and the filter graph of the last encoding. The inputs are the scenes, the sound, the layer's pictures from
+ * standard input, and then each b-roll.
+ */
 export function finalPicture(timeline: Timeline, sound: string, hasLayer: boolean) {
   const { base, frame } = timeline;
   const inputs = ['-i', base, '-i', sound, ...(hasLayer ? picturesInput(frame) : [])];

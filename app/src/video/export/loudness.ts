@@ -14,7 +14,7 @@ const PLAIN = ['-c:a', 'pcm_f32le', '-ar', '48000', '-ac', '2'];
 
 type Run = { ff: EncoderInfo; signal: AbortSignal };
 
-/** `target` is in LUFS. Returns the new file, or the same one if it is silent. */
+/** Changes the sound to the loudness `target`, in LUFS. Returns the new file, or the same one if it is silent. */
 export async function evenLoudness(context: Run, sound: string, target: number): Promise<string> {
   const { ff, signal } = context;
   const wished = `loudnorm=I=${target}:TP=${PEAK}:LRA=${RANGE}`;

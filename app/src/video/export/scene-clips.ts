@@ -197,7 +197,7 @@ export async function joinClips(
   const graph = await graphArgs(transitionGraph(type, lengths, overlap, frame), dir, ff);
   const inputs = clips.flatMap((clip) => ['-i', clip]);
   const total = lengths.reduce((sum, length) => sum + length - overlap, overlap) / frame.fps;
-  // otherwise the encoder may repeat the last frame
+  // without an exact length the encoder may repeat the last frame
   const until = ['-t', String(Math.floor(total * 1e6) / 1e6)];
   await run(ff.ffmpeg, ['-y', ...inputs, ...graph, ...until, ...clipOutput(context, output)], {
     signal,

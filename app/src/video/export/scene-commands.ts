@@ -13,7 +13,7 @@ import {
   type Frame,
 } from './encoder-args.ts';
 
-/** How far an image is zoomed or moved. */
+/** How far a moving image is zoomed or shifted, as a fraction of its size. */
 const MOTION = 0.1;
 const LONGEST_FADE = 0.012;
 
@@ -23,7 +23,9 @@ export const pageGraph = (frames: number, { fps }: Frame) =>
     `[1:a]${soundOfFrames(0, frames, fps)}[a]`,
   ].join(';');
 
-/** A still picture is scaled once and then repeated. `moves`: the image is an animation. */
+/**
+ * The filter graph of an image. A still picture is scaled once and then repeated. `moves`: the image is an animation.
+ */
 export function imageGraph(
   scene: ImageScene,
   frames: number,
@@ -52,7 +54,7 @@ export function imageGraph(
 
 /** A part of the footage, in whole frames of the scene. */
 export interface FootagePiece {
-  /** Where reading begins, in seconds: a little before the first frame, so as not to miss it. */
+  /** Where reading begins, in seconds: a little before the first frame, so that the frame isn't missed. */
   from: number;
   /** The seconds between `from` and the first frame. */
   lead: number;
@@ -128,7 +130,7 @@ export function footageGraph(
   ].join(';');
 }
 
-/** Works on a picture of twice the size, because the filter moves in whole pixels. */
+/** Zooms into the picture. Works at twice the size, because the filter moves in whole pixels. */
 function zoomChain(zooms: PunchIn[], offset: number, seconds: number, { width, height, fps }: Frame): string {
   const own = zooms.filter(({ start, end }) => end >= offset && start <= offset + seconds);
   const zoom = zoomExpressions(own, offset);

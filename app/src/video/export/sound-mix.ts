@@ -17,7 +17,7 @@ export interface SceneSound {
 
 const DUCKING = 'threshold=0.025:ratio=9:attack=12:release=380:makeup=1';
 
-/** The result is the graph's output [a]. */
+/** The inputs and the filter graph that mix all sound. The graph's output is [a]. */
 export function soundMix(timeline: Timeline, sounds: SceneSound[]): { inputs: string[]; graph: string } {
   const { plan, total, base, fileOf, infoOf } = timeline;
   const { voiceover, music } = plan;

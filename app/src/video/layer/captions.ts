@@ -11,7 +11,7 @@ export interface CaptionPage {
 
 export interface CaptionBox {
   fontPx: number;
-  /** The distance between the bottom edges of frame and box. */
+  /** The distance between the bottom edges of the frame and the caption's box. */
   bottomPx: number;
   centered: boolean;
   maxWidthPx: number;
@@ -61,7 +61,10 @@ export function captionPages(
 
 export const isVertical = (width: number, height: number) => height > 1.2 * width;
 
-/** In vertical videos captions stay above the lowest quarter, which other apps cover with their controls. */
+/**
+ * The size and place of captions. In vertical videos they stay above the lowest quarter, which other apps cover with
+ * their controls.
+ */
 export function captionLayout(
   width: number,
   height: number,

@@ -10,11 +10,11 @@ export interface LayerOptions {
   /** The captions, whose words are timed on the final timeline. */
   captions: VideoCaptions | null;
   overlays: HtmlOverlay[];
-  /** The address of style sheets for web fonts; none if empty. */
+  /** The address of style sheets for web fonts. If it is empty, no web fonts are loaded. */
   fontService?: string;
 }
 
-/** The app's own fonts, served to the page as assets under these names. */
+/** The app's own fonts. The page gets them as assets with these names. */
 export const captionFonts = ['heebo-hebrew-wght-normal.woff2', 'heebo-latin-wght-normal.woff2'] as const;
 
 const HEBREW = 'U+0307-0308,U+0590-05FF,U+200C-2010,U+20AA,U+25CC,U+FB1D-FB4F';
@@ -60,7 +60,7 @@ function transparentPage(html: string, transparent: boolean): string {
   return at < 0 ? rule + html : html.slice(0, at) + rule + html.slice(at);
 }
 
-/** The word without letter case, vowel marks and punctuation, to compare keywords. */
+/** The word without vowel marks and punctuation, in lower case, to compare it with keywords. */
 const normalize = (text: string) =>
   text
     .toLowerCase()

@@ -66,7 +66,7 @@ export function runLayer({ pages, overlays, style }: LayerData) {
   layer.__qvSeekAsync = async (ms) => {
     const t = ms / 1000;
     const captions = paint(t);
-    await seekClock(ms); // also waits for the captions' font
+    await seekClock(ms); // `seekClock` also waits for the captions' font
     let isAlone = true;
     await Promise.all(
       overlays.map(async ([id, start, duration]) => {

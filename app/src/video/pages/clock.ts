@@ -54,7 +54,7 @@ function installClock() {
     try {
       step();
     } catch {
-      // an error in one part of the page must not stop the others
+      // ignored, since an error in one part of the page must not stop the other parts
     }
   }
 
@@ -119,7 +119,7 @@ function installClock() {
       (seconds - startOf(video)) * numberOf(video, ['data-playback-rate'], 1) + mediaStartOf(video);
     target = Math.max(0, target);
     if (duration > 0) target = loop ? target % duration : Math.max(0, Math.min(target, duration - 0.001));
-    // a video that was never moved may have drawn nothing yet
+    // a video whose time was never set may have drawn nothing yet
     if (moved.has(video) && Math.abs(video.currentTime - target) <= 0.0005) return;
     moved.add(video);
     const arrived = happens(video, 'seeked');
@@ -140,7 +140,8 @@ function installClock() {
       ...[...document.querySelectorAll('video')].map((video) => bringTo(video, ms / 1000).catch(() => {})),
       ...[...document.images].map(loaded),
     ]);
-    void document.documentElement.offsetWidth; // fonts are only requested when their first text is laid out
+    // this lays out the page: fonts are only requested when their first text is laid out
+    void document.documentElement.offsetWidth;
     if (document.fonts.status !== 'loaded') await Promise.race([fontsReady(), pause(LONGEST_WAIT)]);
     return true;
   };

@@ -5,7 +5,7 @@
 import { asFields, asList, textOrJson } from '../../foundation/outside-values.ts';
 import { clamp, num } from '../plan/values.ts';
 
-/** Times are in seconds of the scene, `media_start` in seconds of the file. */
+/** A sound of a page. Times are in seconds of the scene, `media_start` in seconds of the file. */
 export interface PageAudio {
   src: string;
   start: number;

@@ -10,7 +10,7 @@ import { platformPath } from '../sources.ts';
 import { isPublicAddress } from '../../foundation/public-host.ts';
 import { readPageAudio, type PageAudio } from './page-audio.ts';
 
-/** Shared by the pages of a render: the files that they may read, and the requests that were refused. */
+/** What all pages of a render share: the files that they may read, and the requests that were refused. */
 export interface PageFiles {
   /** Files by their names in the page's "assets/" folder. */
   assets: ReadonlyMap<string, string>;
@@ -27,7 +27,7 @@ export interface FrameOptions {
   seconds: number;
   transparent?: boolean;
   signal?: AbortSignal;
-  /** Called with a PNG for each frame; the next one waits until the promise resolves. */
+  /** Called with a PNG for each frame. The next frame waits until the returned promise resolves. */
   onFrame(picture: Buffer, index: number): unknown;
   onProgress?(fraction: number): void;
 }
@@ -77,7 +77,7 @@ export async function renderFrames(options: FrameOptions): Promise<{ frames: num
     if (trouble.kind !== 'refused' || pageFiles.refused.size >= MOST_REFUSED) return;
     pageFiles.refused.add(barrier.isClosed() ? REFUSED_LATER : trouble.address.slice(0, 200));
   }
-  /** Hides the page's own error message once it may have read a file. */
+  /** Runs a script in the page. Hides the page's own error message if the page may have read a file. */
   const runInPage = (page: HiddenPage, script: string) =>
     page.runInPage(script).catch((failure: unknown) => {
       throw barrier.isClosed() ? new Error(FAILED_LATER) : failure;
@@ -122,13 +122,13 @@ export async function renderFrames(options: FrameOptions): Promise<{ frames: num
     let last: { look: unknown; picture: Buffer } | undefined;
     for (let index = 0; index < frames; index++) {
       const time = (index * 1000) / fps;
-      // only pages that report their look can reuse the last picture
+      // the last picture is used again while the look that the page reports in `__qvLook` stays the same
       const sought = runInPage(page, `__qvSeekAsync(${time}).then(() => globalThis.__qvLook)`);
       const look = await within(LIMITS.seekMs, sought, `a page was not ready for its picture at ${time} ms`);
       const isSame = typeof look === 'string' && last?.look === look;
       const picture = isSame && last ? last.picture : await pictureOf(page, width, height);
       last = { look, picture };
-      await taken; // the encoder reads this frame while the next one is drawn
+      await taken; // the encoder was reading the previous frame while this one was drawn
       taken = Promise.resolve(onFrame(picture, index));
       taken.catch(() => {}); // a failure is thrown by the next `await taken`
       if (index % PROGRESS_EVERY === 0) onProgress?.(index / frames);

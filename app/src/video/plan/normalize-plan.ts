@@ -77,7 +77,7 @@ export function normalizePlan(raw: unknown): VideoPlan {
   };
 }
 
-/** Words with times from a plan or the speech service, as `[text, start, end]` or as records. */
+/** Reads words with their times from a plan or the speech service, as `[text, start, end]` or as records. */
 export function cleanWords(list: unknown, where: string): CaptionWord[] {
   return asList(list)
     .slice(0, MAX_WORDS)
@@ -290,7 +290,7 @@ function readExports(list: unknown[], aspect: Aspect): VideoExport[] {
   return exports;
 }
 
-/** A map, because a file may be called "__proto__". */
+/** Reads the plan's files by name. Returns a map, because a file may be called "__proto__". */
 function readAssets(raw: Fields): Map<string, string> {
   const entries = Object.entries(raw);
   if (entries.length > MAX_ASSETS) throw new PlanError(`at most ${MAX_ASSETS} assets`);

@@ -3,7 +3,7 @@ import { textOrJson, type Fields } from '../../foundation/outside-values.ts';
 import { clamp, num, oneOf, round3 } from './values.ts';
 import { GRADE_PRESETS, type Fit, type VideoGrade } from './video-plan.ts';
 
-/** If the shapes of source and frame differ more than this, cropping would lose too much. */
+/** How much the shapes of source and frame may differ. Beyond this, cropping would lose too much. */
 const MOST_CROPPED = 1.45;
 const WARMTH = { warm: 0.05, cool: -0.05 };
 
@@ -25,7 +25,10 @@ export function autoFit(width: number, height: number, frameWidth: number, frame
   return Math.max(shapes, 1 / shapes) > MOST_CROPPED ? 'blur' : 'cover';
 }
 
-/** Fits the stream `[from]` into exactly this size as `[to]`. A crop keeps the point `focusX`. */
+/**
+ * Fits the stream `[from]` into exactly this size as `[to]`. If the picture is cropped, the point `focusX` stays
+ * visible.
+ */
 export function fitFilter(
   fit: Fit | '',
   width: number,
@@ -85,7 +88,10 @@ export function gradeChain(grade: VideoGrade): string {
   return chain.join(',');
 }
 
-/** Splits a speed into several filters, as each can only halve or double it. Empty at normal speed. */
+/**
+ * Splits a speed into several filters, as each can only halve or double the speed. Returns an empty text at normal
+ * speed.
+ */
 export function atempoChain(speed: number): string {
   const steps: string[] = [];
   let rest = speed;

@@ -23,7 +23,7 @@ export function checkSource(source: unknown, where: string): string {
   return text;
 }
 
-/** All sources of a plan in their order, maybe with repetitions. */
+/** All sources of a plan in their order. The same source may appear more than once. */
 export function sourcesOf({ scenes, overlays, voiceover, music, assets }: VideoPlan): string[] {
   const shown = [...scenes, ...overlays].flatMap((part) => ('source' in part ? [part.source] : []));
   return [...shown, ...[voiceover, music].flatMap((sound) => sound?.source ?? []), ...assets.values()];

@@ -4,7 +4,7 @@ import type { CaptionWord, TimeRange } from './video-plan.ts';
 
 export type Piece = [from: number, to: number];
 
-/** Shorter silences aren't cut out, as that would only look like a jump. */
+/** Silences shorter than this aren't cut out, as the cut would only look like a jump. */
 const SHORTEST_CUT = 0.1;
 
 export interface KeepOptions {
@@ -50,7 +50,7 @@ export function keepSegments({
     .map(([from, to]) => [round3(from), round3(to)]);
 }
 
-/** `overlap`: the length of a transition. */
+/** When each scene begins. `overlap` is the length of a transition. */
 export function sceneStarts(durations: number[], overlap = 0): { starts: number[]; total: number } {
   let time = 0;
   const starts = durations.map((duration, index) => {

@@ -1,4 +1,4 @@
-/** Reads the fields of a plan. Nearly right values are accepted. */
+/** Functions that read the fields of a plan. Nearly right values are accepted. */
 
 /**
  * Returns `otherwise` for anything but a number. Without `otherwise` the answer may be NaN, which fails every
@@ -14,7 +14,7 @@ export function num(value: unknown, otherwise = NaN): number {
 
 export const clamp = (value: number, least: number, most: number) => Math.min(Math.max(value, least), most);
 
-/** Rounds to three decimals, milliseconds for a time. */
+/** Rounds to three decimals. For a time these are milliseconds. */
 export const round3 = (value: number) => Math.round(value * 1000) / 1000;
 
 /** Reads a number, with a default and limits. */

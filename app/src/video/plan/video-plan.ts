@@ -4,7 +4,7 @@ export const PLAN_VERSION = 1;
 export const ASPECTS = ['9:16', '16:9', '1:1', '4:5'] as const;
 /** The short side of the video in pixels. */
 const QUALITY_SHORT_SIDE = { '720p': 720, '1080p': 1080, '4k': 2160 } as const;
-/** All but "cut" are names of the encoder's "xfade" transitions. */
+/** The transitions between scenes. All but "cut" are names of the encoder's "xfade" transitions. */
 export const TRANSITIONS = [
   'cut',
   'fade',
@@ -96,7 +96,7 @@ export interface FootageScene {
 
 export type VideoScene = HtmlScene | ImageScene | FootageScene;
 
-/** Times in seconds of the final timeline. */
+/** Something with a place on the final timeline. Times are in seconds. */
 interface Placed {
   start: number;
   duration: number;
@@ -183,7 +183,7 @@ export interface VideoPlan {
   music: Music | null;
   captions: VideoCaptions | null;
   grade: VideoGrade;
-  /** The loudness in LUFS. Null: not changed. */
+  /** The loudness in LUFS. If it is null, the loudness isn't changed. */
   loudness: number | null;
   exports: VideoExport[];
 }

@@ -36,7 +36,9 @@ export function zoomExpressions(zooms: PunchIn[], offset = 0) {
   };
 }
 
-/** Groups long sums, because the encoder reads only about 90 nested levels and counts each term as one. */
+/**
+ * Joins many terms in small groups, because the encoder reads only about 90 nested levels and counts each term as one.
+ */
 function combined(parts: string[], sign: '+' | '*'): string {
   const groups: string[] = [];
   for (let at = 0; at < parts.length; at += GROUP) groups.push(parts.slice(at, at + GROUP).join(sign));
@@ -45,7 +47,7 @@ function combined(parts: string[], sign: '+' | '*'): string {
 
 const during = ({ start, end }: PunchIn, time: string) => `between(${time},${start},${end})`;
 
-/** 1 between `from` and `to`, 0 outside, with a smooth change of `ease` seconds. */
+/** An expression that is 1 between `from` and `to` and 0 outside, with a smooth change of `ease` seconds. */
 function easedWindow(from: number, to: number, ease: number, time: string): string {
   const rise = ease > 0 ? `clip((${time}-${from})/${ease},0,1)` : `gte(${time},${from})`;
   const fall = ease > 0 ? `clip((${to}-${time})/${ease},0,1)` : `lte(${time},${to})`;
