@@ -159,8 +159,8 @@ function actionsOfView(ctx: MakingContext, title: () => string, why = errorWords
   const api = contractsApi(ctx);
   const fail = (failure: unknown) => void (ctx.alive && toast(why(failure), 'error'));
   /**
-   * Tells the owner that a file wasn't saved. If they have left the view, the window reports failed changes, but not
-   * failed downloads.
+   * Tells the owner that a file wasn't saved, also after they have left the view: by itself, the window would then only
+   * report changes that failed.
    */
   const notSaved = (failure: unknown) =>
     ctx.alive ? fail(failure) : reportLateFailure(title(), why(failure), failure);

@@ -123,7 +123,8 @@ const GENERATED = /^campaign_[0-9a-f]{32}$/;
 const NAME_LENGTH = 70;
 
 /**
- * The template's name for the owner. A generated name says nothing, so the beginning of the message is shown instead.
+ * The template's name for the owner. A generated name tells them nothing, so the beginning of the message is shown
+ * instead.
  */
 export function templateDisplayName(
   template: Partial<Pick<MessageTemplate, 'name' | 'template_name' | 'body' | 'body_text' | 'components'>>,

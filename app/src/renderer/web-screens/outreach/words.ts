@@ -86,7 +86,7 @@ const texts = (say: Speech['say']) => ({
 export type TextKey = keyof ReturnType<typeof texts>;
 export type Translate = (key: TextKey, values?: object) => string;
 
-/** The translations for each language, kept because every message of a conversation asks for them. */
+/** The translating function for each language, kept because every message of a conversation needs it. */
 const copies = new WeakMap<Speech['say'], Translate>();
 
 export function useWords(): Translate {

@@ -1,5 +1,6 @@
 // A pack holds the translations of English texts into one language: {"{count} contacts": "{count} Kontakte"}. `say`
-// looks texts up as they stand in the code; the matcher also finds texts whose placeholders are already filled.
+// looks texts up as they are written in the code. `makeCopyMatcher` also finds texts whose placeholders are already
+// filled.
 import { compileTextTemplate, fillTemplate, PLACEHOLDER, type Pattern } from '../../words/text-templates.ts';
 
 export type CopyPack = Record<string, string>;

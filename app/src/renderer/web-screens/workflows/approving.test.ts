@@ -25,7 +25,7 @@ function apiOf(saving: Fate, approval: Fate) {
   });
 }
 
-/** `told` is the outcome. `saved` is what the editor takes as saved after it. */
+/** `told` is the outcome. `saved` is what the editor then takes as the saved journey. */
 test.each<[string, JourneyIssue[], saving: Fate, approval: Fate, told: string, saved: string]>([
   ['all is well', [warning], 'answered', 'answered', 'Lunch approved', 'Lunch draft'],
   ['we find an error', [error], 'answered', 'answered', 'not sent', ''],

@@ -65,7 +65,7 @@ export function dashboard(library: Library, { edit }: Acts) {
       : found;
   }
 
-  // the work of one avatar
+  // the panel below the cards, about the calls of one avatar
 
   const workspace = h('section.av-work', { tabIndex: -1 });
   const changed = whenDifferent();
@@ -128,7 +128,7 @@ export function dashboard(library: Library, { edit }: Acts) {
     );
   }
 
-  // the cards
+  // the cards of all avatars
 
   const cards = h('ul.av-cards');
   const add = h(

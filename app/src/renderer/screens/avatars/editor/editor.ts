@@ -98,7 +98,7 @@ export function makeEditor(library: Library) {
     redraw();
   }
 
-  // saving
+  // saving the open avatar
 
   const save = () =>
     act(async (of) => {
@@ -163,7 +163,7 @@ export function makeEditor(library: Library) {
     await save();
   }
 
-  // opening and closing
+  // opening and closing an avatar
 
   function openAvatar(row?: Avatar) {
     memory.open = openedAvatar(ctx.host.copyOf, row);

@@ -78,7 +78,7 @@ const escapeHtml = (value: unknown) =>
     .replaceAll('>', '&gt;')
     .replaceAll('"', '&quot;');
 
-/** Turns plain text into paragraphs, which an empty line separates. */
+/** Turns plain text into HTML. An empty line begins a new paragraph. */
 export const plainTextToHtml = (text: string | null | undefined) =>
   (text ?? '')
     .split('\n\n')

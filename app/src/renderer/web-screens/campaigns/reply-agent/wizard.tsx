@@ -39,7 +39,7 @@ interface Props {
   agent?: Record<string, unknown>;
   initialSetup?: InitialSetup;
   onClose(): void;
-  /** Called only once. */
+  /** Called only once, with the agent's record. */
   onCompleted(agent: Record<string, unknown>): unknown;
 }
 

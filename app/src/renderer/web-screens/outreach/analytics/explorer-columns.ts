@@ -103,7 +103,7 @@ export const eventTypes = (say: Speech['say']): Record<string, string> => ({
   dropped: say('Dropped'),
 });
 
-/** Drops trailing zeros: 12.500 becomes 12.5, and 3.000 becomes 3. Money is never rounded. */
+/** Drops trailing zeros, without rounding: 12.500 becomes 12.5, and 3.000 becomes 3. */
 export const trimDecimal = (text: string) =>
   text.includes('.') ? text.replace(/0+$/, '').replace(/\.$/, '') : text;
 

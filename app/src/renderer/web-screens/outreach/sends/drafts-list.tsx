@@ -6,7 +6,7 @@ import { useWords } from '../words.ts';
 import { channelLabel, type CampaignDraft } from './campaign-records.ts';
 import { usePages } from './use-pages.ts';
 
-/** The campaign drafts, folded. Nothing is shown if there are none. */
+/** The campaign drafts, in a section that folds. Nothing is shown if there are none. */
 export function CampaignDraftsList({ view }: { view: View }) {
   const { say, lang } = useI18n();
   const tx = useWords();

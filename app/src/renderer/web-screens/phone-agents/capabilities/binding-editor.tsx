@@ -18,11 +18,11 @@ interface BindingEditorProps {
   apps: Named[];
   binding: ServiceBinding | null | undefined;
   onChange(binding: ServiceBinding): void;
-  /** For a source: the fields that the agent may read. */
+  /** Only for a source of information: the fields that the agent may read. */
   fields?: { chosen: string[]; onChange(fields: string[]): void };
-  /** For a verifier: the fields in which it finds the caller and their email address. */
+  /** Only for checking who is calling: the fields in which the caller and their email address are found. */
   verifier?: { value: CapabilityVerifier; onChange(changes: Partial<CapabilityVerifier>): void };
-  /** For information that every caller may hear: no field identifies the customer. */
+  /** Whether every caller may hear the information. If so, no field identifies the customer. */
   forEveryone?: boolean;
 }
 

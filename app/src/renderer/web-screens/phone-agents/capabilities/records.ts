@@ -172,7 +172,7 @@ export interface CapabilityServiceState {
   configuration: VoiceCapabilityConfiguration;
   /** Ids of the endpoints whose access token is stored. */
   configured_tokens: string[];
-  /** The platform has switched capabilities off for everybody. */
+  /** Whether the platform has switched capabilities off for everybody. */
   disabled: boolean;
   actions: ActionReceipt[];
 }

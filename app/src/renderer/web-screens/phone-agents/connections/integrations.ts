@@ -73,7 +73,7 @@ export const newContact = (fields: readonly VoiceFlowField[]): IntegrationContac
   ),
 });
 
-/** Removes the contact, and with it the lists and journeys, which only a contact can join. */
+/** The changes that remove the contact, and with it the lists and journeys, which only a contact can join. */
 export const withoutContact: Partial<VoiceFlowIntegrations> = {
   contact: null,
   segments: [],

@@ -176,7 +176,7 @@ export interface LeadWebhookConfiguration {
 
 export interface LeadWebhookState {
   configuration: LeadWebhookConfiguration;
-  /** The platform has switched webhooks off for everybody. */
+  /** Whether the platform has switched webhooks off for everybody. */
   disabled: boolean;
   deliveries: { id: string; status: string; attempts: number }[];
 }

@@ -19,7 +19,7 @@ export interface NumberOffer {
   purchasable: boolean;
   monthly_cents?: number;
   reason: string;
-  /** Only known in a quote. */
+  /** The price of incoming calls, which only a quote has. */
   incoming_calls?: CallRate;
 }
 
