@@ -27,7 +27,7 @@ export interface UncoveredFile {
 
 export interface Coverage {
   files: SurveyedFile[];
-  /** The files of repositories, each repository whole or not at all. */
+  /** The files of repositories. Of each repository, either all files or none. */
   history: SurveyedFile[];
   /** The files that don't fit, the largest first. */
   uncovered: UncoveredFile[];

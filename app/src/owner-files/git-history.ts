@@ -28,7 +28,10 @@ interface Head {
 const STASH = 'refs/stash';
 
 interface StepsBack {
-  /** Commands that bring back missing branches, tags, notes and stashes. They take nothing from the owner. */
+  /**
+   * Commands that bring back missing branches, tags, notes and stashes. These commands only add, so the owner loses
+   * nothing.
+   */
   steps: Step[];
   /** Commands that check out the saved branch and commit again. */
   checkout: Step[];

@@ -28,8 +28,8 @@ interface Gain {
 }
 
 /**
- * Returns the files that were deleted or shrunk; none if there is enough space. `mayTouch` is asked just before each
- * file is changed.
+ * If a disk has too little space for the restore, deletes or shrinks files and returns them. `mayTouch` is asked just
+ * before each file is changed.
  */
 export async function makeRoom(
   target: Restorable,

@@ -16,7 +16,7 @@ import { checkoutMark, isOfCheckout, isPassing, makeWhole } from './repositories
 /** Marks by path. Equal marks mean that nothing has changed. */
 export type Marks = Map<string, string>;
 
-/** Folders of repositories that hold commits. They are restored without taking anything from the owner. */
+/** Folders of repositories that hold commits. Restoring these folders only adds commits, so the owner loses nothing. */
 const COMMITS = /^(objects|refs|store|pristine|w?cache|tmp)$/;
 /** Files with such a mode get no mark, since most have it. */
 const USUAL = [0o644, 0o664, 0o666];
@@ -119,7 +119,7 @@ function listedAs(rel: string, marks: Marks): string[] {
   return isPassing(file) ? [] : [rel];
 }
 
-/** The present mark of a link, folder or file; empty if there is none. */
+/** The present mark of a link, folder or file; empty if nothing is at the path. */
 export async function markAt(folder: string, rel: string): Promise<string> {
   const path = join(folder, rel);
   const found = await unlessMissing(lstat(path)).catch(() => undefined);

@@ -70,7 +70,7 @@ export async function repositoriesOfAgents(folder: string, since: number): Promi
   return (rel) => made.has(join(folder, rel));
 }
 
-/** Whether one of these files has changed since then by anything else than an agent's write. */
+/** Whether anything else than agents' writes has changed one of the files since the time `since`. */
 export async function includesOthersWork(folder: string, files: FileChange[], since: number) {
   const present = files.filter(({ now }) => now);
   if (!present.length) return false;

@@ -82,7 +82,7 @@ test.each([
   ['printf "#!/bin/sh" > .git/hooks/pre-commit', ['remove .git/hooks/pre-commit']],
   ['rm -rf .git; git init -q; git add a; git commit -q -m New', undefined],
   ['git gc -q --prune=now; git status; git fetch -q', []],
-  // a command such as `sed` in all files also changes git's own
+  // replacing a text in all files also changes git's own files
   ['find . -type f -exec sed -i s/1/2/g {} +', undefined],
   ['git gc -q; find . -type f -exec sed -i s/a/b/g {} +', undefined],
   ['for file in HEAD logs/HEAD logs/refs/heads/main; do echo text >> .git/$file; done', undefined],

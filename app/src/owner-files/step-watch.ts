@@ -56,7 +56,7 @@ const VISIT_MS = 5000;
 const LEFT_RUNNING_MS = 5000;
 /** The clock by which the system notes a file's change may be this much behind. */
 const CLOCK_STEP_MS = 20;
-/** Bytes in a disk's block, as the system counts them, and in a page of a file. */
+/** How many bytes the system counts as a block of a disk, and as a page of a file. */
 const BLOCK = 512;
 const PAGE = 4096;
 /** Programs hardly ever write smaller files through mapped memory. */
@@ -196,7 +196,9 @@ async function lookForOthers(folder: string, step: Step) {
   if (!step.sawOthers && (await othersAreIn(folder, [], { since, before }))) step.sawOthers = true;
 }
 
-/** Records what running programs have changed so far: only those of one conversation, or all programs. */
+/**
+ * Records what running programs have changed so far. Without `conversation`, the programs of all conversations count.
+ */
 export async function catchUp(conversation?: string) {
   await stepLooks.clear();
   const isWanted = ({ conversation_id }: Step) => !conversation || conversation_id === conversation;

@@ -64,7 +64,7 @@ export function makeApp({ name, buildFolder, start, closeWindows, stop }: AppOpt
         loaderRecord()?.lock.takeOver(tell) ?? (await claimInstance(profile, process.argv.slice(2), tell));
       if (!claimed) return false;
       release = claimed;
-      // starts the browser at once, since that takes longest
+      // begins now, since starting the browser takes longest
       started = start(profile);
       started.catch(() => {}); // `ready` reports the failure
       return true;

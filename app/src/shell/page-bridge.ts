@@ -43,7 +43,7 @@ export function makePageBridge(exchange: Exchange, origin: string) {
       session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
         if (executionContextId === documentId) documentId = undefined;
       });
-      // after a change of process, a document of another origin could get the same id
+      // forgets the id, since a document of another origin may get the same id in a new process
       session.on('Runtime.executionContextsCleared', () => (documentId = undefined));
       session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
         if (name !== sendName || executionContextId !== documentId) return;

@@ -404,7 +404,10 @@ export interface PageRequest {
   kind: 'page' | 'frame' | 'resource';
 }
 
-/** Each problem is reported once. `file:` addresses are always refused. `line` is 0 if unknown. */
+/**
+ * A problem of a hidden page. Each problem is reported once. `file:` addresses are always refused. `line` is 0 if
+ * unknown.
+ */
 export type PageTrouble =
   | { kind: 'refused'; address: string }
   | { kind: 'status'; address: string; status: number }

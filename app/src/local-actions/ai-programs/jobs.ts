@@ -111,7 +111,10 @@ export async function waitFor(job: Job, seconds: number) {
   signal.throwIfAborted();
 }
 
-/** What an agent reads about a job. With `from`, the `next_from` of an earlier answer, only the output since then. */
+/**
+ * What an agent reads about a job. If `from` is given, which is the `next_from` of an earlier answer, the text contains
+ * only later output.
+ */
 export function view(job: Job, from = NaN) {
   const { id, agent, agentName, cwd, output, startedAt, end, stopped, uploads } = job;
   const unread = Number.isFinite(from) ? Math.max(output.written() - Math.floor(from), 0) : Infinity;

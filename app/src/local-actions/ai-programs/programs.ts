@@ -84,7 +84,7 @@ export const startedLines = () => [
   ...customAgents().map(({ command }) => command),
 ];
 
-/** Adds a program of the owner's. It replaces an earlier one with the same id. */
+/** Adds a program that the owner has entered, or replaces the program with the same id. */
 export function addCustom(given: Fields) {
   const name = cut(textOrJson(given.name).trim(), 60);
   const command = cut(textOrJson(given.command).trim(), 1000);

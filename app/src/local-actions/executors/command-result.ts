@@ -1,4 +1,4 @@
-/** The answer for a command that has ended, whether it ran protected or not. */
+/** Builds the answer to the agent for a command that has ended, whether the command ran in the sandbox or not. */
 import { cut } from '../../shared/cut.ts';
 import type { ActionResult } from '../kind-row.ts';
 

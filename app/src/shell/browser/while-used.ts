@@ -23,7 +23,7 @@ export function whileUsed<Thing>(start: () => Promise<Started<Thing>>, idleTime:
   async function end() {
     const started = running;
     running = undefined;
-    // the thing may have failed to start or have ended already
+    // ignores errors: the start may have failed, or the thing may have ended already
     if (started) ending = started.then((one) => one.end()).catch(() => {});
     await ending;
   }

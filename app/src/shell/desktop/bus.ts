@@ -15,7 +15,7 @@ export function connectBus(which: 'session' | 'system' | { address: string }): P
       : dbus.sessionBus(which === 'session' ? {} : { busAddress: which.address });
   return new Promise((resolve) => {
     bus.once('connect', () => resolve(bus));
-    // never removed: without a listener, a lost bus would end the process
+    // this listener stays: without a listener, a lost connection to the bus would end the process
     (bus as EventEmitter).on('error', () => resolve(null));
   });
 }
