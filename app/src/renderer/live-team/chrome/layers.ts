@@ -18,9 +18,9 @@ export type LayerName = (typeof ORDER)[number];
 
 export interface Layer {
   isOpen(): boolean;
-  /** Called for Escape. May do nothing while the layer is busy; the key counts as handled anyway. */
+  /** Closes the layer when Escape is pressed. A busy layer may stay open; Escape counts as handled anyway. */
   close(): void;
-  /** Closes to make room for another layer, without moving the focus. If missing, `close` is used. */
+  /** Closes the layer to make room for another one, without moving the focus. If missing, `close` is used. */
   leave?(): void;
   /** True if the page's shortcuts are off while this layer is open. */
   holdsKeys?: boolean;

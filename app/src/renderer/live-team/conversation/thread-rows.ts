@@ -47,7 +47,7 @@ function rowOf(message: Fields): ThreadRow[] {
   ];
 }
 
-/** The rows to show for the messages. `hasEnded`: no run works on the conversation any more. */
+/** The rows to show for the messages. `hasEnded` is true if no run works on the conversation any more. */
 export function threadRows(messages: Fields[], hasEnded: boolean): ThreadRow[] {
   const rows = messages
     .flatMap(rowOf)

@@ -46,7 +46,7 @@ export function buildThread() {
     },
     { passive: true },
   );
-  // cards, steps and chips below change the height: stay at the end if the owner was there
+  // cards, steps and chips below change the height of the thread: scroll to the end again if the owner was there
   new ResizeObserver(() => atEnd && scrollToEnd()).observe(body);
 }
 

@@ -6,7 +6,7 @@ import { ico } from '../page/icons.ts';
 import { shortName } from '../page/text.ts';
 import { t } from '../words/words.ts';
 
-/** The name shown for one side of an item: `id` is "owner" or an agent's. */
+/** The name shown for the sender or the receiver of an item in the feed: `id` is "owner" or the id of an agent. */
 export function feedName(id: string): string {
   if (id === 'owner') return t('you');
   const agent = S.byId.get(id);

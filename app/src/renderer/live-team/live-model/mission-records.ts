@@ -19,7 +19,7 @@ export interface Mission {
   id: string;
   at: number;
   agentId: string;
-  /** The command, and every message that joined its run. */
+  /** The text of the command, and of every message that joined its run. */
   texts: string[];
   mode: 'live' | 'demo' | 'replay';
   runState: RunState;

@@ -1,5 +1,5 @@
-// The page's data about the open business. Each read of the platform replaces whole parts, so keep no references to
-// them.
+// The page's data about the open business. Each read of the platform replaces whole parts of `S`, so keep no references
+// to these parts.
 import { unsentTexts } from './unsent-texts.ts';
 import type { Mission, PassiveDelegation, MissionDelegation } from './mission-records.ts';
 import type { Agent, Delegation, OpsRecord } from './records.ts';
@@ -49,7 +49,10 @@ export const S = {
   passiveLive: new Map<NodeKey, Overlay>(),
   /** When an agent was last seen at work. */
   recent: new Map<string, number>(),
-  /** The rank that an agent keeps in the order while a command involves it. */
+  /**
+   * The rank of each agent among its siblings when a command began to involve it. The agent keeps this rank until the
+   * command ends.
+   */
   frozen: new Map<string, number>(),
   ephByKey: new Map<NodeKey, PassiveDelegation | MissionDelegation>(),
   passive: {

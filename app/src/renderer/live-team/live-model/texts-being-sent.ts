@@ -48,7 +48,7 @@ export async function sendingText<Answer>(
   }
 }
 
-/** Asks the app about changes that earlier pages began, and removes the texts of those that were made. */
+/** Asks the app about changes that earlier pages began, and removes the texts whose change was made. */
 export async function removeArrivedTexts() {
   for (let asked = 0; desktop && all.length && asked < MOST_ASKS; asked++) {
     if (asked) await new Promise((resolve) => setTimeout(resolve, ASKS_EVERY));

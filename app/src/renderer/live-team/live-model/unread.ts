@@ -19,7 +19,7 @@ export interface Unread {
   n?: number;
 }
 
-/** Until when a conversation has been read, and how many messages it had then. */
+/** The time until which the owner has read a conversation, and how many messages the conversation had then. */
 interface ReadMark {
   at: number;
   n: number | null;

@@ -123,7 +123,9 @@ export function reconcileEdges(layer: SVGElement, plans: EdgePlan[]) {
   }
 }
 
-/** Edges that leave the same card start a little apart. */
+/**
+ * How far above or below the middle of its card an edge starts: edges that leave the same card start a little apart.
+ */
 function spread({ h }: MapNode, child: NodeKey): number {
   const { at, of } = TREE.kidIdx.get(child) ?? { at: 0, of: 1 };
   return of > 1 ? (at - (of - 1) / 2) * Math.min(5, (h - 28) / (of - 1)) : 0;
@@ -191,7 +193,7 @@ function edgeStateFor({ key, kind, to, del }: Edge): EdgeState {
 export function applyEdgeState(edge: Edge, defs: SVGElement) {
   const state = edgeStateFor(edge);
   const cls = ['e', `st-${state}`, edge.weak && 'weak', edge.ctx && 'ctx'].filter(Boolean).join(' ');
-  // with reduced motion only; otherwise moving dots show the flow
+  // a dotted line shows the flow only if the owner wants reduced motion; otherwise moving dots do
   const wantsFlow = RM.on && ['live', 'hot', 'cmd'].includes(state);
   if (cls === edge.cls && wantsFlow === Boolean(edge.flow)) return;
   Object.assign(edge, { state, cls });

@@ -5,7 +5,10 @@ import { convLocal } from '../page/environment.ts';
 import { Live } from '../page/routes.ts';
 import { str } from '../page/text.ts';
 
-/** The conversation that a command to this agent continues; empty if there is none. The platform is asked only once. */
+/**
+ * The conversation that a command to this agent continues; empty if there is none. The platform's answer is kept for
+ * the next command.
+ */
 export async function convLookup(agentId: string): Promise<string> {
   if (convLocal()) return '';
   const known = S.conv.get(agentId);

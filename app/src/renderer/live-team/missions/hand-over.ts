@@ -47,7 +47,7 @@ export function handOver(
   return new Promise((resolve) => ends.set(id, resolve));
 }
 
-/** Call once a message's text is back in a box or stored as a draft, so that the app forgets the message. */
+/** Makes the app forget a message. Call this once the message's text is back in a box or stored as a draft. */
 export function takeBack(id: string) {
   unsent.delete(id);
   desktop?.takeBack(id);

@@ -248,7 +248,7 @@ export function ingest(mission: Mission, events: RunEvent[]) {
   if (!mission.pumping) pump(mission);
 }
 
-/** Shows several events one after the other, so that the owner can follow them. */
+/** Shows the mission's waiting events one after the other, so that the owner can follow them. */
 function pump(mission: Mission) {
   mission.pumping = false;
   for (let event; (event = mission.queue.shift());) {
@@ -345,7 +345,7 @@ function keepInterim(mission: Mission) {
   paintKey(agentKey(mission.agentId));
 }
 
-/** All helpers are done, and the agent combines their results into one answer. */
+/** Handles a mission whose helpers are all done: the agent combines their results into one answer. */
 function review(mission: Mission) {
   const { answer, dels, lastDelDoneAt, agentId } = mission;
   if (!mission.reviewSince) {

@@ -250,7 +250,7 @@ interface Waiting extends Pick<CallOptions, 'take'> {
   isChange?: boolean;
 }
 
-/** The time limit covers the whole answer. A body that isn't JSON gives an undefined `value`. */
+/** Makes one request. The time limit covers the whole answer. If the answer isn't JSON, `value` is undefined. */
 async function exchange(
   path: string,
   request: RequestInit,

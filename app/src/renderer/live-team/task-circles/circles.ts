@@ -82,7 +82,7 @@ export function stateOf({ mission, state }: Circle): CircleState {
 export const isOver = (circle: Circle) => OVER.includes(stateOf(circle));
 
 const circleByMission = new WeakMap<Mission, Circle>();
-/** Missions that get a circle once their run is known, because messages of one conversation share a circle. */
+/** Missions whose run isn't known yet. They get a circle later, because messages of one conversation share a circle. */
 const waiting = new WeakSet<Mission>();
 
 export const circleOf = (mission: Mission) => circleByMission.get(mission);

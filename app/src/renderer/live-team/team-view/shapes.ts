@@ -149,7 +149,7 @@ function circleOf(team: Team, centre: Point, sizeOf: SizeOf, out: Centres) {
   });
 }
 
-/** Rows in the proportions of the window. A shorter last row is centred. */
+/** Places the cards in rows, in the proportions of the window. A shorter last row is centred. */
 export function shapeGrid(ids: readonly string[], area: Size, sizeOf: SizeOf): Centres {
   const { w, h } = ids[0] ? sizeOf(ids[0]) : usual;
   const [cellW, cellH] = [w + 14, h + 14];
@@ -170,7 +170,7 @@ function inRows(ids: readonly string[], columns: number, cellW: number, cellH: n
   );
 }
 
-/** Agents at work are on top, in rows of their own; all others below a clear gap. */
+/** Places the agents at work on top, in rows of their own, and all others below a clear gap. */
 export function shapeFocus(
   order: readonly Placed[],
   isWorking: (id: string) => boolean,

@@ -155,7 +155,10 @@ function setScale(scale: number) {
   wallApplyZoom();
 }
 
-/** 1 zooms in, -1 zooms out. 0 makes the plane fit the window, or shows departments at full size. */
+/**
+ * Zooms the team view: 1 zooms in, -1 zooms out, and 0 makes the plane fit the window, or shows departments at full
+ * size.
+ */
 export function wallZoom(direction: 1 | -1 | 0) {
   if (wallPlane()) {
     setScale(direction ? clamp(TW.s * 1.2 ** direction, 0.2, 2.2) : wallFitScale());

@@ -1,4 +1,4 @@
-// Approvals: reads and decides them, for every place of the page that shows them.
+// Reads and decides approvals, for every place of the page that shows them.
 import { listeners } from '../../shared/listeners.ts';
 import { schedOps } from '../live-model/polling.ts';
 import { fieldsOf, listIn, type Fields } from '../live-model/records.ts';

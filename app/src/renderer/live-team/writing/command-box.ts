@@ -259,7 +259,7 @@ export function positionCmd() {
   el.style.translate = `${x}px ${y}px`;
 }
 
-/** Places the box after content has loaded late, but never moves it away from under the pointer. */
+/** Places the box again after content has loaded late, but never moves the box away from under the pointer. */
 function placeLate() {
   const el = $('cmd');
   const hasRoom = el.getBoundingClientRect().bottom <= $('stage').getBoundingClientRect().bottom - 8;

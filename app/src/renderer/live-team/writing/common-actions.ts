@@ -37,7 +37,7 @@ export function storedActions({ meta }: Agent): ReadyAction[] {
   return stored.lang === LANG ? readActions(listIn(stored, 'items')) : [];
 }
 
-/** The agent manager's first action is always to build a whole team. */
+/** Puts the agent manager's own first action, building a whole team, before the other actions. */
 function withFirst(agent: Agent, items: ReadyAction[]) {
   const first = { label: t('mgrStart'), prompt: t('mgrStartPrompt') };
   const own = isManager(agent) ? [first, ...items.filter(({ label }) => label !== first.label)] : items;

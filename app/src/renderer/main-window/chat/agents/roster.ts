@@ -23,7 +23,7 @@ const besideReads: (() => Promise<unknown>)[] = [];
 let reload: number | undefined;
 /** The run that each conversation has begun, until it settles. */
 const begunRuns = new Map<string, string>();
-/** Numbers of the last load begun and the last one shown, as an earlier load may end later. */
+/** The number of the last load that was begun, and of the last one that was shown: an earlier load may end later. */
 const loads = { begun: 0, shown: 0 };
 
 export function startRoster() {
@@ -31,7 +31,7 @@ export function startRoster() {
   whenSignedIn(loadSidebar, { wait: true });
   // this interval is never cleared, because the page ends with the account
   whenSignedIn(() => (reload ??= window.setInterval(loadQuietly, reloadEvery)), { wait: false });
-  // runs in other conversations count too, as their agents start and stop working
+  // also reloads for runs in other conversations, as their agents start and stop working
   qv2.onRunPhase(({ conversationId, runId }) => {
     if (!runId || begunRuns.get(conversationId) === runId) return;
     begunRuns.set(conversationId, runId);

@@ -1,4 +1,5 @@
-// The sidebar's agents: the manager, then the others in the owner's arrangement. `renderSidebar` does all redraws.
+// The sidebar's agents: the manager, then the others in the owner's arrangement. Every redraw goes through
+// `renderSidebar`.
 import type { ManagerRef } from '../../../../shared/records/basics.ts';
 import { closeMenu } from '../../../controls/floating-menu.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
@@ -103,7 +104,7 @@ export function showRosterLoading() {
   $('agent-list').replaceChildren(loadingNote('side_main'));
 }
 
-/** The failure shows in the chat, which has more room and no agent to show. */
+/** Shows in the chat why the agents couldn't be read: the chat has more room, and no agent to show. */
 export function showRosterFailure(failure: unknown, retry: () => unknown) {
   $('agent-list').replaceChildren();
   renderChatFailure(failure, () => {
@@ -112,7 +113,7 @@ export function showRosterFailure(failure: unknown, retry: () => unknown) {
   });
 }
 
-/** Arrow down focuses the first agent found, Enter opens it. */
+/** Leaves the search field by a key: Arrow down focuses the first agent found, Enter opens this agent. */
 function leaveSearch(event: KeyboardEvent) {
   const opens = event.key === 'Enter' && searchText() !== '';
   if (isComposing(event) || !(opens || event.key === 'ArrowDown')) return;

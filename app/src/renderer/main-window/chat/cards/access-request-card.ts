@@ -45,7 +45,10 @@ export function accessRequestCard(view: RequestView, actions: CardActions) {
   card.append(body, status.element, controls);
   let painted = '';
 
-  /** Called after every refresh. An unchanged card isn't redrawn, so that its focus and its open account list stay. */
+  /**
+   * Updates the card after every refresh. An unchanged card isn't redrawn, so that its focus and its open account list
+   * stay.
+   */
   function paint() {
     const { request, stage } = view;
     status.say(view.note ?? standingNote(view));

@@ -115,7 +115,7 @@ function firstOfEachNeed(requests: ActionRequestView[]) {
  */
 const pressOn = ({ id }: ActionRequestView) => `access request ${id}`;
 
-/** The request's present card: leaving and reopening the conversation draws a new one. */
+/** The card that shows the request now: if the owner has left and reopened the conversation, the card is a new one. */
 const cardNow = (shown: Shown) => visit().shown.get(shown.view.request.id) ?? shown;
 
 function show(request: ActionRequestView): Shown {
@@ -164,7 +164,8 @@ async function dismiss(shown: Shown) {
   const decidedIn = visit();
   await decide(shown, own.dismissRequest(agent_id, id), () => ({ words: () => t('request_dismissed') }));
   if (shown.view.stage !== 'ended') return;
-  // the platform may list the request again, which reopens it; lists asked for before the dismissal are ignored
+  // the platform may list the request again, which reopens the request; lists asked for before the dismissal are
+  // ignored
   decidedIn.shown.delete(id);
   decidedIn.painted = decidedIn.asked;
 }
@@ -211,7 +212,7 @@ async function connect(shown: Shown) {
     showSignIn(cardAfter(), attempt);
   } catch (failure) {
     const card = cardAfter();
-    // unless the owner has declined the request meanwhile
+    // shows no failure if the owner has declined the request meanwhile
     if (card.view.stage === 'idle') fail(card, failure);
   }
 }

@@ -134,7 +134,7 @@ async function refreshApprovals(): Promise<void> {
   }
 }
 
-/** Opens the conversation of the approval and highlights its card, as soon as it is drawn. */
+/** Opens the conversation of the approval, and highlights the approval's card as soon as the card is drawn. */
 export async function revealApproval(approval: {
   approval_id: string;
   agent_id: string;

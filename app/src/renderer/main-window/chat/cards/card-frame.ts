@@ -8,7 +8,7 @@ import { readOut } from '../../../shared/read-out.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { transcript } from '../transcript/index.ts';
 
-/** A function, so that the text follows the window's language. */
+/** A text, given as a function so that the text follows the window's language. */
 type Words = () => string;
 
 export interface Note {

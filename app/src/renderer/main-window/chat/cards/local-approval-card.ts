@@ -88,7 +88,7 @@ function draw(asked: ApprovalCard) {
   return { id: asked.id, element: card, more, waits };
 }
 
-/** The rule for another AI program is labelled with the program's name and its access. */
+/** The label of a rule to remember. A rule for another AI program is labelled with the program's name and access. */
 function labelOf(option: RememberOption) {
   if (option.type === 'folder' || option.rule.kind !== 'agent_run') return rememberLabel(option);
   const [program = '', access] = option.rule.pattern.split(':');

@@ -26,7 +26,9 @@ const endings = {
   connection: { words: () => `${t('request_title')} · ${t('activity_status_completed')}`, tone: 'ok' },
 } satisfies Record<string, Note>;
 
-/** When a run is reopened its old events arrive at once. A question still unanswered after this time is pending. */
+/**
+ * How long the old events of a reopened run may take to arrive. A question still unanswered after this time is pending.
+ */
 const catchingUpMs = 400;
 
 /** What the owner has done with each question, by question key. Kept while the page lives. */

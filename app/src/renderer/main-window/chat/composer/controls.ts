@@ -39,7 +39,10 @@ export function startControls() {
   onPlace('entered', takeFocus);
 }
 
-/** Replacing selected text empties the box for a moment. A fixed height keeps the transcript from scrolling then. */
+/**
+ * Keeps the height of the box while its text is replaced: the box is empty for a moment, and would shrink and scroll
+ * the transcript.
+ */
 function holdHeightWhileEditing() {
   const { style } = box();
   box().addEventListener('beforeinput', () => (style.minBlockSize = `${box().offsetHeight}px`));
@@ -68,7 +71,9 @@ const stops = () => state.run.busy && isEmpty();
 /** Time at which the button became "Stop"; 0 while it is "Send". */
 let stopSince = 0;
 
-/** "Stop" is locked for a moment, so that a second press on "Send" doesn't stop the run that has just begun. */
+/**
+ * Whether "Stop" can be pressed. It is locked for a moment, so that a second press on "Send" doesn't stop the new run.
+ */
 function isStopArmed(canStop: boolean) {
   if (!canStop) stopSince = 0;
   else if (!stopSince) {

@@ -111,7 +111,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     }
   }
 
-  /** Moves the draft to the conversation's new key. Places that still use the old key find it too. */
+  /** Moves the draft to the conversation's new key. Places that still use the old key find the draft too. */
   async function renamed({ agentId, from, to }: Renamed) {
     const before = { agentId, conversationId: from };
     const after = { agentId, conversationId: to };

@@ -25,7 +25,7 @@ export interface Outgoing {
   readonly message: string;
   /** The text that the message's bubble shows. */
   readonly words: string;
-  /** A message begins a run and a correction joins the running one. An answer may do either. */
+  /** What the text is: a message begins a run, a correction joins the running one, and an answer may do either. */
   readonly kind: 'message' | 'answer' | 'correction';
   readonly at: number;
   /** The message's bubble, if the conversation is shown. */

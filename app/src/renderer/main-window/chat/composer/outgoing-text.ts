@@ -18,7 +18,10 @@ export interface Draft {
 
 export const emptyDraft: Draft = { text: '', attachments: [] };
 
-/** The transcript recognises the attachment blocks by their first words, so these must not change. */
+/**
+ * Makes one text of the message and its attachments. The transcript recognises the blocks of the attachments by their
+ * first words, so these words must not change.
+ */
 export function composeOutgoing({ text, attachments }: Draft): string {
   const blocks = sendable(attachments).map(({ kind, filename, text }) =>
     kind === 'image'

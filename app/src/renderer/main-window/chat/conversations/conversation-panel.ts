@@ -155,7 +155,7 @@ function paintList() {
   }
   const isFirstSight = !list.querySelector('.conv-item');
   drawSections(list, conversationSections(conversations, sidebarGroups()), actions);
-  // only when the rows first appear: later, focusing a row could scroll away from where the owner is
+  // focus a row only when the rows first appear: later, the focus could scroll the list away from where the owner is
   if (!isFirstSight || document.activeElement !== panel) return;
   (list.querySelector<HTMLElement>('.conv-item.active') ?? list.querySelector('.conv-item'))?.focus();
 }

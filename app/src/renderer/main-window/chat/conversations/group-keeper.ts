@@ -63,9 +63,11 @@ export function makeGroupKeeper(store: GroupStore, retryAfterMs = 6000) {
     wasAsked: () => wasAsked,
     /** Whether changes are waiting for a successful read. */
     waitsForReading: () => !isFresh && held.length > 0,
-    /** Someone else may have changed the list, so it is read again next time. */
+    /** Marks the list as outdated, because someone else may have changed it. The list is read again next time. */
     markStale: () => void (isFresh = false),
-    /** Shows the change at once. Resolves when it was stored or refused, or has to wait for a successful read. */
+    /**
+     * Shows the change at once. Resolves when the change was stored or refused, or has to wait for a successful read.
+     */
     change(change: GroupChange) {
       held.push(change);
       isFresh = false;

@@ -33,7 +33,7 @@ export function selectAgent(agentId: string, conversationId = ''): Promise<void>
 export async function loadIntoChat(agentId: string, conversationId = ''): Promise<void> {
   const isListFresh = agentId === place.agentId && isConversationPanelShown();
   hideConversationPanel();
-  // a conversation begun by the last message is the newest, even if no list has it yet
+  // a conversation begun by the last message is the newest, even if no list contains this conversation yet
   const conversation = conversationId || (drafts.hasUnsentNewConversation(agentId) ? '' : begunWith(agentId));
   moveTo(agentId, conversation);
   if (isBegun(conversation)) return paintStart();
@@ -88,7 +88,7 @@ export async function catchUpWith(agentId: string, conversationId: string): Prom
   if (runId && String(runId) !== state.run.runId) restoreActiveRun(answer.active_run);
 }
 
-/** A new sign-in silently ends all followers of runs, so a conversation with a live run is opened again. */
+/** Opens the conversation again if its run is live: a new sign-in silently ends the connection to every run. */
 export function pickUpRun() {
   const { busy, runPhase } = state.run;
   if (place.conversationId && (busy || runPhase === 'lost')) void openConversation(place.conversationId);

@@ -89,7 +89,7 @@ export function openLiveBrowse(
     enter('waiting');
     forgetPicture();
   }
-  // the computer view has no button that gives the browser back
+  // gives the browser back to the agent, because the computer view has no button for that
   if (lane !== live.lane) void control.release();
   Object.assign(live, { agentId, path, lane, runId: runId || live.runId });
   stopTicking ??= everySecond(pullLiveFrame);

@@ -21,7 +21,7 @@ export function startLiveReplies() {
   });
   onRunEvent('assistant_stream_start', () => liveReplies().finish());
   onRunEvent('assistant_stream_end', () => liveReplies().finish());
-  // finish now, as a paint that waits for its frame would go into the next conversation
+  // finish now, as a reply that is painted only in the next frame would go into the next conversation
   onPlace('left', () => liveReplies().finish());
 }
 

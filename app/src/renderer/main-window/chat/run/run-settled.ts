@@ -30,7 +30,7 @@ function settle(settled: RunSettled) {
   const ended = { busy: false, cancelPending: false };
 
   if (settled.kind === 'lost') {
-    // the run may still be going, so everything stays as it is
+    // the run may still be going, so `whenSettled` isn't called
     liveReplies().takeAll();
     changeRun({ ...ended, runPhase: 'lost' });
     return setActivity(() => t('run_lost'));

@@ -50,7 +50,7 @@ export function startWorkSteps() {
   onStep(addStep);
   onRunEvent('step_note', addStepNote);
   onRunEvent('model_thinking', addThought);
-  // also closes the steps of a lost run, for which `whenSettled` isn't called
+  // `whenSettled` isn't called for a lost run, so its steps are closed by this change
   onRunChanged(() => state.run.busy || closeStepsBlock());
   onPlace('left', closeStepsBlock);
 
@@ -107,7 +107,7 @@ function addThought(event: RunEvent) {
   block.paint();
 }
 
-/** The live group, or a new one if a message has come after it. */
+/** The live group of steps. Begins a new group if a message has come after the last one. */
 function openStepsBlock(event: RunEvent): Live {
   const steps = workSteps();
   if (steps.live && !hasMessageAfter(steps.live.block.element)) return catchUp(steps.live, event);
@@ -224,7 +224,7 @@ function moveAboveAnswers(steps: WorkSteps) {
   }
 }
 
-/** The rows above the answer, nearest first, up to the first gap. */
+/** The rows above the answer, nearest first. Ends at the first placeholder of rows that have left the page. */
 function* rowsAbove(answer: Element): Generator<RowAbove & { element: Element }> {
   for (let element = answer.previousElementSibling; element; element = element.previousElementSibling) {
     if (element.matches('.rows-away')) return;

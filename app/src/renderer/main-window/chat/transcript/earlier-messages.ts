@@ -44,7 +44,7 @@ export function earlierMessages(place: TranscriptPlace, rows: Rows) {
       const page = await own.olderMessages(place.agentId, place.conversationId, oldestId);
       if (asked !== above) return false;
       asked.hasMore = Boolean(page.has_more);
-      // a page without new messages is the last: otherwise the same page would be loaded again and again
+      // a page without new messages is taken for the last one: otherwise the same page would be loaded again and again
       added = rows.addAbove(page.messages ?? []);
       if (!added) asked.hasMore = false;
     } catch (failure) {

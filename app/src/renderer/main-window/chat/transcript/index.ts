@@ -30,7 +30,7 @@ export { goToNewestMessage } from './steps-by-keys.ts';
 export { makeTranscript, type StreamedReply, type Transcript } from './transcript.ts';
 export { besideRows, turnTail } from './turn-tail.ts';
 
-/** Functions of features that are built on the transcript, and so can't be imported here. */
+/** Functions of features that are built on the transcript, so the transcript can't import them. */
 interface Neighbours {
   /** The draft in the composer's text box. */
   boxDraft(): { text: string };

@@ -29,8 +29,8 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
   const rows = () => [...older.flatMap((stretch) => stretch.rows()), ...newest];
 
   /**
-   * Shows a new list. Removes everything else between the rows, unless `stays` returns true. Returns how many rows are
-   * new, and whether the list continues the rows that were there.
+   * Shows a new list. Removes all elements between the rows, except those for which `stays` returns true. Returns how
+   * many rows are new, and whether the list continues the rows that were there.
    */
   function paint(list: ChatMessage[], stays: (other: Element) => boolean) {
     const goesOnAt = takeUp(list);

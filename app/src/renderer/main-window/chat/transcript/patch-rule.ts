@@ -12,7 +12,7 @@ export const isOwners = (message: ChatMessage) => message.role === 'user';
 export const isNote = (message: ChatMessage) =>
   !isOwners(message) && message.metadata?.not_completion === true;
 
-/** Removes the notes that the agent wrote while working, once an answer follows them. */
+/** Leaves out the notes that the agent wrote while working, once an answer follows these notes. */
 export function withoutSupersededNotes(list: ChatMessage[]): ChatMessage[] {
   const lastAnswer = list.findLastIndex((message) => message.role === 'assistant' && !isNote(message));
   return list.filter((message, at) => at > lastAnswer || message.role !== 'assistant' || !isNote(message));

@@ -4,7 +4,7 @@ import { keysOf } from '../../../../shared/shortcut-keys.ts';
 import { readOut } from '../../../shared/read-out.ts';
 
 const STEP = '.msg, .approval-card';
-/** Placeholders of messages that are drawn when they come near. */
+/** Placeholders of rows that have left the page. The rows are drawn again when they come near the visible part. */
 const AWAY = '.rows-away';
 const CONTROL = 'a[href], button, summary';
 

@@ -23,7 +23,7 @@ export interface Transcript {
   readonly place: TranscriptPlace;
   /** Removes everything, including earlier pages. Every opening of a conversation begins by calling this. */
   clear(): void;
-  /** Shows something instead of messages: start cards, "loading" or a failure. The first row removes it. */
+  /** Shows start cards, "loading" or a failure instead of messages, until the first row is added. */
   showInstead(content: HTMLElement, afterMs?: number): void;
   /** Shows the first list of a conversation and scrolls to its end. What the owner has sent meanwhile stays. */
   open(messages: ChatMessage[]): void;
@@ -90,7 +90,7 @@ export interface TranscriptOptions {
   paintTail?(tail: HTMLElement): void;
 }
 
-/** How long a message stays marked; the same time as for cards. */
+/** How long a message stays marked after the owner was led to it; the same time as for cards. */
 const soughtMs = 1600;
 
 export function makeTranscript(
@@ -105,7 +105,7 @@ export function makeTranscript(
   const tail = el('div', 'transcript-tail');
   const cards = el('div', 'transcript-cards');
 
-  // start cards and notes are shown from their beginning
+  // the transcript doesn't scroll to its end while it shows start cards or a note: these are read from their beginning
   const end = stayAtEnd(scroller, column, () => instead.hasChildNodes());
   const jump = jumpToEnd(scroller, end);
   const list = messageList(flow, place);

@@ -51,7 +51,7 @@ export function openCommandPalette() {
   };
   joinFieldAndRows(search, list, '.palette-row');
   walkByArrows(list, '.palette-row');
-  // by default the first Escape would only empty the search field
+  // Escape closes the palette at once: by default, the first Escape would only empty the search field
   search.onkeydown = (event) => {
     if (event.key !== 'Escape' || isComposing(event)) return;
     event.preventDefault();

@@ -15,7 +15,8 @@ export function startComposerTools() {
   destinations.offer('btn-create-image', () => prepareCapability('create_image'));
   const button = $('btn-composer-tools');
   button.onclick = () => openMenu(button, tools(), { side: 'above', label: t('tools') });
-  // the composer's frame would move the focus to the text field, which closes the menu before this click can
+  // the press must not reach the composer's frame, which would focus the text field: that would close an open menu, and
+  // the click would open the menu again
   button.onmousedown = (event) => event.stopPropagation();
 }
 

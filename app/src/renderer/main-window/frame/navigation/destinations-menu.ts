@@ -131,7 +131,7 @@ function navRow({ id, icon, label, about }: DestinationRow) {
     el('span', 'row-words', () => t(label)),
   );
   if (id === 'btn-inbox') row.append(menuCount());
-  // `title`, because our own tooltip would cover the next row while moving by arrow keys
+  // uses `title`, because our own tooltip would cover the next row while the owner moves by arrow keys
   return localize(row, () => t(about), 'title');
 }
 

@@ -71,7 +71,8 @@ const mostLateMs = 5000;
 /** Listens to the keys in the capture phase, so that a list or the composer doesn't also react to Alt+↓. */
 export function startShortcuts() {
   document.addEventListener('keydown', onKey, { capture: true });
-  // a shortcut pressed in another page arrives here before the keys typed right after it, so our own keys wait
+  // a shortcut pressed in another page arrives here before the keys typed right after it, so the window's own shortcuts
+  // wait for `release`
   let release = () => {};
   qv2.onShortcut((press, from) => {
     release();
@@ -115,7 +116,7 @@ async function pressedElsewhere(press: KeyPress, from: PlacedPageName | '') {
   const stop = onOverlays(() => {
     if (isOverlayOpen()) return;
     stop();
-    // delayed until the closing dialog has returned the focus
+    // waits until the closing dialog has returned the focus
     setTimeout(() => {
       if (choices === choicesRun() && document.activeElement === focused) void qv2.focusPage(from);
     });

@@ -39,7 +39,7 @@ export async function paintPlan(): Promise<void> {
   await Promise.allSettled([readPlan()]);
 }
 
-/** Reads the plan; callers share an answer that is on its way. The card is updated too. */
+/** Reads the plan and updates the card. Calls made during a read share its answer. */
 export function readPlan(): Promise<AccountPlanSummary> {
   return (underWay ??= askAndShow().finally(() => (underWay = undefined)));
 }

@@ -49,7 +49,7 @@ import { handEmbedTask } from './task-for-agent.ts';
 /** A new object for each opening of a screen. Code that has waited compares its object with the open one. */
 interface Opening {
   name: ScreenName;
-  /** The screen's argument, until the screen has received it. */
+  /** The argument for the screen, kept until the screen has received it. */
   argument?: unknown;
   mounted?: MountedScreen;
   /** The element in which the screen was last built. */
@@ -153,7 +153,9 @@ export function embedFailed(name: ScreenName, failure: unknown) {
   frame().newHost(note);
 }
 
-/** The live team has no close button, so its link also closes it. */
+/**
+ * Opens the screen, or closes the live team if it is open: the live team has no close button, so its link does both.
+ */
 function goTo(name: ScreenName) {
   const leadsBack = name === 'team' && open?.name === name && frame().pane.checkVisibility();
   return leadsBack ? closeEmbed() : openEmbed(name);

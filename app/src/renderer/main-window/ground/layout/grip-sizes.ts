@@ -12,7 +12,7 @@ export function clampSize(size: number, { min, max }: Limits): number {
   return Math.round(Math.max(min, Math.min(size, max)));
 }
 
-/** Whether the element grows (1) or shrinks (-1) when the edge is moved to the right or down. */
+/** Returns 1 if the element grows when the edge is moved to the right or down, and -1 if the element shrinks. */
 export function growsBy(edge: Edge, rightToLeft: boolean): 1 | -1 {
   return edge === 'bottom' || (edge === 'end') !== rightToLeft ? 1 : -1;
 }

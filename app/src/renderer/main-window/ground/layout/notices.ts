@@ -71,10 +71,10 @@ export function leaveNotice() {
 }
 
 function placeBar() {
-  // a dialog blocks everything behind it, so the bar moves into the dialog
+  // a dialog blocks everything behind it, so the notice moves into the dialog
   const over = shown?.overDialogs && [...document.querySelectorAll('dialog:modal:not(.sign-in-over)')].at(-1);
   if (over) return void (over.contains(bar) || over.append(bar));
-  // at the bottom of a panel or screen, so that nothing moves when the bar appears
+  // in a panel or screen the notice is at the bottom, so that nothing moves when the notice appears
   if (!isChatShown()) $(mainArea() === 'panel' ? 'workspace' : 'embed-pane').append(bar);
   else if (bar.nextElementSibling !== $('messages')) $('messages').before(bar);
 }

@@ -42,7 +42,7 @@ export function startOverlays() {
   document.addEventListener(
     'beforetoggle',
     ({ target, newState }) => {
-      // a sheet that covers only a screen is inside the window, not over it
+      // a sheet that covers only a screen is part of the window and doesn't count as an overlay
       if (target instanceof HTMLElement && target.matches(`dialog:not(.sheet-cover > *), ${FLOATING}`))
         note(target, newState === 'open');
     },

@@ -4,7 +4,10 @@ import type { PageRect } from '../../../../shared/page-rect.ts';
 import { onMainArea } from './main-area.ts';
 import { isOverlayOpen, onOverlays } from './overlays.ts';
 
-/** Tells the main process what to do with the page. Failures are ignored unless these functions catch them. */
+/**
+ * The functions that show, move and hide the page, through the main process. Their failures are ignored unless the
+ * functions catch them.
+ */
 export interface PageMover {
   /** Shows the page. Called if the page was hidden or is new. */
   show(rect: PageRect): Promise<unknown>;
@@ -17,7 +20,7 @@ export interface PlacedPage {
   keepOn(element: HTMLElement, radius?: number): void;
   /** Hides the page and stops following the element. */
   release(): void;
-  /** Sends the rectangle even if it is the same, for when the window around it has changed. */
+  /** Sends the rectangle even if it is the same. Call this when the window around the element has changed. */
   sendAgain(): void;
   /** Hides the page until the returned function is called, for example while something is dragged over it. */
   stepAside(): () => void;
@@ -74,7 +77,7 @@ export function placedPage(mover: PageMover): PlacedPage {
   function watch(element: HTMLElement) {
     const sizes = new ResizeObserver(sync); // also called when the element is hidden or shown again
     sizes.observe(element);
-    // in the next frame, when everything else has reacted to the change
+    // sends the rectangle in the next frame, when everything else has reacted to the change
     const afterOthers = () => void requestAnimationFrame(sendAgain);
     const ending = new AbortController();
     for (const change of ['resize', 'desktop-language-change']) {

@@ -39,7 +39,7 @@ export function startModePill() {
   popover.addEventListener('focusout', ({ relatedTarget: next }) => {
     const pill = $('btn-mode');
     const isLeft = next instanceof Node && next !== pill && !popover.contains(next);
-    // a popover that is already closing moves the focus too
+    // closes the popover only if it is still open: a popover that is closing moves the focus too
     if (isLeft && pill.ariaExpanded === 'true') closeModePopover();
   });
 }

@@ -49,19 +49,19 @@ export function updateStateLine(state = updateState()): string {
 
 const failureLine = (error: string) => [t('updates_error'), updateFailure(error)].filter(Boolean).join(' ');
 
-/** Recognises the updater's messages, which were written for the crash log. */
+/** Matches the updater's own messages, which were written for the crash log, with sentences for the owner. */
 const refusals: [RegExp, WordKey][] = [
   [/newer app|no full installer|Windows only|need Windows/, 'updates_by_hand'],
   [/^payload |different size|not the size|larger than|checksum does not match/, 'updates_damaged'],
   [/signature|signed by|trusted|manifest|update key|checksum|address|our server/, 'updates_untrusted'],
 ];
 
-/** A sentence that says why an update has failed. Empty if there is nothing to say except that it has. */
+/** A sentence that says why an update has failed; empty if the reason isn't known. */
 export function updateFailure(cause: unknown): string {
   const message = String(cause ?? '');
   const refusal = refusals.find(([form]) => form.test(message));
   if (refusal) return t(refusal[1]);
   const sentence = friendlyError(cause, 'updates_error');
-  // only sentences of our own are shown, such as for a full disk, not the error's English text
+  // shows only translated sentences, for example for a full disk, and never the error's English text
   return sentence === t('updates_error') || message.endsWith(sentence) ? '' : sentence;
 }

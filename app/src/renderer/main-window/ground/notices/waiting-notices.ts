@@ -24,7 +24,7 @@ export function startWaitingNotices() {
   whenSignedIn(endSessionNotice, { wait: false });
   onLocalWaiting(followCards);
   qv2.onControlState(({ sessions }) => paintControlNotice(sessions));
-  // an agent may have taken control before the window was loaded
+  // an agent may have taken control before the window was loaded, so the state is also read once
   qv2
     .controlState()
     .then(paintControlNotice, (failure) => console.error('Control sessions were not read', failure));

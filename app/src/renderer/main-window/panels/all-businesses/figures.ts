@@ -21,7 +21,10 @@ const COMPARED_FROM = 10;
 
 const rank = ({ key }: BusinessNumber) => (ORDER.includes(key) ? ORDER.indexOf(key) : ORDER.length);
 
-/** The figures worth showing, in order. What waits for the owner is left out: the list at the top shows it. */
+/**
+ * The figures worth showing, in order. The number of things that wait for the owner is left out, because the list at
+ * the top shows them.
+ */
 export const counted = ({ numbers }: BusinessStanding) =>
   (numbers?.numbers ?? [])
     .filter(({ key, now, before }) => key !== 'waiting_for_owner' && (now || before))

@@ -33,8 +33,8 @@ export async function goTo({ businessId, agentId, agentName = '', conversationId
 }
 
 /**
- * Opens the agent's business, unless it is open already, and runs `go`. For things that only name an agent, such as a
- * request on this computer. If the business can't be opened, `go` isn't run.
+ * Opens the agent's business, unless it is open already, and then runs `go`. Use this for something that names only an
+ * agent, such as a request on this computer. If the business can't be opened, `go` isn't run.
  */
 export async function inBusinessOf(agentId: string, go: () => Promise<void>) {
   const businessId = await businessOf(agentId);

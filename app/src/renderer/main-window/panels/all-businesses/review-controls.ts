@@ -78,7 +78,7 @@ export function reviewRow(business: BusinessStanding, onSaved: () => void) {
   const standing = h('span.biz-review-state');
   const control = button('ghost', undefined, () => {
     if (business.review?.on) return save({ on: false });
-    // resets `autonomous`: a stored "on" would contradict this text, which promises that the review asks first
+    // also turns `autonomous` off, because the question promises that the review asks the owner first
     ask(
       () => t('biz_review_hint', { name: leadName(business) }),
       () => t('biz_review_start'),

@@ -1,4 +1,4 @@
-// Sums up a business in one line, and tells whether there is anything to say.
+// Sums up a business in one line, and tells whether anything in the business is worth showing.
 import type { BusinessMatter, BusinessStanding } from '../../../../shared/records/business.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
 import { counted } from './figures.ts';

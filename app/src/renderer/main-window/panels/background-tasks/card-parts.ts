@@ -20,7 +20,7 @@ export const cardButton = (icon: string, label: WordKey, onClick: () => unknown)
 export const relabel = (control: HTMLButtonElement, icon: string, label: WordKey) =>
   fill(control, iconEl(icon, 12), () => t(label));
 
-/** Disables a button that has done its work, and moves its focus to the row. */
+/** Disables a button whose action is done, and moves the focus from the button to its row. */
 export function finish(control: HTMLButtonElement, label?: () => string) {
   if (control === document.activeElement)
     control.closest<HTMLElement>('.panel-row')?.focus({ preventScroll: true });

@@ -78,7 +78,7 @@ export function runningWorkView() {
 
   function paint({ runs, unread }: { runs: LiveRun[]; unread: number }) {
     list.show(runs);
-    // if some agents couldn't be read, "nothing runs" might be wrong
+    // if some agents couldn't be read, the text "nothing runs" might be wrong, so the empty list is hidden
     list.node.hidden = !runs.length && unread > 0;
     partial.hidden = !unread;
     localize(partial, () =>

@@ -111,7 +111,7 @@ export function agentState(agent: Fields, summary: Fields | undefined, work: Wor
   if (agent.status === 'paused' || fields(agent.metadata).admin_disabled) return 'paused';
   if (has('working')) return 'working';
   if (has('queued')) return 'queued';
-  // the count includes work that is only due, so it doesn't prove that the agent is working
+  // the count includes work that is due but hasn't begun, so the count doesn't prove that the agent is working
   if (count(summary.working_now_count)) return 'unknown';
   if (count(summary.ongoing_count) || count(summary.active_count) || has('ongoing')) return 'ongoing';
   return agent.status === 'active' ? 'idle' : 'unknown';

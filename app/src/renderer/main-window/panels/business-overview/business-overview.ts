@@ -99,7 +99,7 @@ export function createBusinessOverview(parent: HTMLElement, options: Source & Wa
       root.dataset.freshness = freshness.dataset.freshness = key;
       localize(freshness, words);
     });
-    // not `disabled`, which would drop the focus at every poll
+    // uses `aria-disabled`, because `disabled` would drop the focus at every poll
     drawBusy(known.busy, () => (refresh.ariaDisabled = String(known.busy)));
   }
 
@@ -135,7 +135,7 @@ export function createBusinessOverview(parent: HTMLElement, options: Source & Wa
     show(detail.node, Boolean(agent));
     if (model && agent) detail.show(model, agent);
     if (model && matching.length) paintTab(model, matching);
-    // the focused element was removed together with its agent
+    // moves the focus to the panel if the focused element was removed together with its agent
     const focused = document.activeElement;
     if (hadFocus && !(root.contains(focused) && focused?.checkVisibility()))
       main.focus({ preventScroll: true });

@@ -30,7 +30,7 @@ export function liveReading({ businessId, load }: Source, onAnswer: () => void, 
     const tooLate = new Promise<null>(
       (resolve) => (deadline = window.setTimeout(resolve, DEADLINE_MS, null)),
     );
-    // the owner sees "offline" and the time of the last data, whatever went wrong
+    // whatever went wrong, the owner only sees "offline" and the time of the last data
     const data = await Promise.race([load().catch(() => null), tooLate]);
     clearTimeout(deadline);
     if (destroyed) return;

@@ -44,7 +44,9 @@ export const workLine = (
   at,
 });
 
-/** A line with the state of an agent that has no work in the feed, since the feed is limited. */
+/**
+ * A line with the state of an agent, for an agent without work in the feed: the feed is limited and may leave work out.
+ */
 export const stateLine = ({ id, name, lastError, state, lastAt }: OverviewNode): Line => ({
   id,
   leadsTo: id,

@@ -87,7 +87,7 @@ export function teamMap(select: (id: string) => void) {
     ),
     viewport,
   );
-  // observes the outer size, which doesn't change when a scroll bar appears
+  // observes the outer size of the viewport, which doesn't change when a scroll bar appears
   const sizes = new ResizeObserver(refit);
   sizes.observe(viewport, { box: 'border-box' });
 
@@ -101,7 +101,8 @@ export function teamMap(select: (id: string) => void) {
     });
     const { positions } = layout;
     width = layout.width + 2 * MARGIN;
-    // before the first cards are added, because measuring is cheap now and the cards then needn't be laid out twice
+    // measures the map before the first cards are added: measuring is cheap now, and the cards needn't be laid out
+    // twice
     if (!list.childElementCount) refit();
     drawSize([width, layout.height], () => {
       area.style.setProperty('--width', `${width}px`);

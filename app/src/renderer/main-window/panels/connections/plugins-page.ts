@@ -65,7 +65,7 @@ export function openPlugins() {
     const own = (details = pluginDialog(entry, reading.read, left.signal));
     await own.closed;
     if (details === own) details = undefined;
-    // the card that had the focus may have left the tab when its last account was removed
+    // focuses the list of plugins if the card that had the focus has left the tab, because its last account was removed
     if (!left.signal.aborted && document.activeElement === document.body) catalogue.focus();
   }
 

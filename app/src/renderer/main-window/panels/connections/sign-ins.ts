@@ -59,7 +59,7 @@ export async function checkSignInAt(provider: string) {
 export async function cancelSignInAt(provider: string) {
   const { attemptId = '' } = signInAt(provider);
   await cancelSignIn(attemptId);
-  // the main process reports no end for a sign-in that it no longer knows
+  // removes the sign-in here, because the main process reports no end for a sign-in that it no longer knows
   if (signInAt(provider).attemptId === attemptId) set(provider, {});
 }
 

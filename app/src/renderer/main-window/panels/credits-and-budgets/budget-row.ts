@@ -99,7 +99,7 @@ export function budgetRow({ scope, id, name }: Budgeted, readAgain: () => Promis
 
 /** A text field that accepts a whole number. */
 export function wholeNumber(props: Props) {
-  // the browser's own number field would read "2,50" as 250
+  // a text field, because the browser's own number field would read "2,50" as 250
   const field = h('input', { dir: 'ltr', inputMode: 'numeric', autocomplete: 'off', ...props });
   return { field, typed: () => Math.round(readAmount(field.value) ?? NaN) };
 }

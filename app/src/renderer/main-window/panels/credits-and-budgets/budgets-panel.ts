@@ -101,7 +101,7 @@ function thresholdForm(readAgain: () => Promise<void>) {
     async send() {
       const own = qv2OfOpenBusiness();
       const id = businesses.selected;
-      // read again now, because saving an old cap would undo a change made since
+      // the cap is read again now, because saving an old cap would undo a change made since then
       let carrier: ReturnType<typeof carrierOf>;
       const saved = await saveOver<Values, unknown>(kept!, {
         async read() {

@@ -8,7 +8,7 @@ const LINE =
 
 export function htmlAsText(html: string): string {
   const pieces: string[] = [];
-  /** The line breaks or space due between the last text and the next. */
+  /** How many line breaks, and whether a space, must be written before the next text. */
   let [breaks, blank] = [0, false];
 
   function write(words: string) {

@@ -47,7 +47,7 @@ export function mailComposer(compose: Compose): Reading {
   const leftOut = kind === 'forward' && message ? attachedNames(message) : [];
   const from = message ? null : senderChoice(compose);
   const status = failureLine();
-  // not a submit button: Enter in a field would send an unfinished email
+  // "Send" isn't a submit button, because Enter in a field would then send an unfinished email
   const send = mailButton('primary', 'send', () => t('send'), submit);
   function close() {
     compose.copy.end();

@@ -11,14 +11,17 @@ import { t } from './words.ts';
 export async function replyThroughAgent(mail: MailMessage) {
   const agentId = mail.agent_id || firstAgentId();
   if (!agentId) return;
-  // the text can be inserted at once, and moves to the conversation that is then opened
+  // inserts the text without waiting for the conversation: the text moves to the conversation once that is open
   const opened = goToConversation(agentId);
   const task = t('mail_agent_task', { from: correspondent(mail), subject: mailSubject(mail), id: mail.id });
   editBox({ text: [boxDraft().text.trimEnd(), task].filter(Boolean).join('\n\n') });
   await Promise.all([opened, agentById(agentId) || nameAgent(agentId)]);
 }
 
-/** Adds the agent to the sidebar's list, which has the name for the chat. Without a name, the chat still works. */
+/**
+ * Adds the agent to the sidebar's list, from which the chat takes the agent's name. Without a name, the chat still
+ * works.
+ */
 async function nameAgent(agentId: string) {
   const here = stillHere('business');
   const answer = await qv2OfOpenBusiness()

@@ -1,4 +1,4 @@
-// A row for something that was done on this computer, with a button to undo it.
+// The row of an action that was done on this computer, with a button to undo the action.
 import { isUnderWay } from '../../../shared/under-way.ts';
 import { ACTION_KINDS, factsOf, isActionKind } from '../../../../shared/action-kinds.ts';
 import { cut } from '../../../../shared/cut.ts';
@@ -80,7 +80,7 @@ function subjectLine(kind: string, subject: string) {
   return line;
 }
 
-/** The stored subject of a control session begins with "browser: " or "computer: ", which is translated here. */
+/** Translates the beginning of a control session's stored subject, which is "browser: " or "computer: ". */
 const withMode = (subject: string) =>
   subject.replace(/^(browser|computer)(?=: )/, (mode) =>
     t(mode === 'browser' ? 'control_mode_browser' : 'control_mode_computer'),

@@ -43,7 +43,10 @@ export function listSection<Item extends { id: string }>(
       latest = [];
       showFailure(failedNote(reason, retry));
     },
-    /** Shows the latest items, but adds and moves no rows unless `mayMove`. Returns how many rows wait. */
+    /**
+     * Shows the latest items. Rows are added and moved only if `mayMove` is true. Returns how many rows wait to be
+     * added.
+     */
     paint(mayMove: boolean): number {
       if (latest && !mayMove) return rows.updateShown(latest);
       rows.show(latest ?? []);

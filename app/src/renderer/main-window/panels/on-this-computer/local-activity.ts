@@ -38,7 +38,7 @@ export function openLocalActivity(onlyAgent = false) {
   const follow = paced(read, READ_PAUSE_MS);
   function onOwnersChange() {
     follow.soon();
-    // the file may be listed among the conversation's changes
+    // also refreshes the conversation's changes, as the file may be listed there
     void refreshWorkPlace();
   }
   const points = listSection<CheckpointSummary>('restore_points', (point) =>
@@ -97,7 +97,7 @@ export function openLocalActivity(onlyAgent = false) {
     body.scrollTop = 0;
   }
 
-  // delayed until the focus or the pointer has reached its new place
+  // waits until the focus or the pointer has reached its new place
   const catchUp = () => setTimeout(() => news.hidden || paint());
   for (const part of [lists, news]) {
     part.addEventListener('pointerleave', catchUp);

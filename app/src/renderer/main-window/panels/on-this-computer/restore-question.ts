@@ -11,7 +11,7 @@ import { messageTime } from '../../../words/relative-time.ts';
 import { lostText } from './restore-words.ts';
 
 const ACTS = ['recreate', 'replace', 'remove'] as const;
-/** What the owner did to a file, by what the restore would do to it. */
+/** The word for what the owner did to a file. The key is what the restore would do to this file. */
 const OWNERS_ACT = { recreate: 'work_deleted', remove: 'work_added', replace: '' } as const;
 const FILES_IN_A_GROUP = 100;
 

@@ -20,7 +20,7 @@ export function resultText(result: RestoreResult): string {
   );
 }
 
-/** What the restore point contains, and which files it lacks. */
+/** Says what the restore point contains, and which files are missing from it. */
 export function heldText({ files, uncovered }: CheckpointSummary): string {
   const covers = tf('restore_point_covers', { files });
   return lines(

@@ -36,7 +36,7 @@ export function rulesSection(): PolicySection {
 }
 
 function ruleRow({ id, effect, kind, pattern, cwd, agent_id }: PolicyRule): LiveRow<PolicyRule> {
-  // the file may have been edited by hand and contain an unknown effect
+  // the file with the rules may have been edited by hand, and contain an unknown effect
   const { row, text, actions } = panelRow(iconEl(EFFECT_ICON[effect] ?? 'warning', 16));
   const ruled = ruledPhrase(kind, pattern);
   const effectKey = `perm_rule_${effect}`;

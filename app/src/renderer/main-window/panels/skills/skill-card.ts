@@ -50,7 +50,7 @@ export function skillCard(
       now: async () => (await own.listSkills()).skills?.find(({ id }) => id === skill.id)?.granted_agent_ids,
       async save(agentIds) {
         await own.setSkillGrants(skill.id, agentIds);
-        // reads again, because a read that began before the save would bring back the old set
+        // reads the skills again, because a read that began before the save would bring back the old set of agents
         void readAgain();
       },
     });

@@ -61,7 +61,9 @@ function makeGate() {
   return { paint };
 }
 
-/** The failure to show. A failed check isn't shown as long as the full installer can still be tried. */
+/**
+ * The failure that the dialog shows. A failed check isn't shown as long as the owner can still try the full installer.
+ */
 function failureOf({ phase, error, update, install }: UpdateStatus, isBusy: boolean) {
   if (phase === 'error' && !isBusy && !update?.download_url) return failedBecause(error);
   return install?.phase === 'error' ? failedBecause(install.error) : '';

@@ -89,7 +89,7 @@ function makeCard() {
             : 'update_pill_available',
       );
     say(label, name);
-    // a collapsed sidebar has no room for the card and shows this button instead
+    // this button replaces the card in a collapsed sidebar, which has no room for the card
     nameControl(pill, name).hidden = !waits || state.required;
   }
   return show;

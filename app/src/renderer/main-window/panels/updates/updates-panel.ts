@@ -39,7 +39,7 @@ export async function openUpdates() {
   untilPanelLeaves(() => (paint = undefined));
   const known = updateState();
   if (known) paint(known);
-  // if this fails, the last state stays and there are no release notes
+  // if reading fails, the panel keeps the last state and shows no release notes
   await Promise.allSettled([refreshUpdateState(), qv2.releaseNotes().then(running.show)]);
 }
 

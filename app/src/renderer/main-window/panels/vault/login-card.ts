@@ -45,7 +45,7 @@ export function loginCard(login: VaultLogin, readAgain: () => Promise<void>): Li
         secret.agent_ids = next;
       }
     } finally {
-      // shows the new grants even if `readAgain` fails, or if an older answer was shown meanwhile
+      // shows the new grants at once: `readAgain` may fail, or an older answer may have been shown meanwhile
       if (latest) update(latest);
       await readAgain();
     }

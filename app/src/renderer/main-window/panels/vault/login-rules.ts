@@ -36,12 +36,12 @@ export function loginsOf(secrets: CloudSecret[] = []): VaultLogin[] {
 export const madeElsewhere = ({ id, secrets }: VaultLogin) =>
   secrets.filter(({ name }) => !Object.values(VAULT_SUFFIXES).some((suffix) => name === id + suffix));
 
-/** The agents that can use any part of the login, so that an agent shown as "off" can use none. */
+/** The agents that can use at least one secret of the login: an agent that is shown as "off" can then use none. */
 export const agentsOf = ({ secrets }: VaultLogin) => [
   ...new Set(secrets.flatMap(({ agent_ids }) => agent_ids ?? [])),
 ];
 
-/** A flaw left by a change that only partly succeeded. */
+/** What is wrong with a login after a change that only partly succeeded. */
 export function flawOf(login: VaultLogin) {
   const { secrets } = login;
   const passwords = secrets.filter(({ name }) => /_pass(word)?$/i.test(name));

@@ -7,7 +7,10 @@ import { place } from '../../ground/place/index.ts';
 import { answersOf } from './answer-order.ts';
 import { controlRow } from './waiting-row.ts';
 
-/** The question's answers as buttons, if it has any. Disabled after a click, unless `pick` returns false. */
+/**
+ * Makes a button for each answer that the question offers. The buttons are disabled after a click, unless `pick`
+ * returns false.
+ */
 export function answerChoices(
   question: WaitingQuestion,
   pick: (label: string) => Promise<unknown>,

@@ -82,7 +82,7 @@ function paintWaiting(list: HTMLElement, parts: RowsById<Row>, waiting: Row[]) {
   void resumeSignIns();
 }
 
-/** Whether the row is settled and only keeps its place. */
+/** True if the row is settled and only stays so that the rows below don't move. */
 const isHeld = (node: Element | null) => !!node?.closest('[inert]');
 
 /** The rows that may get the focus next: those after the focused one, then those before it, nearest first. */

@@ -86,8 +86,8 @@ export function startWhatWaits() {
 }
 
 /**
- * The number shown on the bell and in the menu. The tray and the live team count by themselves:
- * `windows/waiting-watcher.ts`, `live-team/waiting/waiting-list.ts`.
+ * The number shown on the bell and in the menu. The tray and the live team have counts of their own, in
+ * `windows/waiting-watcher.ts` and `live-team/waiting/waiting-list.ts`.
  */
 export function waitingTotal(): number {
   const held = whatWaits();

@@ -132,7 +132,7 @@ function nameLine({ name, status, whatsApp, when, approvals, isUnread }: RowFact
   return whole;
 }
 
-/** Name and role are isolated, as each may be written in another direction. */
+/** The line with the agent's name and role. Each is isolated, as each may be written in another direction. */
 function subLine(parts: string[]) {
   const [first = '', second] = parts;
   if (!second) return ownDirection('sub', first);

@@ -17,7 +17,7 @@ import { sideFold } from '../../../ground/layout/index.ts';
 import { layoutHere, sideChanged, sideLayout } from './open-layout.ts';
 import { displayName } from './sorting-and-nesting.ts';
 
-/** Sets the display name only. The agent's name on the platform stays. */
+/** Lets the owner change the name that the sidebar shows for an agent. The agent's name on the platform stays. */
 export async function renameAgentInSidebar(agent: Agent) {
   const { layout, change } = layoutHere();
   const shown = displayName(layout(), agent);

@@ -38,7 +38,7 @@ interface OpenList extends Opening {
 /** Replaces the rows of this list. Does nothing if the list has been closed or replaced. */
 type Refill = (rows: PopItem[]) => void;
 
-/** A list without rows is open but hidden, as rows may still arrive. */
+/** The open list. A list without rows stays open but is hidden, as rows may still arrive. */
 let list: OpenList | undefined;
 let popup: HTMLElement | undefined;
 

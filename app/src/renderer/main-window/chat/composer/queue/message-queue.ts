@@ -186,7 +186,10 @@ async function sendQueued(place: DraftPlace, index: number) {
   paintQueue();
 }
 
-/** The agent is busy in that conversation with a run begun elsewhere. The message is sent once that run has ended. */
+/**
+ * Holds a message while the agent is busy in its conversation with a run begun elsewhere. The message is sent once that
+ * run has ended.
+ */
 function waitForEnd(place: DraftPlace, id: string) {
   holdMessages(place, (one) => (one.id === id ? undefined : one.held));
   void goOn(place);

@@ -51,7 +51,7 @@ export function attachComposerGhost(
   element.append(box);
   const layer = makeGhostLayer(element, box, options.maxHeight ?? 190);
 
-  /** The latest request, from the pause before it until its suggestion is removed. */
+  /** The latest request for a suggestion, kept from the pause before the request until its suggestion is removed. */
   let asked: { text: string; pause: ReturnType<typeof setTimeout>; suggestion?: string } | undefined;
   let lastAnswer = '';
   let accepting = false;

@@ -11,7 +11,7 @@ import { row, type Row } from '../row.ts';
 import { barHeights, usageLine, usedPercent } from '../usage-figures.ts';
 
 export function usageRows(): Row[] {
-  // no row here shows the agents' credits, and the billing section reads them anyway
+  // leaves out the agents' credits: no row of this section shows them, and the billing section reads them anyway
   const usage = reading(() => ownCalls().settingsUsage({ agentCredits: false }));
   return [
     row({
