@@ -77,7 +77,7 @@ export function openLibrary(ctx: MakingContext, paint: () => void) {
       memory.balance = readMinutes(await routes.minutes()).balance;
       memory.paint();
     } catch {
-      // the last known balance stays
+      // if this fails, the last known balance stays
     }
   }
 

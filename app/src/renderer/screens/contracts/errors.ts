@@ -150,7 +150,7 @@ export function codeOf(failure: unknown): string {
     .trim();
 }
 
-/** An error with one of the codes above. */
+/** An error of the app's own checks. `code` is a key of `ERRORS`. */
 export const problem = (code: string) => new Error(code);
 
 export function errorWords(failure: unknown): string {
@@ -161,7 +161,7 @@ export function errorWords(failure: unknown): string {
     return t('Row {row}, “{column}”: use true, false, 1 or 0.', { row: detail[0], column: detail[1] });
   const known = [code, base].find((one) => Object.hasOwn(ERRORS, one));
   if (known !== undefined) return t(ERRORS[known]!);
-  // the list above lacks this code, so a general sentence is shown, such as for a missing network
+  // `ERRORS` lacks this code, so a general sentence is shown, such as for a missing network
   return errorText(failure, readFailure(failure).status >= 500 ? undefined : tryAgain());
 }
 

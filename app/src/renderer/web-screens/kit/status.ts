@@ -21,8 +21,8 @@ const STATUS_ALIASES: Record<string, string> = {
 };
 
 /**
- * The color of each status. The names are the platform's own, not the aliases above. A status that isn't listed is
- * gray. Colors that depend on more than a status are in `outreach/inbox/` and `outreach/consent/`.
+ * The color of each status. The names are the platform's own, not those in `STATUS_ALIASES`. A status that isn't listed
+ * is gray. Colors that depend on more than a status are in `outreach/inbox/` and `outreach/consent/`.
  */
 const tones = {
   /** For contacts, messages, campaigns, templates and workflows. */

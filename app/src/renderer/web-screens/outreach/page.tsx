@@ -45,7 +45,8 @@ export function AudiencePage() {
   const [queries, setQueries] = useState<Partial<Record<AudienceSection, string>>>({});
   if (queries[section] !== search) setQueries({ ...queries, [section]: search });
 
-  // other names of sections, unknown words and the bare "/audiences" are replaced by a section's own address
+  // if the address has another name of a section, an unknown word or only "/audiences", the section's own address
+  // replaces it
   const isOffered = (id: AudienceSection) => id !== 'workflows' || dashboard.data?.hasWorkflows !== false;
   const isKnown = (word === section || word === 'agent' || pathname === '/audience') && isOffered(section);
   return (

@@ -92,7 +92,7 @@ export function openNotebookState(brain: Brain, notebook: NotebookLink) {
       const answer = await routes.readNotebook(notebook.id);
       if (isWanted()) view?.repaint(answer);
     } catch {
-      // the next poll may succeed
+      // if one poll fails, the next may succeed
     }
   }
 

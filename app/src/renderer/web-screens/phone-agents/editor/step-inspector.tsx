@@ -17,7 +17,7 @@ export function StepInspector({ document, selected, onChange, onSelect }: Props)
   const box = useRef<HTMLDivElement>(null);
   const step = document.nodes.find(({ id }) => id === selected);
 
-  // the pressed button may be gone with its step or connection, so a field gets the focus
+  // a pressed button that is removed together with its step or connection loses the focus, so a field gets it
   const isReplaced = useRef(false);
   useEffect(() => {
     if (isReplaced.current) box.current?.querySelector('input')?.focus();

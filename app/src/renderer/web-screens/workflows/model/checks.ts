@@ -77,7 +77,7 @@ export function validateJourney(
       warn('noDefaultBranch');
     for (const { id, target } of neverTaken(node, branches)) {
       const next = nodes.find((one) => one.id === target);
-      if (!next) continue; // reported above as a broken connection
+      if (!next) continue; // this function has already reported the broken connection
       const facts = { label: label(node), next: label(next) };
       add('warning', tx('workflow.validation.neverTaken', facts), id ? { edgeId: id } : here);
     }
