@@ -215,7 +215,7 @@ function addSessionServices() {
   addSessionService({ start: startApprovalsWatcher, stop: stopApprovalsWatcher });
   addSessionService({ start() {}, stop: closeViewers });
   addSessionService({ start() {}, stop: closeSignInCards });
-  // last, since this service takes long to stop: it waits until results are reported
+  // added last, since this service takes long to stop: it waits until results are reported
   addSessionService(
     localActionService({
       pickedPaths,
@@ -259,7 +259,7 @@ function followDesktop() {
     outsideSignIns.clearAll();
   });
   for (const awake of ['resume', 'unlock'] as const) {
-    // first, since old connections don't survive the sleep
+    // the connections are renewed first, since old ones don't survive the sleep
     app.on(awake, openPlatformClient);
     app.on(awake, wakeNow);
     app.on(awake, followedRuns.resumeAll);

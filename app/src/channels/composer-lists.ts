@@ -109,7 +109,7 @@ async function readServices(agent: string): Promise<Skills['services']> {
 const read = (path: Route, timeoutMs: number, headers?: Record<string, string>) =>
   api('GET', path, undefined, { timeoutMs, headers });
 
-/** The records of `answer`, which is a list itself or contains one under one of `names`. */
+/** The records in `answer`, which is either a list or a record with a list under one of `names`. */
 function entries(answer: unknown, ...names: string[]): Entry[] {
   const list = [answer, ...names.map((name) => Object(answer)[name])].find(Array.isArray);
   return list?.map((entry) => Object(entry)) ?? [];

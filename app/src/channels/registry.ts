@@ -38,7 +38,8 @@ export function answerFrom<Channel extends RequestChannel>(
       const page = sender.isMainFrame ? ownPageAt(sender.address) : undefined;
       if (!page) throw new Error('untrusted_sender');
       if (askedBy && askedBy.page !== page) return refuse(askedBy.refusal);
-      // the open business is no substitute: the owner may have opened another one since the page was drawn
+      // the request fails without the page's own business, since the owner may have opened another one after the page
+      // was drawn
       if (ofBusiness && !sender.business) throw new Error('business_missing');
       const work = () => handler(sender, ...(values as SentTo<Channel>));
       const inBusiness = () => withBusiness(ofBusiness ? sender.business : '', work);

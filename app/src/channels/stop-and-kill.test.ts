@@ -29,7 +29,7 @@ test.each(['here', 'elsewhere'])(
 
     if (where === 'elsewhere') platform.withdrawActions('run');
     else {
-      // accepts the request, but doesn't end the run at once
+      // the platform accepts the request, but doesn't end the run at once
       platform.answer('POST /api/agents/{agent}/runs/{run}/cancel', { body: {} });
       passThrough(conversationRows);
       await shell.ask('runs:cancel', 'agent-maya', 'run');

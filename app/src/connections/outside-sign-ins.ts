@@ -97,7 +97,7 @@ export function makeOutsideSignIns(send: (view: OAuthAttempt) => void, times = T
     if (proof) change(attempt, { status: 'connected', ...proof });
   }
 
-  /** Checks at once, when the owner says that they have signed in. */
+  /** Checks a sign-in at once, when the owner says that they have signed in. */
   async function checkOAuth(attemptId: string): Promise<OAuthAttempt | UnknownAttempt> {
     const attempt = attempts.get(attemptId);
     if (!attempt) return { status: 'unknown' };

@@ -49,11 +49,11 @@ export async function atomicWrite(
 }
 
 /**
- * Copies `source` with its mode and time to `place`, and replaces what is there; a link there is replaced, not
- * followed. `whenReady` is called when the copy is complete, just before the replacing. It may return the path of a
- * copy of the version to replace, or "" if nothing may be there; if another version is found, this fails with
- * `ChangedSince`. With `flushes` false, the caller has to call `flushFile` after the last of many files, which takes a
- * tenth of the time. With `keepsMode`, the file that is replaced keeps its own mode.
+ * Copies `source` with its mode and time to `place`, and replaces the file or link there. `whenReady` is called when
+ * the copy is complete, just before the file is replaced. `whenReady` may return the path of a copy of the version to
+ * replace, or "" if nothing may be there; if another version is found, `atomicCopy` fails with `ChangedSince`. With
+ * `flushes` false, the caller has to call `flushFile` after the last of many files, which takes a tenth of the time.
+ * With `keepsMode`, the file that is replaced keeps its own mode.
  */
 export async function atomicCopy(
   source: string,

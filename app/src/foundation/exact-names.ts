@@ -122,7 +122,7 @@ export const lutimes = (path: string, time: number) =>
   files.lutimes(onDisk(path), exactTime(time), exactTime(time));
 
 /**
- * Adjusts a time for Node, which rounds seconds down, so that a millisecond can get lost, and replaces a time before
+ * Adjusts a time for Node. Node rounds seconds down, by which a millisecond can get lost, and replaces a time before
  * 1970 by the present.
  */
 function exactTime(time: number | Date): number | Date {

@@ -68,7 +68,7 @@ equip($set, $file, \\%wanted);
 `;
 
 export const ACCESS_LIST = 'system.posix_acl_access';
-/** The access list of a folder that new files in the folder get. */
+/** The attribute with the access list that new files in a folder get. */
 export const INHERITED_LIST = 'system.posix_acl_default';
 /** The kinds of entries of an access list, in their order. */
 const OF = { owner: 1, account: 2, group: 4, otherGroup: 8, most: 16, others: 32 };

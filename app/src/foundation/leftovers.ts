@@ -63,8 +63,8 @@ export function leftovers<Facts>(kind: string, clearUp: (facts: Facts) => Promis
 }
 
 /**
- * The note isn't flushed, which would slow down every write and command: the note must survive this process, not a
- * power cut.
+ * Writes a note without flushing it to the disk, which would slow down every write and command. The note must survive
+ * the end of this process, not a power cut.
  */
 function writeNote(file: string, facts: unknown) {
   mkdirSync(folder, { recursive: true, mode: 0o700 });

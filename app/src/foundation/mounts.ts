@@ -110,7 +110,9 @@ function mountAbove(real: string, mounts: MountTable): string {
   return place;
 }
 
-/** `seen` are the mounts of the process that named the path, if they differ from `mounts`. */
+/**
+ * All paths of the file `real`. `seen` are the mounts of the process that named the path, if they differ from `mounts`.
+ */
 export function namesOf(real: string, mounts: MountTable, seen = mounts): string[] {
   const place = mountAbove(real, seen);
   const { folder = '', ofDisk = [] } = seen.get(place) ?? {};

@@ -51,7 +51,7 @@ export function spelledUsually(path: string): string {
  * is no usual path.
  */
 export function usualWindowsPath(path: string, computer: () => Computer): string {
-  // "a.txt::$DATA" opens a.txt
+  // "a.txt::$DATA" is another name of a.txt
   const slashed = path.replaceAll('/', '\\').replace(/::\$DATA$/i, '');
   const device = /^\\(?:\\[?.]|\?\?)\\(.*)$/s.exec(slashed)?.[1];
   if (device !== undefined) {

@@ -8,7 +8,7 @@ import { windowsProgram } from './find-program.ts';
 
 export interface GroupIdentity {
   leader: number;
-  /** Milliseconds since 1970. */
+  /** When the group was started, in milliseconds since 1970. */
   startedAt: number;
   /** On Linux: the id of the boot and the tick of the leader's start, which don't depend on the clock. */
   exactStart?: string;
@@ -27,8 +27,8 @@ export function identify(leader: number, mark: string): GroupIdentity {
 }
 
 /**
- * Whether a group of processes still runs. False in any doubt, since its number may belong to the owner's own program
- * by now.
+ * Whether a group of processes still runs. False in any doubt, since the group's number may belong to the owner's own
+ * program by now.
  */
 export async function isStillThere({ leader, startedAt, exactStart, mark }: GroupIdentity): Promise<boolean> {
   if (!Number.isInteger(leader) || leader <= 1) return false;

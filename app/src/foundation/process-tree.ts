@@ -9,7 +9,7 @@ import { leftovers } from './leftovers.ts';
 import { GROUP_MARK, identify, isStillThere, type GroupIdentity } from './process-identity.ts';
 
 export interface TreeOptions {
-  /** The working folder. If empty, the program runs in that of this process. */
+  /** The working folder. Without one, the program runs in the working folder of this process. */
   cwd?: string;
   env?: NodeJS.ProcessEnv;
   /** The program's input. After a text the input is closed; a stream keeps the input open. */
@@ -107,7 +107,8 @@ function startTree(
   let mayStop = true;
   const tree: ProcessTree = {
     ended: Promise.race([heard, givenUp]).then(() => {
-      mayStop = false; // the system may soon give the number to another process
+      // the system may soon give the process's number to another one
+      mayStop = false;
       note?.drop();
       return end;
     }),

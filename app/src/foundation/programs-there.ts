@@ -245,8 +245,9 @@ export async function writtenSoFar(): Promise<WrittenSoFar> {
 }
 
 /**
- * Counts the calls that write besides the bytes, since the bytes grow only when a new page of a file is touched. For
- * other accounts' programs the system tells only how long they have run.
+ * A text that changes whenever the program writes. It contains the number of write calls besides the bytes, since the
+ * bytes grow only when a new page of a file is touched. For other accounts' programs the system only tells how long
+ * they have run.
  */
 const writtenBy = (pid: string) =>
   (

@@ -71,7 +71,10 @@ export function isInside(path: string, folder: string): boolean {
   return comparedForms(path).some((form) => formIsInside(form, folderForm));
 }
 
-/** Like `isInside`, but strict, for rules that allow: "Work" is "work" only if the file system says so. */
+/**
+ * Like `isInside`, but for rules that allow something: "Work" and "work" count as the same folder only if they are the
+ * same in the file system.
+ */
 export function isReallyInside(path: string, folder: string): boolean {
   return formIsInside(exactForm(path), exactForm(folder));
 }
@@ -128,7 +131,7 @@ export function formIsInside(form: string, folderForm: string): boolean {
 }
 
 function followLinks(path: string): string {
-  // Node replaces a lone surrogate; only `exact-names.ts` reads it as a byte
+  // a lone surrogate is replaced, as Node's own functions do; only `exact-names.ts` reads a lone surrogate as a byte
   const absolute = resolve(spelledUsually(path.toWellFormed()));
   if (isUnseenPlace(absolute)) return absolute;
   let ahead = absolute;

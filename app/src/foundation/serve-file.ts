@@ -14,7 +14,7 @@ export async function serveFile(request: Request, path: string): Promise<Respons
     'content-type': contentTypeOf(path).replace('text/html', '$&; charset=utf-8'),
     'accept-ranges': 'bytes',
     'cache-control': 'no-store',
-    // so that a page can draw the file on a canvas; only requests with the server's cookie get here
+    // lets pages of any origin draw the file on a canvas; only requests with the server's cookie get here
     'access-control-allow-origin': '*',
   };
 

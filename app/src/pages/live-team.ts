@@ -56,8 +56,8 @@ const NOT_FORWARDED = [
   ANSWER_AT,
 ];
 /**
- * The modes (`sec-fetch-mode`) of requests by the page's script. The browser's own, for a picture or a download,
- * differ.
+ * The modes (`sec-fetch-mode`) of requests by the page's script. The browser's own requests, such as for a picture or a
+ * download, have other modes.
  */
 const readModes = ['cors', 'same-origin'];
 /** Headers of answers that aren't passed to the page. */

@@ -2,7 +2,10 @@
 import type { PageRect } from '../shared/page-rect.ts';
 import type { Bounds, ViewPlace } from '../shell/index.ts';
 
-/** Rounds to whole pixels, none below zero. Our shell counts from the left in every language. */
+/**
+ * Rounds a place in the window to whole pixels, none below zero. The shell measures `x` from the left in every
+ * language.
+ */
 export function viewPlace({ x, y, width, height, radius = 0 }: PageRect, containerWidth: number): ViewPlace {
   const whole = (value: number) => Math.max(0, Math.round(value));
   const rect = { x: whole(x), y: whole(y), width: whole(width), height: whole(height) };

@@ -31,7 +31,10 @@ interface Canvas {
 
 let canvas: Canvas | undefined;
 let latest: PageRect = { x: 0, y: 0, width: 0, height: 0 };
-/** Changes with each show, hide and reset, so that an older show notices that it is outdated. */
+/**
+ * Changes with each show, hide and reset of the page, so that an older call of `showPlacedPage` notices that it is
+ * outdated.
+ */
 let turn = 0;
 
 /**

@@ -55,7 +55,7 @@ export function openPreview(address: string): PreviewState {
   return preview.state();
 }
 
-/** `rect` is in the window's pixels. Without `rect` the preview stays in its place. */
+/** Moves the preview to `rect`, in the window's pixels. Without `rect` the preview stays in its place. */
 export function placePreview(rect?: PageRect) {
   wanted = rect ?? wanted;
   preview?.lay();

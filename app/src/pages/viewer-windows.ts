@@ -62,7 +62,7 @@ function keepToPlatform({ page }: ShellWindow) {
     wantsWindow(address) {
       if (!samePlatform(address, apiBase())) return openInBrowser(address);
       const { pathname, search, hash } = new URL(address);
-      // there is no caller that could report the failure
+      // the failure is ignored, since no caller could report it
       openAuthed(pathname + search + hash).catch(() => {});
     },
   });

@@ -100,7 +100,10 @@ export async function readNotify(): Promise<NotifyPrefs> {
 
 const saves = makeTurns();
 
-/** The platform only accepts the whole record, so saves run one after the other and read the record first. */
+/**
+ * Changes how the owner is notified. The platform only accepts the whole record, so saves run one after the other and
+ * read the record first.
+ */
 export function setNotify({ channels, email }: Partial<NotifyChoices> = {}): Promise<NotifyChoices> {
   const session = loadSessionSecret();
   return saves.take([NOTIFY], async () => {

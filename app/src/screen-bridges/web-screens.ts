@@ -96,7 +96,10 @@ async function forPage(
   return { status: answer.status, statusText: answer.statusText, headers, body };
 }
 
-/** A body that isn't JSON is returned unchanged. */
+/**
+ * Leaves out or packs parts of an answer's records, as the screen has asked. A body that isn't JSON is returned
+ * unchanged.
+ */
 async function shortened(
   body: Uint8Array,
   { omit, pack }: Pick<WebScreenFetchRequest, 'omit' | 'pack'>,

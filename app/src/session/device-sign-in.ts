@@ -12,7 +12,7 @@ export interface SignInCode {
   verification_uri: string;
   /** The same page with the code already in it. */
   verification_uri_complete?: string;
-  /** The time in seconds, like `interval`. */
+  /** How long the code is valid, in seconds. `interval` is in seconds too. */
   expires_in: number;
   interval?: number;
 }

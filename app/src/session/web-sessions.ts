@@ -9,9 +9,9 @@ import { apiBase } from '../platform/address.ts';
 import { SESSION_COOKIE } from '../platform/request.ts';
 import { ownPartition, shell } from '../shell/index.ts';
 
-/** Continues if a step fails. */
+/** Closes all web pages and removes what they have stored. If a removal fails, the others still run. */
 export async function clearWebSessions() {
-  // the pages are closed first, since open ones could store something again
+  // the pages are closed first, since open pages could store something again
   resetPreview();
   resetPlacedPages();
   forgetPictures();

@@ -6,7 +6,7 @@ import type { FeatureView } from '../shared/records/basics.ts';
 import { loadConfig, saveConfig } from './settings-record.ts';
 
 interface Feature {
-  /** The built-in default. */
+  /** Whether the capability is on by default. */
   on: boolean;
   about: string;
 }

@@ -28,7 +28,7 @@ export interface Settings {
   server_protocol_version?: number;
   /** The id of the open business. The keys are the platform's address, ":" and the owner's id. */
   business_selections?: Record<string, string>;
-  /** The owner's language; the system's if missing. */
+  /** The language that the owner has chosen. If it is missing, the system's language is used. */
   ui_language?: string;
   /** Which capabilities the owner has switched on or off, by name. Other values than true and false are ignored. */
   features?: Record<string, unknown>;

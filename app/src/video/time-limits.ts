@@ -12,7 +12,10 @@ export async function within<Result>(ms: number, work: Promise<Result>, reason: 
 
 const UNANSWERED_MS = 30_000;
 
-/** Limits only the wait for the answer's beginning; its body may take any time, as long as it keeps coming. */
+/**
+ * Waits for an answer. The time limit is only for the answer's beginning: its body may take any time, as long as it
+ * keeps coming.
+ */
 export async function answerOf(
   ask: (signal: AbortSignal) => Promise<Response>,
   signal?: AbortSignal,

@@ -59,7 +59,8 @@ const exceeds = (weight: Weight, most: Weight) =>
 function weightOf(block: Block): Weight {
   switch (block.t) {
     case 'img':
-      return { characters: 0, pieces: 1 }; // `pictures.ts` limits pictures
+      // the size of pictures is limited in `pictures.ts`
+      return { characters: 0, pieces: 1 };
     case 'slide': {
       const items = block.items.map(weightOf);
       return { characters: sum(items, (item) => item.characters), pieces: sum(items, (item) => item.pieces) };
@@ -68,7 +69,8 @@ function weightOf(block: Block): Weight {
     case 'sheet': {
       const { rows } = block;
       const name = block.t === 'sheet' ? block.name : '';
-      const columns = Math.max(1, ...rows.map((row) => row.length)); // short rows are drawn padded
+      // short rows are drawn with empty cells at the end
+      const columns = Math.max(1, ...rows.map((row) => row.length));
       return {
         characters: name.length + sum(rows.flat(), (cell) => cell.length),
         pieces: rows.length * columns,

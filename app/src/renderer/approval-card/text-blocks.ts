@@ -33,7 +33,7 @@ export function detailBlock(view: ApprovalView): HTMLElement | undefined {
   const { kind, detail, change, starts } = view;
   if (!detail || change) return undefined;
   const face = kind === 'agent_run' ? 'prose' : 'code';
-  // with a `startBlock` beside it, the detail gets fewer rows
+  // if there is a `startBlock` beside the detail, the detail gets fewer rows
   const place = starts ? 'subject' : 'detail';
   const block = textBlock(detail, face, factsOf(kind)?.detail, place, missingOf(view, 'detail'));
   block.classList.add('ask-detail');

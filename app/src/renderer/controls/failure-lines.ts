@@ -6,7 +6,7 @@ import type { Words } from '../shared/element.ts';
 
 const failures = new WeakMap<Node, unknown>();
 
-/** Replaces the text of `line`. If the owner only has to sign in again, the text goes once they have. */
+/** Replaces the text of `line`. If the owner only has to sign in again, the text disappears after the sign-in. */
 export function sayFailed<Line extends HTMLElement>(line: Line, failure: unknown, words: Words): Line {
   if (typeof words === 'function') localize(line, words);
   else line.textContent = words;

@@ -53,8 +53,8 @@ export function openMenu(anchor: HTMLElement, items: MenuItem[], options: MenuOp
     const hadFocus = menu.contains(document.activeElement);
     menu.hidePopover();
     menu.remove();
-    // before the class is removed: some rows show their "⋯" button only while its menu is open or the button has the
-    // focus
+    // the focus is given back before the class is removed: some rows show their "⋯" button only while its menu is open
+    // or the button has the focus
     if (hadFocus) giveFocusBack(anchor, focusedBefore);
     anchor.classList.remove('menu-open');
     if (opener) opener.ariaExpanded = 'false';

@@ -29,8 +29,8 @@ export interface GrantEditor {
 }
 
 /**
- * Each save starts from the last one that succeeded. A save of older grants could restore a right that was just
- * removed.
+ * Builds a switch for each agent. Each save starts from the last one that succeeded, since a save of older grants could
+ * restore a right that was just removed.
  */
 export function grantEditor({ agents, granted, now, save, held }: Grants): GrantEditor {
   let inForce = granted;

@@ -5,8 +5,8 @@ import { tf } from '../words/lookup.ts';
 import { toast } from './toast.ts';
 
 /**
- * The texts of toasts that are about to show, by the error that was thrown. Until then, the place where the failure
- * happened may still show it itself.
+ * The texts of toasts that will be shown soon, by the error that was thrown. If the owner sees the failure where it
+ * happened, the text is removed.
  */
 const reports = new Map<unknown, string>();
 const told = new WeakSet<object>();

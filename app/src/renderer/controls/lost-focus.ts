@@ -5,7 +5,7 @@
 // Views needn't do anything for this. Set the focus by hand only where a better place is known, and in views that open
 // late only if `isFocusLost`.
 
-/** Controls never get the focus as a substitute place: the next key could press them by accident. */
+/** Elements that never get the focus in place of a lost one, since the next key could press them by accident. */
 const CONTROL = 'a, button, input, select, textarea, summary, [role=button]';
 
 /** The focused control and all its ancestors, innermost first, as they were when the control got the focus. */
@@ -13,7 +13,7 @@ let path: HTMLElement[] = [];
 /** The path of the control that had the focus before a dialog opened. */
 let beneath: HTMLElement[] = [];
 let isByKeys = false;
-/** When an element of the path is removed: the nodes that now stand at its place or around it. */
+/** The nodes that now stand in place of a removed element of the path, or around that place. */
 let successors: Node[] = [];
 let drawnAnew: Node[] = [];
 /** The element that has the focus only until the real control can be used again. */

@@ -94,7 +94,10 @@ const wordsOf = (part: Element) => (isField(part) ? part.value : (part.ariaLabel
 
 const isField = (part: Element) => part instanceof HTMLInputElement || part instanceof HTMLTextAreaElement;
 
-/** Whether the button already says the name: as "Pause Lunch menu", or because it is the row's title itself. */
+/**
+ * Whether the button already says the name: its text contains the name, as in "Pause Lunch menu", or the button is the
+ * row's title.
+ */
 function isSaid(name: Element, row: Element, button: HTMLElement) {
   const words = wordsOf(name);
   const said = wordsOf(button.closest('label') ?? button) || button.title;

@@ -14,7 +14,10 @@ export interface OnOff {
 
 interface Setting {
   name: WordKey;
-  /** Returns the state in force afterwards. Any other state than the wanted one counts as a failure. */
+  /**
+   * Saves the state and returns the one that applies afterwards. If that isn't the wanted state, the change counts as
+   * failed.
+   */
   write(isOn: boolean): Promise<boolean>;
   /** The warning shown at the first click when switching off; the second click switches off. */
   warnBeforeOff?: WordKey;

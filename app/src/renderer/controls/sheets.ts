@@ -22,7 +22,7 @@ export function prepareSheet(sheet: HTMLElement, closeControl: HTMLElement) {
   }
   const closeButton = makeCloseButton(sheet.id, closeControl);
   content.prepend(closeButton);
-  // heard after the focused field, which needs Escape first, to empty a search or restore its text
+  // the sheet gets Escape after the focused field, which may need the key to empty a search or restore its text
   sheet.addEventListener('keydown', (event) => isClosing(event) && closeByKey(event, sheet));
 
   let before: Element | null = null;
@@ -52,7 +52,7 @@ function makeCloseButton(sheetId: string, closeControl: HTMLElement) {
   return button;
 }
 
-/** Escape closes the top sheet; Tab stays inside it. */
+/** Handles the keys of sheets: Escape closes the top sheet, and Tab stays inside it. */
 export function startSheets() {
   document.addEventListener(
     'keydown',

@@ -8,7 +8,7 @@ import { t } from '../words/lookup.ts';
 
 const mostLines = 6;
 
-/** Shows at most `most` characters and a few lines at first. */
+/** Shows a text. If it is long, only a few lines with at most `most` characters are shown at first. */
 export function shortAtFirst(text: string, most: number, className = ''): HTMLElement {
   const block = el('div', `long-text ${className}`.trim());
   const words = block.appendChild(el('p', '', text));

@@ -47,7 +47,8 @@ export interface Draft {
 interface Held extends Draft {
   isSending?: boolean;
   /**
-   * The values last sent. If the answer was lost, the platform may have stored these values, so they aren't a clash.
+   * The values last sent. If the answer was lost, the platform may have stored these values. They then don't count as
+   * somebody else's change.
    */
   sent?: Fields;
 }

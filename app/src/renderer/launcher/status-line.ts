@@ -15,7 +15,8 @@ export function sayNothing() {
 }
 
 /**
- * Clears the status line, except for a failure that came while the launcher was closed: the owner hasn't seen that yet.
+ * Clears the status line, except for a failure that came while the launcher was closed: the owner hasn't seen that
+ * failure yet.
  */
 export function clearWhatWasSeen() {
   if (!isUnseenFailure) sayNothing();

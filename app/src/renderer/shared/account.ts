@@ -6,7 +6,7 @@ const openBusinessKey = 'qv.openBusiness';
 const clearings: (() => void | Promise<void>)[] = [];
 let ending: Promise<void> | undefined;
 
-/** `clear` deletes what a feature has stored for the account. */
+/** Adds a function that runs when the account ends. `clear` deletes what a feature has stored for the account. */
 export function onAccountEnd(clear: () => void | Promise<void>) {
   clearings.push(clear);
 }

@@ -19,7 +19,8 @@ export function* bareAddresses(text: string): Iterable<{ start: number; end: num
 }
 
 /**
- * The length of an address without the punctuation after it, and without a bracket that closes one before the address.
+ * The length of an address without the punctuation after it, and without a closing bracket whose opening bracket stands
+ * before the address.
  */
 function ownLength(found: string): number {
   const spare = { ')': 0, ']': 0, '}': 0 };

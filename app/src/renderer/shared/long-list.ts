@@ -61,8 +61,8 @@ export function nearEnd(grow: (steps: number) => void, near = BELOW) {
   const observer = nearnessObserver(onChange, near);
   return {
     /**
-     * Observes a new end, and reports it even if it is already in view. Without `end` the list is complete; with null
-     * the list is still being drawn.
+     * Watches `end`, the outermost drawn row, and reports it even if it is already in view. Without `end` the list is
+     * complete; with null the list is still being drawn.
      */
     watch(end?: Element | null | false) {
       observer.disconnect();
@@ -112,7 +112,10 @@ export const firstColumns = (step = USUAL_STEP) => ({ ...firstRows(step), near: 
 /** Like `firstRows`, for a list that starts with its last rows, such as a conversation. */
 export const lastRows = (step = USUAL_STEP) => ({ ...firstRows(step), isFromEnd: true, near: ABOVE });
 
-/** `draw` gets the first items, and more of them whenever the end of their rows comes close. */
+/**
+ * Draws a long list in steps. `draw` gets the first items, and more of them whenever the owner scrolls near the end of
+ * the drawn rows.
+ */
 export function grownList<Item>(
   list: HTMLElement,
   draw: (items: readonly Item[]) => void,
@@ -136,7 +139,7 @@ export function grownList<Item>(
   return {
     show(items, { anew = false } = {}) {
       if (anew) drawn.room = drawn.step;
-      // rows that are already drawn stay
+      // the list grows by the number of new items, so that the rows that are already drawn stay
       else if (drawn.isFromEnd && all.length) drawn.room += Math.max(0, items.length - all.length);
       all = items;
       drawSome();
@@ -151,7 +154,7 @@ export function grownList<Item>(
   };
 }
 
-/** Fills a list that shows a single answer: each row is built once. */
+/** Fills a list whose items never change, so each row is built only once. */
 export function appendRows<Item>(
   list: HTMLElement,
   items: readonly Item[],

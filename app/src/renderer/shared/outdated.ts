@@ -37,8 +37,7 @@ export function startOutdated(toastVanishingErrors: (read: () => void) => void) 
   // a window that is being minimised may get a focus event too
   window.addEventListener('focus', () => document.hidden || follow(true));
   document.addEventListener('visibilitychange', () => document.hidden && follow(false));
-  // `onKeyboard` reports the return where neither event does: after minimising, or if another page in the window had
-  // the focus
+  // also reports returns without a `focus` event: after minimising, or if another page in the window had the focus
   qv2.onKeyboard(follow);
 }
 

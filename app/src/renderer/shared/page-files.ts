@@ -1,4 +1,4 @@
-// Choosing, reading and saving files.
+// Functions to choose, read and save files.
 import type { ScreenUploadFile } from '../../shared/records/screen.ts';
 import { el } from './element.ts';
 import { qv2 } from './qv2.ts';

@@ -1,5 +1,5 @@
-// Handles changes that were sent but never answered: the platform may have carried them out. If possible, the app
-// checks that.
+// Handles changes that were sent but never answered. The platform may have made such a change; if possible, the app
+// checks whether it has.
 import { MARK, messageOf } from '../../shared/error-mark.ts';
 import { CHECK_FIRST, DECIDED_BEFORE, NO_ANSWER } from '../../shared/no-answer.ts';
 import { qv2 } from './qv2.ts';
@@ -11,8 +11,7 @@ export const isUnanswered = (failure: unknown) => codeOf(failure) === NO_ANSWER;
 /** Whether the result is unknown. Includes changes that the owner chose to check before repeating. */
 export const isUnsure = (failure: unknown) => [NO_ANSWER, CHECK_FIRST].includes(codeOf(failure));
 /**
- * Whether a decision wasn't sent, because an earlier one has turned out to be done. The request no longer waits for a
- * decision then.
+ * Whether a decision wasn't sent, because an earlier decision about the same request has turned out to have arrived.
  */
 export const isDecidedBefore = (failure: unknown) => codeOf(failure) === DECIDED_BEFORE;
 
@@ -20,9 +19,9 @@ export const isDecidedBefore = (failure: unknown) => codeOf(failure) === DECIDED
 const LOOKS_AFTER_MS = [0, 1500, 4000];
 
 /**
- * Makes a change. If no answer comes, `look` checks what has become of it, and its result counts as the answer. If
- * `look` finds nothing, the change may still have been made: the failure stays, and the owner is asked before a
- * repetition. `path` is the address to which the change is sent.
+ * Makes a change. If no answer comes, `look` checks whether the change was made, and the result of `look` counts as the
+ * answer. If `look` finds nothing, the change may still have been made: the failure stays, and the owner is asked
+ * before the change is repeated. `path` is the address to which the change is sent.
  */
 export async function orFound<Answer>(
   path: string,
@@ -69,8 +68,8 @@ export function isAsSent(record: unknown, sent: object): boolean {
 const isEqual = (one: unknown, other: unknown) => JSON.stringify(one ?? '') === JSON.stringify(other ?? '');
 
 /**
- * Makes a `look` for a new item of a list: finds a new one that `fits`. `before` is the earlier list; without `before`,
- * new items can't be recognised.
+ * Makes a `look` for `orFound` that finds a new item of a list, if the item `fits`. `before` is the earlier list.
+ * Without `before`, new items can't be recognised.
  */
 export const newIn =
   <Item extends { id: string }>(

@@ -4,7 +4,7 @@ import { listeners } from './listeners.ts';
 import { answerTo } from './under-way.ts';
 
 export interface UnsavedWork {
-  /** The name that the owner knows, such as that of a flow. */
+  /** The name by which the owner knows the work, such as the name of a flow. */
   name(): string;
   /** Saves everything as a draft. The owner is asked about work without `save`, and about work whose save fails. */
   save?(): Promise<unknown>;
@@ -66,7 +66,7 @@ export const mayDropWork = askedOnce(() => {
 /** Call it before a sign-out, which also deletes the work stored on this computer. */
 export const mayEndAccount = askedOnce(async () => {
   const found = (await Promise.all(finders.map((find) => find()))).flat();
-  // read after the finders have run, since they may end some of this work
+  // `held` is read after the finders have run, since a finder may end some of this work
   const own = [...held].filter((work) => !isOfCopy(work));
   const names = new Set(own.filter(isEdited).map((work) => work.name()));
   return [...own, ...found.filter((name) => !names.has(name)).map((name) => ({ name: () => name }))];

@@ -94,7 +94,7 @@ export function failedBecause(claim: string, failure: unknown): string {
   return unansweredText(failure)?.text ?? `${claim} ${friendlyError(failure)}`;
 }
 
-/** `claim` as a title above the reason, or a neutral title if the change may have succeeded. */
+/** The title of an error message: `claim`, or a neutral title if the change may have succeeded. */
 export const failureTitle = (claim: string, failure: unknown) =>
   [NO_ANSWER, CHECK_FIRST].includes(readFailure(failure).code) ? t('repeat_title') : claim;
 

@@ -11,7 +11,10 @@ export const isolate = (text: string) => `\u2066${text}\u2069`;
 /** Matches figures such as "$470", "$۹٫۵۰", "20 GB" or "+972 52 123". */
 const FIGURE = /^(?=.*[^\d.,])[-+~]?[$€£₪]?\s?\p{Nd}[\p{Nd}.,٫\s-]*([A-Za-z]{1,4}|[$€£₪¢])?$/u;
 
-/** Whether the figure would be reordered: any after Arabic letters ("470$"), some after Hebrew ones ("GB 20"). */
+/**
+ * Whether right-to-left text would show the figure in the wrong order. After Arabic letters this happens to every
+ * figure ("470$"), after Hebrew letters only to some ("GB 20").
+ */
 const wouldTurn = (figure: string, language: string) =>
   languageOf(language)?.script === 'arabic' || (language === 'he' && /^[-+~]|\p{Nd}\s/u.test(figure));
 

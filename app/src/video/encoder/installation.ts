@@ -73,7 +73,7 @@ async function downloadAny(target: string, installing: Installing): Promise<stri
   throw last;
 }
 
-/** Returns the file's digest. */
+/** Downloads the archive into `target` and returns its digest. */
 async function download(address: string, target: string, { pinned, signal, onProgress }: Installing) {
   const answer = await requestOutside(address, { signal });
   if (!answer.ok) {

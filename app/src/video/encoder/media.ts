@@ -40,7 +40,7 @@ const PLAIN_FORMATS = [
   'gif,apng,png_pipe,jpeg_pipe,webp_pipe,bmp_pipe,tiff_pipe',
 ].join(',');
 
-/** The arguments before "-i" for every file that wasn't made here. */
+/** The arguments before "-i" for every file that comes from outside. */
 export const asPlainMedia = ['-format_whitelist', PLAIN_FORMATS, '-protocol_whitelist', 'file'];
 
 /** Rejects pipes and devices, which might never end. */
@@ -127,7 +127,7 @@ export async function silences(
   return open === undefined ? found : [...found, { from: open, to: Infinity }];
 }
 
-/** Finds black stretches. */
+/** Finds the parts of a video in which the picture is black. */
 export async function blackSpans(ffmpeg: string, file: string, { signal }: { signal?: AbortSignal } = {}) {
   const found: TimeRange[] = [];
   const detector = 'blackdetect=d=0.5:pix_th=0.06';

@@ -154,7 +154,7 @@ function installClock() {
       try {
         await (frame.contentWindow as unknown as ClockedWindow | null)?.__qvReady?.();
       } catch {
-        // a frame from another origin can't be asked
+        // the app can't wait for a frame from another origin
       }
     }
     return true;

@@ -140,7 +140,7 @@ function readScene(raw: Fields, where: string): VideoScene {
   };
 }
 
-/** A missing grade means the plan's grade; null means no grade. */
+/** Reads the grade of a scene or overlay. If it is missing, the plan's grade is used; null means no grade. */
 const ownGrade = (raw: Fields) => ('grade' in raw ? { grade: raw.grade } : {});
 
 const readSilenceRemoval = (raw: Fields): SilenceRemoval => ({

@@ -10,7 +10,7 @@ const SHORTEST_CUT = 0.1;
 export interface KeepOptions {
   duration: number;
   inPoint?: number;
-  /** Null means the end of the source. */
+  /** Where the kept part ends in the source, in seconds. Null means the end of the source. */
   outPoint?: number | null;
   cuts?: TimeRange[];
   silences?: TimeRange[];

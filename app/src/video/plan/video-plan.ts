@@ -80,7 +80,7 @@ export interface FootageScene {
   kind: 'footage';
   source: string;
   in: number;
-  /** Null means the end of the source. */
+  /** Where the scene ends in the source, in seconds. Null means the end of the source. */
   out: number | null;
   cuts: TimeRange[];
   remove_silences: SilenceRemoval | null;
