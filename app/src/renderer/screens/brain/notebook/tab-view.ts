@@ -1,4 +1,4 @@
-// What a tab of a notebook is built with, and what it provides.
+// What each tab of a notebook gets (`TabParts`), and the view that it returns (`TabView`).
 import type { Brain } from '../brain.ts';
 import type { Changes } from '../library/changes.ts';
 import type { Conversation } from '../questions/conversation.ts';
