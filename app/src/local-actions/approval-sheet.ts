@@ -122,7 +122,10 @@ export function ask(
   });
 }
 
-/** Takes an answer from a page. It counts only if the page shows the cards and the answer is about the first card. */
+/**
+ * Takes an answer from a page. The answer counts only if the page shows the cards and if the answer is about the first
+ * card.
+ */
 export function answerCard(sender: ShellPage, id: string, answer: unknown): AnswerReceipt {
   const [head] = queue;
   const showsCards = corner?.isSender(sender) || (hosted() && host?.isSender(sender));

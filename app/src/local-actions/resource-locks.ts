@@ -1,4 +1,6 @@
-/** Locks for resources that only one action at a time can use. Actions that share none of them run side by side. */
+/**
+ * Locks for resources that only one action at a time can use. Actions that need different resources run side by side.
+ */
 import { resolve } from 'node:path';
 import { makeTurns } from '../foundation/turns.ts';
 

@@ -21,8 +21,8 @@ const SCRIPTS = /\.([cm]?[jt]sx?|py|rb|php|pl|sh|go|cs(proj)?|jar|dll)$/i;
 const PROGRAM_MARKS = ['package.json', 'pyproject.toml', 'requirements.txt', 'go.mod', 'Cargo.toml'];
 const RUN_OTHERS = [MULTIPLEXERS, SHELLS, INTERPRETERS, WRAPPERS];
 /**
- * Matches words after which a package, program or module is named. With `uv` and `python`, the value of an option may
- * stand between them.
+ * Matches words after which a package, program or module is named. With `uv` and `python`, an option's value may come
+ * before that name.
  */
 const RUNS_NEXT =
   /(^| )((npx|uvx|bunx|pipx|npm exec|(pnpm|yarn) dlx|bun x)( -\S+)*|uv (.* )?run|py(thon)? (.* )?-\w*m)$/;
@@ -92,7 +92,7 @@ function runs(words: string[], path: string): boolean {
   );
   if (loadsModules && mayLoad(realPath(here), '.py', path)) return true;
   return words.some((word, index) => {
-    // such an option names what the program may access, not what it runs
+    // an option such as "--allow-read" names what the program may access, not what it runs
     if (/^--(allow|deny)-/.test(word)) return false;
     const isModule = loadsModules && /^-\w*m$/.test(words[index - 1] ?? '');
     const file = isModule ? `./${word.replace(/\..*/, '')}` : (!index && onPath(word)) || word;

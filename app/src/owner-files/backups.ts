@@ -33,7 +33,7 @@ export async function backupBeforeOverwrite(path: string): Promise<KeptVersion> 
   // version
   await foldJournals(path);
   if (found.size > LARGEST_BACKUP) return { backup_skipped: 'larger than 50MB' };
-  // checked here too, since the app may run for months without a new start
+  // old backups are deleted here too, since the app may run for months without a new start
   if (Date.now() - sweptAt > DAY_MS) await sweepBackups();
   const backup_path = join(folder, backupName(path));
   try {
@@ -87,6 +87,6 @@ async function oldestFirst() {
 
 function backupName(path: string): string {
   const ending = [...basename(path)].slice(-80);
-  while (Buffer.byteLength(ending.join('')) > 200) ending.shift(); // file systems count a name in bytes
+  while (Buffer.byteLength(ending.join('')) > 200) ending.shift(); // file systems limit a name's length in bytes
   return `${Date.now().toString(36)}-${randomBytes(3).toString('hex')}-${ending.join('')}`;
 }

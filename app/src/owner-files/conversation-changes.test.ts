@@ -376,7 +376,7 @@ test('undo brings a deleted file back as closed as it was, also where new files 
   await giveAttributes(folder, {
     [INHERITED_LIST]: listWith({ accounts: [65534], groups: [] }, 0o770),
   });
-  if (!(await attributesOf([folder])).size) return context.skip(); // not every disk supports such lists
+  if (!(await attributesOf([folder])).size) return context.skip(); // not every disk supports access lists
   await agentRuns(folder, () => rmSync(at('pay')));
   expect(await undo(talk, at('pay'))).toMatchObject({ ok: true });
   const own = (await attributesOf([at('pay')])).get(at('pay'));

@@ -43,7 +43,7 @@ interface Storing {
   isHeld?(file: SurveyedFile): Promise<boolean>;
 }
 
-/** Files that are kept together or not at all; mostly a single one. */
+/** Files that are kept together or not at all; mostly a single file. */
 interface Piece {
   /** The repository's folder, if the piece is a repository. */
   rel?: string;

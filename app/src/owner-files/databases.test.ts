@@ -81,7 +81,7 @@ test.runIf(hasPython).each(['WAL', 'DELETE'] as const)(
       `[('ok',)] [('bread',), ('rolls',), ('cake',)]`,
     );
     expect(await points.preview(undo_point)).toMatchObject({ files: [] });
-    // this damages the database's file, but the orders in it are still the same
+    // damages the database's file, but the orders in it are still the same
     appendFileSync(`${folder}/shop.db`, 'no page');
     expect(await points.preview(undo_point)).toMatchObject({ files: [{ rel: 'shop.db' }] });
   },

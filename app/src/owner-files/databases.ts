@@ -92,7 +92,7 @@ export async function isDatabase(path: string): Promise<boolean> {
   }
 }
 
-/** The path of the database to which a journal with such a name would belong; empty for all other names. */
+/** If the path ends like that of a journal, the path of the database beside it; otherwise empty. */
 export const besideJournal = (path: string) => (ENDING.test(path) ? path.replace(ENDING, '') : '');
 
 export const isJournal = (path: string) => JOURNALS.some((ending) => path.endsWith(ending));

@@ -58,7 +58,8 @@ export function makeFolder({ folders }: Checkpoint, path: string) {
 }
 
 /**
- * Folders that are made accessible for a while, by path: how many tasks need that now, and the mode to set afterwards.
+ * Folders that are made accessible for a while, by path: how many tasks need the access now, and the mode to set
+ * afterwards.
  */
 const opened = new Map<string, { users: number; mode: number }>();
 

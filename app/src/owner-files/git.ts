@@ -14,8 +14,8 @@ const LIMITS = { timeout: 60_000, maxBuffer: 64 * 1024 * 1024 };
 
 /** Fills the empty folder `tree` with the present commit of `folder`, on a new branch. */
 export async function addWorkingTree(folder: string, tree: string, branch: string) {
-  // In two steps, because git settings may apply to one branch only: not all filters are known before the working tree
-  // exists.
+  // made in two steps, because git settings may apply to one branch only: not all filters are known before the working
+  // tree exists
   await git(folder, ['worktree', 'add', '-q', '--no-checkout', '-b', branch, tree, 'HEAD']);
   const onlyHere = [`--git-dir=${join(tree, '.git')}`, `--work-tree=${tree}`];
   const settings = await git(tree, [...onlyHere, 'config', '--list', '--name-only', '-z']);
@@ -61,7 +61,7 @@ export async function ignoredFolders(repository: string, folders: string[]): Pro
 function withoutFilters(settingNames: string): string[] {
   const filters = new Set(settingNames.split('\0').flatMap((name) => /^filter\..*\./s.exec(name) ?? []));
   return [...filters].flatMap((filter) => {
-    // git would misread such a name on its command line
+    // git would misread a filter's name with these characters on its command line
     if (/[=\uFFFD]/.test(filter)) throw new Error('a filter of this repository cannot be switched off');
     return ['clean=', 'smudge=', 'process=', 'required=false'].flatMap((off) => ['-c', filter + off]);
   });

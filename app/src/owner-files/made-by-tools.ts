@@ -4,7 +4,7 @@ interface ToolsFolder {
   names: RegExp;
   /** One of these files must lie beside the folder. */
   beside: RegExp;
-  /** Owners use such names too, so the folder only counts if its repository ignores it. */
+  /** Owners use this name too, so the folder only counts if its repository ignores the folder. */
   ifIgnored?: true;
 }
 

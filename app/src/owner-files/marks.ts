@@ -18,7 +18,7 @@ export type Marks = Map<string, string>;
 
 /** Folders of repositories that hold commits. Restoring these folders only adds commits, so the owner loses nothing. */
 const COMMITS = /^(objects|refs|store|pristine|w?cache|tmp)$/;
-/** Files with such a mode get no mark, since most have it. */
+/** Files with one of these modes get no mark, since most files have one of them. */
 const USUAL = [0o644, 0o664, 0o666];
 /** Larger files are marked by their permissions alone. */
 const SMALL = 64 * 1024;

@@ -129,13 +129,13 @@ interface OwnersChanges {
    * file. Undefined if an agent has set the present mode, or if nothing is known.
    */
   narrowed(place: string, mode: number): Promise<number | undefined>;
-  /** Files whose last recorded change was that somebody deleted them. */
+  /** Files that were deleted by the last change that is recorded for them. */
   gone: string[];
 }
 
 /**
- * Finds the owner's changes since a time. `folder` is a real path. If the changes of some program weren't seen, any
- * file may have the owner's; if the whole folder is gone, no file has.
+ * Finds the owner's changes since a time. `folder` is a real path. If some program's changes weren't recorded, any file
+ * may contain work of the owner; if the whole folder is gone, no file does.
  */
 export async function ownersChanges(folder: string, since: number): Promise<OwnersChanges> {
   await catchUp();

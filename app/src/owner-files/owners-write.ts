@@ -50,7 +50,7 @@ export async function writeAsOwner({ source, digest, target, replaces, keepsTime
         time: keepsTime ? mtime : undefined,
         beforeWrite,
       });
-      // a new script stays executable; memory sticks know no modes
+      // keeps a new script executable; fails on memory sticks, which have no modes
       if (written.created_new) await chmod(written.resolved_path, mode & 0o777).catch(() => {});
     }
     await record({ ...stamp, ...entryOf(target, { ...row, ...written }) });

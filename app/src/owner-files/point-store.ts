@@ -29,7 +29,8 @@ import { namesOfFileSets, fileSetOf } from './file-sets.ts';
 
 const MOST_POINTS = 40;
 /**
- * How many of the points may be further ones of a run. A run's first point shows the folder as it was before the run.
+ * How many points are kept that aren't the first of their run. A run's first point shows the folder as it was before
+ * the run.
  */
 const MOST_AGAIN = 10;
 /** How often a file is copied again when a program writes to it meanwhile. */
@@ -44,7 +45,7 @@ export interface Checkpoint extends Omit<CheckpointSummary, 'has_manifest'> {
   manifest?: string[];
   /** Files that didn't fit into the point or couldn't be read. */
   excluded?: string[];
-  /** The folders of all repositories. Older points know only those with a usual name. */
+  /** The folders of all repositories. Older points list only repositories with a usual name. */
   repositories?: string[];
   /** The copied files inside repositories. */
   history?: string[];

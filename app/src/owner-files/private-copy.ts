@@ -100,7 +100,7 @@ export function closeCopy(whose: Whose, { discard: givesUp = false } = {}): Prom
     const { folder, copy } = place;
     let discarded: Discarded | undefined;
     if (await isCopyThere(copy)) {
-      // a copy to be discarded isn't compared, because it may have grown too large for that
+      // a copy to be discarded isn't compared, because it may have grown too large for a comparison
       const left = givesUp ? [] : await compareCopy(copy, folder);
       if (left.length) return { ok: false, reason: 'not_brought', ...asLists(left) };
       discarded = await discard(copy.path);
@@ -123,7 +123,7 @@ const copiesFolder = () =>
   realPath(process.env['QV_DESKTOP_COPIES'] || join(homedir(), 'Zevovozo', 'copies'));
 
 /**
- * Makes the folder for a private copy. It is always a new folder that no other user can read, so that clearing it can't
+ * Makes the folder for a private copy. The folder is always new and closed to other users, so that deleting it can't
  * delete anybody's work.
  */
 async function makeCopyFolder(root: string, folder: string): Promise<string> {

@@ -98,8 +98,8 @@ test.each([
     if (expected) expect(plan).toEqual(expected);
     expect(look()).toBe(before);
   },
-  90_000,
-); // these tests start git a hundred times
+  90_000, // these tests start git a hundred times
+);
 
 test('what the owner committed since stays, on its branch', async () => {
   const { run, takePoint, restore } = await setUp();

@@ -115,8 +115,8 @@ async function isUntouched({ rel, files, present, saved }: Repository, point: Sa
 }
 
 /**
- * Whether the path stands for a git repository's commits, or is a large file that belongs to a commit. Commits and such
- * files come back without taking anything from the owner.
+ * Whether the path stands for a git repository's commits, or is a large file that belongs to a commit. Restoring either
+ * only adds to the repository, so the owner loses nothing.
  */
 export const isOfCommits = ({ history = [] }: Saved['point'], rel: string) =>
   history.includes(join(rel, 'HEAD')) || (LARGE_FILE.test(rel) && history.includes(rel));
@@ -341,7 +341,7 @@ async function lostFiles(repository: Repository): Promise<string[]> {
   return lost;
 }
 
-/** Files of refs with broken lines, as after a text was replaced in all files of the folder. */
+/** Files of refs that git can't read, for example because a command replaced a text in all files of the folder. */
 async function unreadableRefs(repository: Repository, files = repository.files): Promise<string[]> {
   const { present } = repository;
   const isKnown = await objectsOf(repository);

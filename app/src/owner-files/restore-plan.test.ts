@@ -103,7 +103,7 @@ test("what a restore did before it was cut off isn't the owner's own work", asyn
   onTestFinished(() => void vi.useRealTimers());
   vi.useFakeTimers({ toFake: ['Date'] });
   vi.spyOn(shell.desktop, 'trash').mockImplementation(async (path) => {
-    if (path.endsWith('second')) return new Promise(() => {}); // stands for a kill of the app at this moment
+    if (path.endsWith('second')) return new Promise(() => {}); // pretends that the app is killed at this moment
     vi.setSystemTime(Date.now() + 1500);
     rmSync(path);
   });
@@ -133,7 +133,7 @@ test('the next start ends a restore that was cut off, but for what the owner has
   const undoPoint = await newest();
   expect(readFolder(notes)).toEqual({});
 
-  // as if the app had been killed before it restored these files
+  // pretends that the app was killed before it restored these files
   const isRestores = ([name]: [string, unknown]) => name.startsWith('restore.');
   fillFolder(notes, Object.fromEntries(Object.entries(noted).filter(isRestores)));
   renameSync(agents, at('page'));
@@ -161,7 +161,7 @@ test.each([
   if (size) truncateSync(join(path, 'page'), size);
   const isLog = (file: unknown) => String(file).endsWith('activity-log.jsonl');
   const { open: openFile } = await vi.importActual<typeof import('node:fs/promises')>('node:fs/promises');
-  // stands for a kill after the file was written, and before the log was
+  // pretends that the app is killed after the file was written, but before the log was
   let goOn = () => {};
   const killed = new Promise<void>((resolve) => (goOn = resolve));
   vi.mocked(open).mockClear();
@@ -178,7 +178,7 @@ test.each([
   await openActivityLog(computer.at('profile'));
   await unwrittenRows.clear();
   const plan = await planOf(await newest());
-  goOn(); // lets the pretended kill end, or the next test would wait for it
+  goOn(); // ends the pretended kill, or the next test would wait for it
   await bringing;
   expect(plan).toEqual([{ rel: 'page', does: 'replace', seen: expect.any(String) }]);
 });
@@ -193,7 +193,7 @@ test('what an older point brought back goes again with a newer one that lacks it
   const newer = await before({ folder, reason: 'run_command' });
   for (const id of [older, newer!.id, older]) await restore(id);
   expect(readFolder(folder)).toMatchObject({ gone: 'old' });
-  renameSync(`${folder}-moved`, at('moved')); // the owner moves a file into the folder, which keeps its old time
+  renameSync(`${folder}-moved`, at('moved')); // the owner moves a file into the folder; a moved file keeps its old time
   expect(await planOf(newer!.id)).toEqual([
     { rel: 'gone', does: 'remove', seen: expect.any(String) },
     { rel: 'link', does: 'remove', seen: expect.any(String) },

@@ -139,8 +139,8 @@ export async function planRestore(target: Restorable) {
     if (deleted && (await isThere(deleted))) newlyGone.add(rel);
   }
   for (const rel of newlyGone) differing.push({ rel, does: 'recreate' });
-  // Files with other dates are restored too, since photos are sorted by date. They are only listed if nothing else
-  // differs.
+  // Files that only have another date are restored too, since photos are sorted by date. Such files are only listed if
+  // nothing else differs.
   if (!differing.length && !besides.length && !behindLinks.length && !repositories.length)
     differing.push(...dated);
   differing.push(...besides, ...behindLinks);

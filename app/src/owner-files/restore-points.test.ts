@@ -288,7 +288,7 @@ test('a file keeps its tags when it is edited, and gets them back when it was de
   const tags = { 'user.note': '6869' };
   const tagsNow = async (name = 'a') => (await attributesOf([at(name)])).get(at(name));
   for (const name of ['a', 'team']) await giveAttributes(at(name), tags);
-  if (!(await tagsNow())) return context.skip(); // not every disk supports such attributes
+  if (!(await tagsNow())) return context.skip(); // not every disk supports tags of files
   const { id } = await take();
   computer.file('kept', 'old');
   await atomicWrite(at('a'), 'edited', { overwrite: true, kept: computer.at('kept') });
@@ -310,7 +310,7 @@ test('a file that nobody else may read stays so in a folder whose new files are 
   chmodSync(at('pay'), 0o640);
   const shared = listWith({ accounts: [65534], groups: [] }, 0o770);
   await giveAttributes(folder, { [INHERITED_LIST]: shared });
-  if (!(await attributesOf([folder])).size) return context.skip(); // not every disk supports such lists
+  if (!(await attributesOf([folder])).size) return context.skip(); // not every disk supports access lists
   const { id } = await take();
   rmSync(at('pay'));
   await restore(id);
@@ -408,7 +408,7 @@ test('what there is no room for is named, and neither removed nor lost', async (
 test('where copies share their blocks, a film is held too', async () => {
   const { take } = await setUp({ film: 'x'.repeat(99), notes: 'small' });
   freeSpace(500);
-  vi.mocked(copyFile).mockImplementationOnce(async () => {}); // as on a disk where copies can share their blocks
+  vi.mocked(copyFile).mockImplementationOnce(async () => {}); // pretends that copies can share blocks on this disk
   expect(await take()).toMatchObject({ files: 2, written: 0 });
 });
 

@@ -87,7 +87,7 @@ interface Watched {
   folder: string;
   /** The files when the folder was last compared. */
   files: Map<string, FileState>;
-  /** When that comparison began, in milliseconds since 1970. */
+  /** When the last comparison began, in milliseconds since 1970. */
   seenAt: number;
   /**
    * When each file was last written, or moved into the folder, in milliseconds since 1970. Programs can't set this

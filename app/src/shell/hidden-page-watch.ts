@@ -98,7 +98,7 @@ export async function watchHiddenPage(
     });
     session.on('Log.entryAdded', ({ entry: { level, source, text, url, lineNumber } }) => {
       if (level !== 'error' || source === 'network') return;
-      // the browser itself blocks local files, and reports this only in such a message
+      // the browser itself blocks local files, and reports that only by this message on the console
       const [, file] = /^Not allowed to load local resource: (.+)/.exec(text) ?? [];
       const socket = film ? undefined : socketIn(text);
       const address = file ?? socket;

@@ -44,7 +44,7 @@ export function openHiddenPages(launch: (kind: HiddenKind) => Promise<Connection
       } finally {
         signal?.removeEventListener('abort', end);
         over.abort(new Error('The hidden page is closed'));
-        // this also closes the page and deletes its data; it fails only if the browser has ended
+        // also closes the page and deletes its data; fails only if the browser has ended
         await browser.send('Target.disposeBrowserContext', { browserContextId }).catch(() => {});
       }
     });

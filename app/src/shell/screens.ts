@@ -39,7 +39,8 @@ export function openScreens(
     displays: () => displays,
     async cursor() {
       const place = await system?.cursor();
-      const scale = displays[0]?.scale ?? 1; // only X11 tells the mouse position, and it has one scale for all displays
+      // only X11 tells the mouse position, and X11 has one scale for all displays
+      const scale = displays[0]?.scale ?? 1;
       return place ? { x: Math.round(place.x / scale), y: Math.round(place.y / scale) } : null;
     },
     async pictures(form) {

@@ -107,7 +107,7 @@ export interface Sender {
   readonly page: ShellPage;
   readonly isMainFrame: boolean;
   readonly address: string;
-  /** The business of the request, for channels that need one. */
+  /** The owner's business that the request is about. Some channels refuse requests without a business. */
   readonly business?: string;
   /** The visit of the screen that sends the request, see `platform/asker.ts`. */
   readonly visit?: string;

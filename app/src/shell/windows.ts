@@ -1,5 +1,5 @@
-// Opens windows, each a small page that contains views. A window is created later, so calls until then set how it first
-// appears. All further calls run in their order.
+// Opens windows, each a small page that contains views. The browser creates a window a moment later: calls before that
+// set how the window first appears, and later calls run in their order.
 import { inTime } from '../foundation/in-time.ts';
 import type { KeyPress } from '../shared/shortcut-keys.ts';
 import type { ShellWindow, ViewOptions, WindowEvents, WindowOptions, ZoomStep } from './types.ts';

@@ -16,8 +16,8 @@ export function onPath(name: string, env = process.env): string {
 }
 
 /**
- * The environment for a started program, without variables that would make it believe that it runs inside another
- * session of its own.
+ * The environment for a started program, without variables that would make the program believe that it runs inside
+ * another session of itself.
  */
 export function childEnv(extra: Record<string, string> = {}): NodeJS.ProcessEnv {
   const inherited = Object.entries(process.env).filter(

@@ -22,8 +22,8 @@ export function openScratchFiles(jobId: string) {
   }
 
   /**
-   * Deletes the files. Synchronous, because the app doesn't wait for it when it quits. Returns false if a file couldn't
-   * be deleted; the next start then tries again.
+   * Deletes the files. Synchronous, because the app doesn't wait for promises when it quits. Returns false if a file
+   * couldn't be deleted; the next start then tries again.
    */
   function remove(): boolean {
     let areGone = true;

@@ -65,8 +65,8 @@ async function signInFor(action: OutboxAction, signal: AbortSignal, runEnded: Ab
 }
 
 /**
- * Goes on checking for the sign-in after the action has ended. Stops when the card is closed, which a sign-out from the
- * app does too.
+ * Goes on checking for the sign-in after the action has ended. Stops when the card is closed; signing out of the app
+ * closes the card too.
  */
 async function watchLate(card: SignInCardHandle, isSignedIn: () => Promise<boolean | null>) {
   card.late();

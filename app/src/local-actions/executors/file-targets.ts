@@ -14,7 +14,7 @@ type Payload = OutboxAction['payload'];
 
 const LONGEST_NAME = 180;
 
-/** The absolute path that an action names. If there is none, this throws before the owner is asked. */
+/** The absolute path that an action names. Throws if the action names none, before the owner is asked. */
 export function requiredPath(named: unknown, otherwise = 'path is required'): string {
   const path = absolutePath(named);
   if (!path) throw new Error(otherwise);

@@ -40,7 +40,7 @@ export async function findByName(
   const skipped = { unreadable: 0, excluded: 0, links: 0, policy: 0 };
   let scanned = 0;
 
-  /** Returns why the search ended early; undefined if it is complete. */
+  /** Returns why the search ended early; undefined if the search is complete. */
   async function collect() {
     for await (const steps of stepsBelow(walk, NOT_LOOKED_INTO_FOR_NAMES)) {
       const files = filesAmong(steps, fitsName);

@@ -79,7 +79,7 @@ export function visitPage(visit: Visit): Promise<{ report: PageReport; jpeg?: Bu
       if (kind === 'page') pages.add(address);
       return Boolean(readablePlace(address, kind === 'frame', mayRead));
     }
-    // this includes servers on this computer, which might pass on what the page read in files
+    // servers on this computer are checked too, since they might pass on what the page has read in files
     if (barrier && !barrier.mayPass(address)) return false;
     // otherwise a frame in a file could show a local server without the owner being asked
     if (isLocalAddress(address)) return !barrier || mayView(address);

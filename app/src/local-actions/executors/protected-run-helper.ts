@@ -1,6 +1,6 @@
 /**
- * Sends one request to the helper that runs commands protected. It is a separate process that reads and writes lines of
- * JSON.
+ * Sends one request to the helper that runs commands protected. The helper is a separate process that reads and writes
+ * lines of JSON.
  */
 import { accessSync } from 'node:fs';
 import { join } from 'node:path';
@@ -25,7 +25,7 @@ export interface Helper {
   program: string;
   args: string[];
   /**
-   * The helper itself ends a request at the request's time limit. If it runs this much longer, it is stuck and gets
+   * The helper itself ends a request at the request's time limit. A helper that runs this much longer is stuck, and is
    * killed.
    */
   guardMs: number;

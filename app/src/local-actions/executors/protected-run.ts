@@ -1,4 +1,4 @@
-/** Runs commands protected, on Windows: they can read everything, but write only into a temporary folder. */
+/** Runs commands protected, on Windows: the commands can read everything, but write only into a temporary folder. */
 import { randomUUID } from 'node:crypto';
 import { lstat, mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -95,7 +95,7 @@ export function makeProtectedRuns({
     }
     const scratch = await makeScratch(clock());
     try {
-      signal.throwIfAborted(); // a stop only ends helpers that run already, so none may start after it
+      signal.throwIfAborted(); // a stop only ends helpers that run already, so no helper may start after the stop
       const request = { op: 'run', command, cwd, scratch, timeout_ms: Math.round(seconds * 1000) } as const;
       return resultOf(await askHelper(helper(), request, actionId), seconds);
     } finally {

@@ -56,7 +56,7 @@ export async function searchInFiles(
   const pace = makePace(walk.signal);
   let counts: Counts = { files_read: 0, policy: 0, large: 0, unreadable: 0, excluded: 0 };
 
-  /** Returns why the search ended early; undefined if it is complete. */
+  /** Returns why the search ended early; undefined if the search is complete. */
   async function collect() {
     for await (const steps of stepsBelow(walk, NOT_SEARCHED_FOR_TEXT)) {
       if (performance.now() > deadline) return 'took_too_long';

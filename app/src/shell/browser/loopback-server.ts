@@ -14,7 +14,9 @@ export type AnswerRequest = (request: Request) => Response | Promise<Response>;
 export interface LoopbackServer {
   port: Promise<number>;
   launchCookie: { name: string; value: string };
-  /** Answers the requests to an origin. With `open` they need no cookie, so set it only for public files. */
+  /**
+   * Answers the requests to an origin. With `open` the requests need no cookie, so set `open` only for public files.
+   */
   serve(origin: string, answer: AnswerRequest, options?: { open?: boolean }): Stop;
   close(): void;
 }

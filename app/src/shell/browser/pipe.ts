@@ -189,7 +189,8 @@ function connect(child: ChildProcess): Connection {
     child.on('exit', end);
     child.on('error', () => end(null));
   });
-  for (const stream of [toBrowser, fromBrowser]) stream.on('error', () => {}); // `ended` reports the browser's end
+  // ignores these errors, since `ended` reports the browser's end
+  for (const stream of [toBrowser, fromBrowser]) stream.on('error', () => {});
   readMessages(fromBrowser, receive);
 
   return {

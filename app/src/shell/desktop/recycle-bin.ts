@@ -42,7 +42,7 @@ async function binFor(path: string): Promise<{ bin: string; noted: string }> {
   const user = process.getuid?.();
   const bin = join(top, `.Trash-${user}`);
   await makeOnce(bin);
-  const found = await lstat(bin); // on a shared disk another user may have created it
+  const found = await lstat(bin); // on a shared disk another user may have created the bin
   if (!found.isDirectory() || found.uid !== user) throw new Error(`${bin} is not this user's recycle bin`);
   return { bin, noted: relative(top, path) };
 }

@@ -171,7 +171,7 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
     if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
   }
 
-  // all documents report this, since the browser doesn't tell which window has the focus
+  // every document reports its focus, since the browser doesn't tell which window has the focus
   const onFocus = () => report('focus', { focused: document.hasFocus() });
 
   function listen() {

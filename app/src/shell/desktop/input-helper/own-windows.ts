@@ -1,5 +1,5 @@
-// Keeps agents' clicks and keys away from the app's own windows, where they could answer their own approval cards. This
-// is checked before each click and key, since a window may appear at any moment.
+// Keeps agents' clicks and keys away from the app's own windows, where they could answer their own approval cards.
+// Every single click and key is checked, since a window may appear at any moment.
 import type { Point } from '../../types.ts';
 import { ask, readNumbers, type Display } from '../x11.ts';
 
