@@ -18,7 +18,10 @@ export function noteListed(path: string, answer: unknown) {
   if (listed.size > MOST_LISTS) listed.delete(oldest);
 }
 
-/** Call before `sent` is sent. The returned function finds the new entry, and fails if the list was never read. */
+/**
+ * Returns a function that finds the new entry if no answer comes. Call `finderOf` before `sent` is sent. The returned
+ * function fails if the list was never read.
+ */
 export function finderOf(path: string, sent: unknown) {
   const known = listed.get(keyOf(path));
   const titleOf = (entry: unknown) => textOrJson(asFields(entry).title ?? asFields(entry).name).trim();

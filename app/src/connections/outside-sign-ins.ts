@@ -44,7 +44,7 @@ export function makeOutsideSignIns(send: (view: OAuthAttempt) => void, times = T
   /** Aborted by `clearAll`, so that sign-ins that are just being prepared end too. Renewed by `open`. */
   let session = new AbortController();
 
-  /** Resolves when the browser was opened. `send` reports the result later. */
+  /** Starts a sign-in. Resolves when the browser was opened. `send` reports the result later. */
   async function startOAuth(request: Partial<OAuthStart> = {}): Promise<OAuthAttempt> {
     const provider = providerName(textOrJson(request.provider));
     if (!provider) throw new Error('provider is required');
@@ -109,7 +109,7 @@ export function makeOutsideSignIns(send: (view: OAuthAttempt) => void, times = T
     return attempt.view;
   }
 
-  /** If the attempt has ended already, its result stays and is sent again. */
+  /** Cancels a sign-in. If the sign-in has ended already, its result stays and is sent again. */
   function cancelOAuth(attemptId: string): OAuthAttempt | UnknownAttempt {
     const attempt = attempts.get(attemptId);
     if (!attempt) return { status: 'unknown' };

@@ -132,7 +132,10 @@ function readEntry(line: string): CrashEntry[] {
   }
 }
 
-/** If the text is too long, drops the oldest quarter, so that the next entries have room too. */
+/**
+ * Writes the entries as lines. If the text is too long, leaves out the oldest quarter, so that the next entries have
+ * room too.
+ */
 function asLines(entries: CrashEntry[]): string {
   const text = entries.map((entry) => `${JSON.stringify(entry)}\n`).join('');
   const fits = entries.length < 2 || Buffer.byteLength(text) <= MAX_FILE_BYTES;

@@ -28,7 +28,7 @@ interface Mount {
   folder: string;
 }
 
-/** Keys are the paths of the mounts, "" for the root. `ofDisk` lists all mounts of the same disk. */
+/** The mounts by their paths, "" for the root. `ofDisk` lists all mounts of the same disk. */
 type MountTable = ReadonlyMap<string, { folder: string; type: string; ofDisk: Mount[] }>;
 
 /** The mounts that programs see, by their mount namespace; "" is this process's own. */

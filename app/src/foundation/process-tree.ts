@@ -62,7 +62,7 @@ export function startCommandLine(command: string, options: TreeOptions): Process
   return startTree(command, [], options, onWindows ? windowsProgram('System32/cmd.exe') : true);
 }
 
-/** `program` is a full path; no shell reads the arguments. */
+/** Starts a program. `program` is a full path; no shell reads the arguments. */
 export function startProgram(program: string, args: string[], options: TreeOptions): ProcessTree {
   return startTree(program, args, options, false);
 }

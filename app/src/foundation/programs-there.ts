@@ -113,7 +113,10 @@ export async function ownersWriters(
   return writers;
 }
 
-/** Call before a single file is removed. For several, call `ownersWriters` once and `refuseWhileOpen` for each. */
+/**
+ * Throws if a program is writing the file. Call it before a single file is removed. For several files, call
+ * `ownersWriters` once and `refuseWhileOpen` for each.
+ */
 export const refuseIfOpen = async (file: string) => refuseWhileOpen(file, await ownersWriters([file]));
 
 /** Throws if the file is among `writers`: what the writing program saves next would go to the recycle bin too. */

@@ -12,7 +12,10 @@ export function viewPlace({ x, y, width, height, radius = 0 }: PageRect, contain
   return { ...nativeBounds(rect, containerWidth, false), radius: whole(radius) };
 }
 
-/** With `rtl`, mirrors the rectangle for a shell that counts from the right. */
+/**
+ * Returns the rectangle as the shell needs it. With `rtl`, the shell counts from the right, so the rectangle is
+ * mirrored.
+ */
 export function nativeBounds(rect: Bounds, containerWidth: number, rtl: boolean): Bounds {
   return rtl ? { ...rect, x: Math.max(0, Math.round(containerWidth - rect.x - rect.width)) } : rect;
 }

@@ -65,7 +65,8 @@ export async function answerOfFile(id: string): Promise<FileAnswer> {
 }
 
 /**
- * Call when the owner has removed the file. If the platform hasn't begun to read it, the platform never gets the file.
+ * Forgets a file. Call it when the owner has removed the file. If the platform hasn't begun to read it, the platform
+ * never gets the file.
  */
 export const dropFile = (id: string) => void files.delete(id);
 

@@ -25,8 +25,8 @@ export function makeFollowedRuns(send: Surroundings['send'], second = 1000) {
   let isClosed = false;
 
   /**
-   * Call it within the conversation's business (`withBusiness`): the follower makes all its requests in that business.
-   * Never fails.
+   * Follows a conversation's runs. Call it within the conversation's business (`withBusiness`): the follower makes all
+   * its requests in that business. Never fails.
    */
   function follow({
     agentId,

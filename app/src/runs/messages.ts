@@ -144,8 +144,8 @@ export const messagesOf = (writtenIn: OwnMessage['writtenIn']): OwnMessage[] =>
   [...known().values()].filter((one) => one.writtenIn === writtenIn && !one.backAt);
 
 /**
- * Call it when the page knows the message's result. If the message wasn't accepted, the page has its text again, and
- * only the facts to recognise another try are kept here.
+ * Forgets a message's text when the page knows the message's result. If the message wasn't accepted, the page has the
+ * text again, and only the facts to recognise another try are kept here.
  */
 export function messageIsBack(id: string) {
   const one = known().get(id);

@@ -249,7 +249,7 @@ export function makeFollower(follow: Follow, { send, marks, continueWith, second
       stopped.abort();
       interruption?.abort();
     },
-    /** Call it when the computer wakes, since connections don't survive its sleep. */
+    /** Connects again. Call it when the computer wakes, since connections don't survive its sleep. */
     reconnectNow() {
       if (isLive) interruption?.abort();
     },

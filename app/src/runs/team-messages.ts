@@ -73,7 +73,7 @@ function tell({ message: { id, business = '', agentId, text, files }, ended }: S
   page?.send(canvasChannels.outcome, outcome);
 }
 
-/** Call it when the page has the failed message's text again: the message is then forgotten here. */
+/** Forgets a failed message. Call it when the page has the message's text again. */
 export function takeBack(id: string) {
   const one = sendings.get(id);
   if (!one?.ended || isAccepted(one)) return;

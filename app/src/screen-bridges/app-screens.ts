@@ -181,7 +181,7 @@ function safeHeaders(headers: HeaderValues | undefined): HeaderValues {
   return Object.fromEntries(headersNamed(HEADERS, headers).map(([name, value]) => [name, cut(value, 200)]));
 }
 
-/** If the error's `detail` is a record, takes the message and the code from it. */
+/** The failure with the message and the code from its `detail`, if `detail` is a record. */
 function withDetail(failure: unknown): unknown {
   if (!(failure instanceof PlatformError)) return failure;
   const { detail } = Object(failure.data) as { detail?: unknown };

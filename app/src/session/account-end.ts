@@ -9,7 +9,10 @@ import { forgetBearer } from '../screen-bridges/session-bearer.ts';
 import { forgetDevice } from '../settings/settings-record.ts';
 import { clearWebSessions } from './web-sessions.ts';
 
-/** Call it at the sign-out, and when another owner or platform follows. */
+/**
+ * Removes everything that belongs to the signed-in account. Call it at the sign-out, and when the owner changes the
+ * account or the platform.
+ */
 export async function endAccount({ pages = true } = {}) {
   forgetDevice();
   forgetBearer();

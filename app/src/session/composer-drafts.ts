@@ -24,7 +24,10 @@ interface Draft extends StoredDraft {
   at: number;
 }
 
-/** Keys are agent and conversation. Older versions also stored sent messages here, whose keys have an id as third part. */
+/**
+ * The drafts by agent and conversation. Older versions also stored sent messages here, whose keys have an id as third
+ * part.
+ */
 type Drafts = Map<string, Draft>;
 
 let store: ReturnType<typeof createDraftStore> | undefined;

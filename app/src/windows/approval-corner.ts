@@ -10,7 +10,7 @@ import { keepToOwnPages } from './own-pages.ts';
 const WIDTH = 440;
 const MARGIN = 16;
 const heights = { first: 240, least: 140, most: 560 };
-/** If the page hasn't drawn a card after this time, it counts as failed. */
+/** A card counts as failed if the page hasn't drawn it after this time. */
 const drawWithinMs = 20_000;
 
 let sheet: ShellWindow | undefined;
@@ -34,7 +34,10 @@ export const approvalCorner: CardCorner = {
   askInDialog,
 };
 
-/** Called when the page has drawn the card and needs this height: shows the window. False if there is no window. */
+/**
+ * Shows the window with the height that its page needs for the card. Called when the page has drawn the card. False if
+ * there is no window.
+ */
 export async function resizeCorner(wanted: unknown): Promise<boolean> {
   height = Math.min(heights.most, Math.max(heights.least, Math.round(Number(wanted)) || heights.first));
   const area = await ownersWorkArea();
@@ -79,7 +82,7 @@ function beginShowing(): NonNullable<typeof showing> {
   return { focus: false, done, end };
 }
 
-/** Called when the page has failed. If the card was visible already, a new window shows it again. */
+/** Closes the window after its page has failed. If the card was visible already, a new window shows the card again. */
 function giveUp(reason: string) {
   const lost = sheet;
   sheet = undefined;

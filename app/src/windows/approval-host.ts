@@ -16,7 +16,9 @@ export const approvalHost: CardHost = {
   isSender: (page) => page === mainWindow()?.page,
 };
 
-/** Called when the page has reported that it can show cards. */
+/**
+ * Begins to show approval cards in the main window. Called when the window's page has reported that it can show cards.
+ */
 export function beginHosting() {
   const window = mainWindow();
   if (!window || approvalHostReady) return;

@@ -53,7 +53,7 @@ function createLauncher(): ShellWindow {
 
 export const registerLauncherKeys = () => shell.desktop.shortcuts.register(keys, toggleLauncher);
 
-/** Called when the global shortcut is pressed. */
+/** Shows or hides the launcher. Called when the global shortcut is pressed. */
 export function toggleLauncher() {
   if (!loadSessionSecret()) return toggleWindow();
   if (updateView().required) return showMain(); // the main window asks the owner to update

@@ -23,7 +23,7 @@ export async function quitApp() {
   if ((await askPage({ asks: true })) !== 'stay') shell.app.quit();
 }
 
-/** Called when the system ends the app. There is no time for questions, so the page only saves drafts. */
+/** Lets the page save drafts when the system ends the app. There is no time for questions to the owner. */
 export function saveDraftsBeforeEnd(event: { cancel(): void }) {
   if (!holdsWork) return;
   event.cancel();

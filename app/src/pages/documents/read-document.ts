@@ -33,7 +33,7 @@ const usualThread = {
 export function documentReader(readFile: ReadFile, thread = usualThread) {
   const turns = makeTurns();
   return {
-    /** `name` is the download's file name, needed when the address has no file ending. */
+    /** Opens a document. `name` is the download's file name, needed when the address has no file ending. */
     async open(url: string, name = ''): Promise<DocumentBlocks> {
       const extension = fileEnding(url, name);
       if (!isDrawn(extension)) return { ok: false, status: 'no_view' };

@@ -1,7 +1,7 @@
 // A choice between a few options, as a row of buttons with the current one pressed: a filter, a category, a view.
 import { h } from '../shared/h.ts';
 
-/** `build` makes the button of each choice. No button is pressed until `mark` is called. */
+/** Builds a button for each choice with `build`. No button is pressed until `mark` is called. */
 export function choiceButtons<Choice extends string>(
   group: { class: string; name: () => string },
   choices: readonly Choice[],

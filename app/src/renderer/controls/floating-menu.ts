@@ -12,7 +12,7 @@ export interface MenuEntry {
   label: string;
   /** Runs after the menu has closed and returned the focus. */
   run: () => unknown;
-  /** If given, the entry is a check box. */
+  /** Whether the entry is ticked. If this is given, the entry is a check box. */
   checked?: boolean;
   icon?: string;
   /** Muted text at the end of the line, such as a shortcut. */

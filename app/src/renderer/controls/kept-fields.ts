@@ -67,7 +67,10 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
     isFilling = false;
     noted = now();
   }
-  /** Call it when the record was read again or a choice has got its options. The owner's unsaved changes stay. */
+  /**
+   * Fills in a record's values, except where the owner has unsaved changes. Call it when the record was read again or a
+   * choice has got its options.
+   */
   function mergeRecord(record: Values = {}) {
     stood = { ...stood, ...record };
     const value = copy.mergeRecord(stood);

@@ -14,7 +14,7 @@ interface Reading<Answer> {
   name?: WordKey;
   /** Hidden until the first answer, so that a failure never looks like an empty list. */
   content: Child;
-  /** Set if the content already shows an earlier answer. */
+  /** Whether the content already shows an earlier answer. */
   isKnown?: boolean;
   load(): Promise<Answer>;
   paint(answer: Answer): void;
@@ -23,8 +23,8 @@ interface Reading<Answer> {
 export interface PanelRead {
   node: HTMLElement;
   /**
-   * Call it at the opening and after a change. The old content stays meanwhile; if reading fails, the content is marked
-   * as perhaps outdated. Never throws.
+   * Reads the data. Call it at the opening and after a change. The old content stays meanwhile; if reading fails, the
+   * content is marked as perhaps outdated. Never throws.
    */
   read(): Promise<void>;
   /**

@@ -51,7 +51,7 @@ export const nameToStore = (name: WorkName): StoredName => ({
 /** The stored name in the current language. Another version may have stored no key, or one that we don't know. */
 export const sayStoredName = ({ name, word = '' }: StoredName) => (isWordKey(word) ? t(word) : name);
 
-/** Call it at each change, and without a value once the work is saved or discarded. */
+/** Stores an editor's work. Call it at each change, and without a value once the work is saved or discarded. */
 export function keepWork(id: string, { name, at, value }: Work) {
   if (value === undefined) return endWork(id);
   if (isAccountOver) return;

@@ -15,7 +15,7 @@ export const desktopTheme = {
   resolved: () => document.documentElement.dataset.theme as 'dark' | 'light',
 };
 
-/** Call it only once: the picker has a fixed id. */
+/** Builds the picker for the theme. Call it only once, since the picker has a fixed id. */
 export function themePicker(): HTMLElement {
   const picker = localize(el('div', 'segmented'), () => t('theme_label'), 'ariaLabel');
   picker.id = 'theme-picker';

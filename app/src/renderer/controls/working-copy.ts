@@ -190,11 +190,11 @@ export function openCopy<Value extends object>(
       begun().filter(
         (key) => ![draft.base, draft.sent ?? draft.base].some((known) => isSame(there[key], known[key])),
       ),
-    /** Call it at each change with all values of the form. */
+    /** Notes the form's changes. Call it at each change with all values of the form. */
     change(value: Value) {
       change(value as Fields);
     },
-    /** Call it when the record was read again: fields that the owner hasn't changed get their new values. */
+    /** Updates the fields that the owner hasn't changed. Call it when the record was read again. */
     mergeRecord(record: Value): Value {
       there = record as Fields;
       if (!begun().length) end();
@@ -304,7 +304,7 @@ export function copiesIn<Value extends object>(
 
 export type ItemCopies<Value extends object> = ReturnType<typeof copiesIn<Value>>;
 
-/** Call it when a record was deleted: ends its working copies, and those of its parts (`… /steps`). */
+/** Ends the working copies of a deleted record, and those of its parts (`… /steps`). */
 export function endCopies({ id }: Partial<CopyPlace> & Pick<CopyPlace, 'id'>) {
   for (const one of new Set([...held.keys(), ...storedWorkIds()])) {
     if (one !== id && !one.startsWith(`${id}/`)) continue;

@@ -51,7 +51,7 @@ export function typed() {
   if (!field().value) restoredId = '';
 }
 
-/** Call it when the owner goes on typing: the launcher then doesn't close by itself. */
+/** Keeps the launcher open after a message was sent. Call it when the owner goes on typing. */
 export function cancelClosing() {
   clearTimeout(closing);
 }

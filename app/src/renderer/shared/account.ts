@@ -25,7 +25,7 @@ async function clearPage() {
   location.reload();
 }
 
-/** Call it in small windows, which stay open when the main window reloads: they reload too when the account ends. */
+/** Reloads a small window when the account ends. Small windows stay open when the main window reloads. */
 export function followAccount() {
   window.addEventListener(
     'storage',
@@ -47,8 +47,8 @@ export function onBusinessOpened(hear: () => void) {
 }
 
 /**
- * Call it before the main view opens. If another account was signed in before, it returns false, clears the page and
- * reloads it.
+ * Remembers which account is signed in. If another account was signed in before, returns false, clears the page and
+ * reloads it. Call it before the main view opens.
  */
 export function noteAccount(userId: string): boolean {
   const last = storedChoice(lastUserKey);

@@ -3,7 +3,7 @@ import { cut } from '../../shared/cut.ts';
 import { MAX_MESSAGE, MAX_STACK, MAX_WHERE } from '../../shared/records/problem.ts';
 import { qv2 } from './qv2.ts';
 
-/** Call it before anything else in a page. */
+/** Starts to report the page's errors. Call it before anything else in a page. */
 export function startErrorReports() {
   window.addEventListener('error', ({ message, error, filename, lineno, colno }) => {
     void reportWindowError(message, error?.stack, `${filename}:${lineno}:${colno}`);

@@ -15,7 +15,7 @@ export interface StayAtEnd {
 const nearEnd = 40;
 const gestureMs = 400;
 
-/** `isHeld`: returns true while nothing may move. */
+/** Keeps `scroller` at the end of its content. `isHeld` returns true while nothing may move. */
 export function stayAtEnd(
   scroller: HTMLElement,
   content: HTMLElement,

@@ -23,7 +23,7 @@ export interface SteadyRows {
   rowsFor(list: HTMLElement, rows: HTMLElement[]): HTMLElement[];
   /** Whether rows keep their place now. Needed by a list that is drawn only after a change. */
   isHeld(): boolean;
-  /** Call it for a click that asks for other rows, such as "Show more". */
+  /** Lets the list show other rows at once. Call it for a click that asks for other rows, such as "Show more". */
   forget(): void;
 }
 

@@ -47,7 +47,7 @@ export function forgetChoices(prefix: string, { but = '' } = {}) {
   for (const key of choicesWith(prefix)) if (!(but && key.startsWith(but))) localStorage.removeItem(key);
 }
 
-/** `null` deletes the choice. */
+/** Stores a choice. `null` deletes the stored one. */
 export function storeChoice(key: string, value: string | null) {
   try {
     if (value === null) localStorage.removeItem(key);

@@ -57,13 +57,16 @@ export function releaseWork(work: UnsavedWork) {
 
 const isOnlyHere = ({ isStored }: UnsavedWork) => !isStored;
 
-/** Call it before the page closes. If the answer is false, the owner stays and nothing may change. */
+/**
+ * Asks the owner about unsaved work before the page closes. If the answer is false, the owner stays and nothing may
+ * change.
+ */
 export const mayDropWork = askedOnce(() => {
   asking.tell();
   return [...held].filter(isOnlyHere);
 });
 
-/** Call it before a sign-out, which also deletes the work stored on this computer. */
+/** Asks the owner about unsaved work before a sign-out, which also deletes the work stored on this computer. */
 export const mayEndAccount = askedOnce(async () => {
   const found = (await Promise.all(finders.map((find) => find()))).flat();
   // `held` is read after the finders have run, since a finder may end some of this work
@@ -72,16 +75,19 @@ export const mayEndAccount = askedOnce(async () => {
   return [...own, ...found.filter((name) => !names.has(name)).map((name) => ({ name: () => name }))];
 });
 
-/** `find` returns the names of stored work that an earlier window has left and nobody has opened since. */
+/**
+ * Adds a function that finds stored work. `find` returns the names of work that an earlier window has left and nobody
+ * has opened since.
+ */
 export const findStoredWork = (find: () => Promise<string[]>) => void finders.push(find);
 
 /**
- * Call it before another business is opened. Opening another business rebuilds all screens, but keeps work marked
- * `waits`.
+ * Asks the owner before another business is opened. Opening another business rebuilds all screens, but keeps work
+ * marked `waits`.
  */
 export const mayRebuildScreens = askedOnce(() => [...held].filter(isOfScreen));
 
-/** Call it before only the open screen is rebuilt. Screens in the background keep their work. */
+/** Asks the owner before only the open screen is rebuilt. Screens in the background keep their work. */
 export const mayRebuildThisScreen = askedOnce(() =>
   [...held].filter((work) => isOfScreen(work) && work.box?.isConnected !== false),
 );
@@ -107,10 +113,13 @@ function askedOnce(atStake: () => UnsavedWork[] | Promise<UnsavedWork[]>) {
   return () => (answer ??= ask().finally(() => (answer = undefined)));
 }
 
-/** Call it before a single editor is replaced by another one. */
+/** Asks the owner before a single editor is replaced by another one. */
 export const mayDropThis = (work: UnsavedWork) => (held.has(work) ? settle([work]) : Promise.resolve(true));
 
-/** Call it before an unfinished text is replaced that isn't registered here, because its form keeps it. */
+/**
+ * Asks the owner before an unfinished text is replaced. For a text that isn't registered here, because its form keeps
+ * the text.
+ */
 export const mayReplace = (name: string) => question({ unsaved: [name], coming: [], uncopied: [] });
 
 /**

@@ -107,7 +107,10 @@ export function unansweredText(failure: unknown): { code: string; text: string }
   return code && { code, text: friendlyError(failure) };
 }
 
-/** `status` is 0 if there was no answer. `sentence` is the message if it is suitable for the owner, else empty. */
+/**
+ * Reads the facts of an error. `status` is 0 if there was no answer. `sentence` is the message if it is suitable for
+ * the owner, else empty.
+ */
 export function readFailure(err: unknown) {
   const { message: given, status: givenStatus, code: givenCode } = Object(err) as Record<string, unknown>;
   let message = String(given ?? err ?? '')

@@ -16,6 +16,6 @@ export function lateWithWords<Module extends { words: Table }>(load: () => Promi
   });
 }
 
-/** Call it before the app changes to this language. */
+/** Loads the word tables of all loaded modules in a language. Call it before the app changes to this language. */
 export const loadLateWords = (language: string) =>
   Promise.all([...inUse].map((table) => table.load(language)));

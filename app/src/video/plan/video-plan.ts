@@ -86,7 +86,7 @@ export interface FootageScene {
   remove_silences: SilenceRemoval | null;
   speed: number;
   zooms: PunchIn[];
-  /** If empty, each export chooses how the footage fits. */
+  /** How the footage fits into the frame. If this is empty, each export chooses. */
   fit: Fit | '';
   focus_x: number;
   volume: number;

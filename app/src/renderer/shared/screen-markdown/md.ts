@@ -25,7 +25,7 @@ export function mdView(options: MdOptions = {}) {
   let shown: string[] = [];
   return {
     node,
-    /** `growing`: more text will follow, so an open bold mark is treated as closed. */
+    /** Shows a text. `growing` means that more text will follow, so an open bold mark is treated as closed. */
     show(markdown: string, { growing = false } = {}) {
       const blocks = blocksOf(growing ? withBoldClosed(markdown) : markdown);
       const sources = blocks.map((block) => JSON.stringify(block));
