@@ -11,7 +11,7 @@ import { HttpError } from './page/platform-access.ts';
 import type { DataSource } from './page/routes.ts';
 import { t } from './words/words.ts';
 
-/** Every read returns a copy, so that the page can't change the file's own records. */
+/** The data source for a data file. Every read returns a copy, so that the page can't change the file's own records. */
 function fixtureSource(file: Record<string, unknown>): DataSource {
   const copyOf = (member: string) => async () => structuredClone(file[member] ?? {});
   return { agents: copyOf('agents'), ops: copyOf('operations'), dels: copyOf('delegations') };

@@ -48,7 +48,9 @@ export function readTasks(...answers: unknown[]): StandingTask[] {
     );
 }
 
-/** 2 January 2023 was a Monday, the platform's day 0. */
+/**
+ * The short name of a day of the week. The platform counts the days from 0 for Monday, and 2 January 2023 was a Monday.
+ */
 export const dayName = (day: number) =>
   new Intl.DateTimeFormat(LANG, { weekday: 'short', timeZone: 'UTC' }).format(Date.UTC(2023, 0, 2 + day));
 

@@ -234,7 +234,7 @@ export async function lkSave(agentId: string, parentId: string): Promise<boolean
   if (shownView() === 'team' && S.byId.has(agentId) && !isBusyElsewhere) {
     currentView()?.reveal(agentId);
     flashWall(agentId);
-    // the card lost the focus when it moved
+    // focuses the card again, because a card loses the focus when it moves
     if (document.activeElement === document.body) currentView()?.focusCard(agentId);
   }
   return true;

@@ -55,7 +55,7 @@ export function buildHeader({ replay, phone }: { replay(): void; phone: HTMLElem
       ),
   );
   paintThemeBtn();
-  // another page of the site may have changed the theme
+  // follows the theme of the site, which another page of the site may have changed
   const follow = () => readTheme() !== shownTheme() && show(readTheme());
   addEventListener('storage', ({ key }) => (key === THEME_KEY || key === null) && follow());
   addEventListener('focus', follow);

@@ -18,9 +18,9 @@ type Filter = 'all' | Bucket;
 const filters: Filter[] = ['all', ...BUCKETS];
 const chips = new Map<Filter, { button: HTMLButtonElement; count: HTMLElement }>();
 
-/** Buttons shown after the team view's shapes. */
+/** Buttons shown right after the choice of the team view's shape. */
 export const shapeActs: HTMLElement[] = [];
-/** Buttons shown before the views, in this order. */
+/** Buttons at the beginning of the toolbar, in this order. */
 export const toolbarActs: HTMLElement[] = [];
 
 export const IS_MAC = /Mac|iPhone|iPad/.test(navigator.platform);

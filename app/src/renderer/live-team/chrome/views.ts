@@ -11,7 +11,7 @@ export interface View {
   hide(): void;
   /** Called when the arrangement of agents may have changed, but only while the view is shown. */
   layout(): void;
-  /** 1 zooms in, -1 zooms out, 0 shows everything. */
+  /** Zooms the view: 1 zooms in, -1 zooms out, 0 shows everything. */
   zoom(direction: 1 | -1 | 0): void;
   /** Called when the search or the filter has changed. */
   refit?(): void;

@@ -190,14 +190,14 @@ async function share(request: AccessRequest, account = '') {
 
 async function dismiss(request: AccessRequest) {
   drop(request);
-  // otherwise the next read would show the request again
+  // tells the platform, because the next read would otherwise show the request again
   await Live.dismissAccess(request.agentId, request.id).catch(() => {});
   NEEDS.readAt = 0;
 }
 
 /**
- * The page holds the owner's token, so it only opens web addresses. Anything else leads to the site's own connections
- * page.
+ * The address to open for connecting a service. The page holds the owner's token, so only web addresses are opened:
+ * anything else is replaced by the site's own connections page.
  */
 function safeConnectUrl(given: string, provider: string): string {
   const own = `/connections?connect=${enc(provider.split(':').at(-1)!)}`;

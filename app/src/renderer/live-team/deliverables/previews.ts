@@ -59,7 +59,7 @@ async function loaded(image: HTMLImageElement) {
   return image;
 }
 
-/** A still picture of a video, because a paused video would keep its connection. */
+/** Makes a still picture of a video, to show instead of the video: a paused video would keep its connection. */
 async function firstFrame(address: string): Promise<HTMLElement | undefined> {
   const video = h('video', { muted: true, preload: 'auto', playsInline: true, src: `${address}#t=0.1` });
   const came = await ended(video, 'loadeddata', 'error');

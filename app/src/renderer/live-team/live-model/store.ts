@@ -75,5 +75,5 @@ export const managerAgent = () => S.agents.find(isManager);
 /** The agent manager's id, which identifies the business, because each business has its own manager. */
 export const teamId = () => managerAgent()?.id ?? '';
 
-/** Paused and archived agents accept no commands. */
+/** True if the agent is paused or archived, and so accepts no commands. */
 export const isOff = ({ status }: Agent) => status === 'paused' || status === 'archived';

@@ -67,7 +67,7 @@ export function bindInput(open: Open) {
   bindTouches(vp);
   vp.addEventListener('click', ({ target }) => {
     const key = keyOf(target as Element);
-    // in canvas mode `release` tells a press from a drag
+    // in canvas mode `release` activates the card, because only `release` can tell a press from a drag
     if (key && V.mode === 'scroll') activateNode(key, { answer: isAnswer(target) }, open);
   });
   vp.addEventListener('keydown', (event) => {

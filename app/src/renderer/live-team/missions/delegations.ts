@@ -134,7 +134,8 @@ export function onDelDone(mission: Mission, event: RunEvent, state: 'done' | 'fa
   const text = snippet(event.message);
   const delivered = text ? t('tk_delivered', { text }) : t('tk_delegDone');
   if (FINAL_DEL.has(delegation.status)) {
-    // the platform's list may report the end of the work before the run's event brings the result
+    // shows the result even if the work has already ended: the platform's list may report the end before the run's
+    // event brings the result
     if (state === 'done' && text && S.live.has(delegation.key))
       setLive(delegation.key, { ticker: delivered });
     return;
@@ -186,7 +187,7 @@ export async function pollChild(mission: Mission, delegation: MissionDelegation)
     for (const event of (isFirst ? events.slice(0, 2) : events).reverse())
       applyChildEvent(delegation, event, !isFirst);
   } catch {
-    // the events of the parent's run tell the outcome too
+    // without these events, those of the parent's run still tell the outcome
   } finally {
     delegation.childBusy = false;
   }

@@ -12,7 +12,7 @@ import { loadTemplates, wholeTeam } from './whole-team.ts';
 changed.add(draw);
 
 export function naOpen({ request = '', team = false, parent = '' }: NewAgentWish) {
-  // without a new request, an unfinished request is continued
+  // starts anew for a new request; without one, the owner's unfinished request is continued
   if (request || !NA.prompt) Object.assign(NA, atStart, Object.fromEntries(written()));
   if (request) write('prompt', str(request));
   Object.assign(NA, { team, problem: '', parent: S.byId.has(parent) ? parent : '' });

@@ -8,7 +8,7 @@ let access: typeof Access;
 let asked: { path: string; business?: string; token?: string }[];
 let left: string[];
 
-/** The answers for each path, in order; the last answer repeats. */
+/** Replaces `fetch` by prepared answers: a list for each path, whose last answer repeats. */
 function play(answers: Record<string, Played[]>) {
   vi.stubGlobal('fetch', async (path: string, { headers, signal }: RequestInit) => {
     const { Authorization: token, 'X-Business-Id': business } = headers as Record<string, string>;

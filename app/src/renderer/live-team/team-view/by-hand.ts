@@ -38,7 +38,7 @@ export function bindWall(acts: Acts) {
   );
   main.addEventListener('click', (event) => {
     const id = cardAt(event)?.dataset.id;
-    // a drag also ends with a click
+    // the click at the end of a drag doesn't count
     if (!id || Date.now() - TW.justDragged < 350) return;
     acts.open(id, { answer: (event.target as Element).closest('.ans') !== null, event });
   });

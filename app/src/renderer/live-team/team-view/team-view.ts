@@ -216,7 +216,10 @@ export function wallReveal(id: string) {
     TW.cards.get(id)!.el.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
 }
 
-/** The first move by hand turns the current shape into the owner's own arrangement. Nothing moves on the screen. */
+/**
+ * Turns the current shape into the owner's own arrangement, when the owner first moves a card by hand. Nothing else
+ * moves on the screen.
+ */
 export function wallMakeFree() {
   if (TW.shape === 'free') return;
   shapeLeft.tell({ isKept: true });

@@ -273,7 +273,7 @@ function entryRow(entry: Entry) {
   );
 }
 
-/** "Not needed" removes the request from the platform's list, after a second press. */
+/** The button "Not needed", which removes the request from the platform's list after a second press. */
 function dropButton(entry: Entry) {
   const { key } = entry;
   const drop = h(

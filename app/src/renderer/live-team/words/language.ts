@@ -8,7 +8,9 @@ export let RTL = false;
 /** The writing direction in drawings: 1 for left to right, -1 for right to left. */
 export let F = 1;
 
-/** The page's address decides, then the choice made on the platform's site, then the browser. */
+/**
+ * The language to show: as the page's address says, else as chosen on the platform's site, else the browser's language.
+ */
 export const wantedLanguage = () =>
   [QS.get('lang'), storedChoice('qve2_lang'), navigator.languages?.[0] ?? navigator.language]
     .map((tag) => spokenLanguage(tag ?? ''))

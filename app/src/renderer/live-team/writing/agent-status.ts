@@ -32,7 +32,7 @@ async function agentSetStatus(agentId: string, status: 'active' | 'paused'): Pro
   return true;
 }
 
-/** "This agent is off", with a switch to turn it on. */
+/** The text "This agent is off", with a switch that turns the agent on. */
 export function offSwitch(agent: Agent, after: () => void) {
   const input = h('input', {
     type: 'checkbox',

@@ -144,7 +144,7 @@ function followKeyboard() {
   for (const change of ['resize', 'scroll']) seen?.addEventListener(change, follow);
 }
 
-/** A press on empty space closes the box, unless it becomes a drag. */
+/** Closes the box when the owner presses on empty space, unless the press becomes a drag. */
 function closeOnPressOutside() {
   const own = '#cmd, .wc, .node, #toolbar, #zoom, #hdr, #toasts, #result, dialog';
   let began: { x: number; y: number } | undefined;

@@ -43,7 +43,7 @@ export function keepDraft(agentId: string, id: string, text: string, act?: Ready
   draftBack.tell({ agentId, text, act, earlier });
 }
 
-/** The length of `earlier` if the text still begins with it; 0 if the owner has changed it. */
+/** The length of `earlier` if the text in the box still begins with it; 0 if the owner has changed this beginning. */
 const endIn = (written: string, earlier = '') =>
   written === earlier || written.startsWith(`${earlier}\n\n`) ? earlier.length : 0;
 

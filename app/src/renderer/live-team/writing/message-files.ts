@@ -119,7 +119,10 @@ export const readByPlatform = (agentId: string, body: FormData, timeout: number)
 
 const placeInApp = ({ id }: FileRecord) => `/agents-live/files/${id}`;
 
-/** The app keeps the file, so that a message already being sent gets the file's text even if this page ends. */
+/**
+ * Lets the app read a file. The app keeps the file, so that a message already being sent gets the file's text even if
+ * this page ends.
+ */
 async function readByApp(agentId: string, record: FileRecord, body: FormData): Promise<unknown> {
   const place = placeInApp(record);
   const given = `${place}?agent=${enc(agentId)}&name=${enc(record.name)}`;
@@ -154,7 +157,7 @@ export function attBack(agentId: string, read: ReadFile[]) {
   if (back.length) keep(agentId, [...attList(agentId), ...back]);
 }
 
-/** The files leave the box with a message, or return to it. */
+/** Marks the files as leaving the box with a message, or, if `going` is false, as back in the box. */
 export function attGoing(agentId: string, records: FileRecord[], going: boolean) {
   if (!records.length) return;
   for (const record of records) record.going = going;

@@ -67,7 +67,10 @@ export function renderSidebar() {
   redrawWhenFree($('sidebar'), draw);
 }
 
-/** A typed letter may reorder every row, so only the visible rows are drawn at once and the others a frame later. */
+/**
+ * Shows what the search has found. A typed letter may reorder every row, so only the visible rows are drawn at once and
+ * the others a frame later.
+ */
 function showSearch() {
   if (isHeld($('sidebar'))) return renderSidebar();
   draw(Math.ceil(innerHeight / ROW_HEIGHT));

@@ -101,14 +101,14 @@ export function startApprovals() {
     if (!visit().cards.has(approvalId(approval))) draw(approval);
     if (!approvalTool(approval) || !approval.metadata?.approval_preview) void refreshApprovals();
   });
-  // approvals may be decided on a phone or by a colleague
+  // removes the cards of approvals that were decided on a phone or by a colleague
   qv2.onApprovalsChanged(({ approvals }) => {
     const pending = new Set(approvals.map(approvalId));
     const isGone = (id: string) => !pending.has(id) && !decidedHere.has(id);
     if ([...visit().cards.keys()].some(isGone)) void refreshApprovals();
   });
   onOutdated(() => void refreshApprovals());
-  // the platform writes the approvals' texts, in the window's language
+  // reads the approvals again, because the platform writes their texts in the window's language
   window.addEventListener('desktop-language-change', () => visit().cards.size && void refreshApprovals());
 }
 

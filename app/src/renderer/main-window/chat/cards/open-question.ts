@@ -97,7 +97,8 @@ function hearAsked(event: RunEvent, restored: boolean) {
 }
 
 /**
- * A restored answer event closes only the question that came before it in the same stream, not the question open now.
+ * Closes the question that was answered. If the answer is `restored` from an earlier time, closes only the question
+ * that came before it in the same stream, not the question that is open now.
  */
 function hearAnswered(restored: boolean) {
   const { open, askedInStream } = visit();
@@ -188,7 +189,8 @@ async function send(asked: Question, answer: string): Promise<SendResult> {
 function takeResult(asked: Question, result: SendResult) {
   if (result.ok) return end(asked, 'answered');
   if (!result.stale) return change(asked, { sending: false });
-  // a collapsed card disappears when it ends, and the owner has to read why this answer wasn't taken
+  // unfolds the card: a collapsed card disappears when its question ends, but the owner has to read why the answer
+  // wasn't taken
   change(asked, { collapsed: false });
   end(asked, 'stale');
 }

@@ -12,7 +12,10 @@ export interface DraftPlace {
 export interface DraftSurroundings {
   read(place: DraftPlace): Promise<Draft>;
   write(place: DraftPlace, draft: Draft): Promise<{ persistent: boolean }>;
-  /** The draft was sent as the message with this id. The store keeps it until `hasLeft`. */
+  /**
+   * Tells the store that the draft was sent as the message with this id. The store keeps the draft until `hasLeft` is
+   * called.
+   */
   leaves(place: DraftPlace, id: string, sent: Draft): Promise<void>;
   hasLeft(id: string): Promise<void>;
   /** Shows a draft in the text box. */

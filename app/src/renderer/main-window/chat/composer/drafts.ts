@@ -55,6 +55,6 @@ export function startDrafts() {
   onPlace('entered', () => drafts.enter(openPlaceKeys()));
   onRenamed(drafts.renamed);
   beforeSignOut(drafts.saveNow);
-  // a killed page sends no `pagehide`, so the draft is also saved when the window loses the focus
+  // also saves the draft when the window loses the focus, because a killed page sends no `pagehide`
   for (const event of ['blur', 'pagehide']) window.addEventListener(event, () => void drafts.saveNow());
 }

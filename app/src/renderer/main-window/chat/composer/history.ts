@@ -25,7 +25,10 @@ export function handleHistoryKey({ key, shiftKey, ctrlKey, altKey, metaKey }: Ke
   return true;
 }
 
-/** A recalled text opens no list and becomes a draft only when the owner edits it. */
+/**
+ * Shows an earlier message in the text box. The recalled text opens no list, and becomes a draft only when the owner
+ * edits it.
+ */
 function recall(history: string[], index: number) {
   recalled().index = index;
   showInBox({ ...boxDraft(), text: history[index] ?? '' });

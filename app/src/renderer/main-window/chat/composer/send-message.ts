@@ -39,7 +39,7 @@ export async function send() {
   if (draft.attachments.some(({ status }) => status !== 'ready'))
     return sayAside(() => t('attachments_pending'));
   const imageRefs = outgoingImageRefs(draft);
-  // a message that came back may have added its pictures to the draft's
+  // a message that came back may have added its pictures to those of the draft
   if (imageRefs.length > MOST_PICTURES) return sayAside(() => tf('attach_too_many', { most: MOST_PICTURES }));
   const message = composeOutgoing(draft);
   if (!message || !place.agentId) return;

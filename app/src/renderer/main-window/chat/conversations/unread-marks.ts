@@ -9,7 +9,8 @@ export function startUnreadMarks() {
   onConversationsChanged(readOpenConversation);
   onMainArea(readOpenConversation);
   document.addEventListener('visibilitychange', readOpenConversation);
-  // the platform marks every reply as unread, even one that the owner watched arriving
+  // the platform marks every reply as unread, even one that the owner watched arriving, so the conversation is marked
+  // as read if it is in sight
   whenSettled.fill('readMark', () => {
     const conv = openRecord();
     if (conv) conv.unread = true;

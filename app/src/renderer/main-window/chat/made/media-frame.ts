@@ -48,7 +48,7 @@ function startWatching() {
     tag,
     class extends HTMLElement {
       disconnectedCallback() {
-        // in a microtask, because a row that was only moved is connected again by then
+        // waits for a microtask, because a row that was only moved is connected again by then
         queueMicrotask(() => this.isConnected || letGo(this));
       }
     },

@@ -49,7 +49,7 @@ export function startFollowing() {
 /** Shows a run that the main process already follows from its first event. */
 export function followStartedRun(runId: string) {
   Object.assign(visit(), { listening: true, restored: false });
-  // after a decision the same run may go on, and with it the reply that is growing
+  // ends the growing reply only for another run: after a decision, the same run may go on, and its reply with it
   if (runId && runId !== state.run.runId) liveReplies().finish();
   changeRun({ busy: true, runId, runPhase: 'connecting', cancelPending: false });
 }
@@ -64,10 +64,7 @@ export function restoreActiveRun(activeRun: ConversationMessages['active_run']) 
   void follow('restore');
 }
 
-/**
- * An approved action runs by itself, and the agent reports on the action in another run. The follower goes on to that
- * run.
- */
+/** Follows the run in which the agent reports on an approved action. The action itself doesn't belong to that run. */
 export function followApprovedRun({ live_run_id = '' }: { live_run_id?: string }) {
   followStartedRun(live_run_id);
   setActivity(() => t('following_action'));

@@ -17,7 +17,7 @@ export function makeReplyStream(transcript: Pick<Transcript, 'startReply'>) {
   function addPiece({ message, metadata }: RunEvent) {
     const reply: Growing = (growing ??= { row: transcript.startReply(), pieces: new Map() });
     reply.pieces.set(Number(metadata?.sequence) || 0, message ?? '');
-    // a hidden window gets no frames
+    // paints at once if the window is hidden, because a hidden window gets no frames
     if (document.hidden) paint(reply);
     else reply.frame ??= requestAnimationFrame(() => paint(reply));
   }

@@ -48,7 +48,7 @@ export function stepsBlock(group: StepGroup): StepsBlock {
 
   head.append(el('span', 'ws-pulse'), title, failed, time, foldMark());
   element.append(head, list);
-  // on the click, as the `toggle` event comes later: the group would be open but empty for a frame
+  // paints on the click, because the `toggle` event comes later: the group would be open but empty for a frame
   head.addEventListener('click', paintList);
   paint();
   return { group, element, paint };

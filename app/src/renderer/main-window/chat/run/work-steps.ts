@@ -50,7 +50,7 @@ export function startWorkSteps() {
   onStep(addStep);
   onRunEvent('step_note', addStepNote);
   onRunEvent('model_thinking', addThought);
-  // `whenSettled` isn't called for a lost run, so its steps are closed by this change
+  // closes the steps whenever no run is busy, because `whenSettled` isn't called for a lost run
   onRunChanged(() => state.run.busy || closeStepsBlock());
   onPlace('left', closeStepsBlock);
 
@@ -120,7 +120,10 @@ function openStepsBlock(event: RunEvent): Live {
   return (steps.live = live);
 }
 
-/** The past events of a run arrive all at once when it is picked up, so the duration is taken from their times. */
+/**
+ * Corrects the start of the live group. The past events of a run all arrive at once when the run is picked up, so the
+ * time that has passed is taken from the events.
+ */
 function catchUp(live: Live, { created_at }: RunEvent): Live {
   const { startedAt } = live.block.group;
   if (startedAt) live.since = Math.min(live.since, Date.now() - (serverMs(created_at) - startedAt));

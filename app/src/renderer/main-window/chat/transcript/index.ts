@@ -134,6 +134,6 @@ function paintSettled({ messages, error }: RunSettled) {
 function readAnswerOut() {
   const answer = transcript().rows().at(-1);
   if (!answer || isOwners(answer.message)) return;
-  // when idle, as reading the text at once would lay out the page an extra time
+  // waits until the page is idle, because reading the text at once would lay out the page an extra time
   whenIdle(() => answer.element.isConnected && readOut(wordsOf(answer)));
 }

@@ -68,7 +68,8 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
       return -1;
     }
     let at = olderThanList(ids, list) - (ids.length - newest.length);
-    // after messages were taken back, the list reaches further back than `newest`
+    // if messages were taken back, the list reaches further back than `newest`, so older rows become part of `newest`
+    // again
     while (at < 0) {
       const last = older.pop()!;
       last.draw();

@@ -17,7 +17,7 @@ export function measureOutOfSight(scroller: HTMLElement, rows: HTMLElement) {
 
   async function measure() {
     const width = rows.clientWidth;
-    // the newest first, as the owner scrolls up from the end
+    // measures the newest rows first, as the owner scrolls up from the end
     const due = ([...rows.children] as HTMLElement[])
       .reverse()
       .filter((row) => measuredFor.get(row) !== width);
@@ -33,8 +33,8 @@ export function measureOutOfSight(scroller: HTMLElement, rows: HTMLElement) {
   }
 
   /**
-   * Rows in sight are laid out already, and the browser holds the scroll position by one of them, so they must not be
-   * touched.
+   * True if the row is in sight. Rows in sight are laid out already, and the browser holds the scroll position by one
+   * of them, so these rows must not be touched.
    */
   function isInSight(row: Element) {
     const [view, { top, bottom }] = [scroller.getBoundingClientRect(), row.getBoundingClientRect()];

@@ -64,8 +64,8 @@ export function stretchOf(messages: ChatMessage[], place: TranscriptPlace, rows?
   }
 
   /**
-   * Removes the rows. Call the returned function once everything that belongs to a row is gone too: this function
-   * removes the other elements between the rows.
+   * Removes the rows from the page. Returns a function that removes the other elements between the rows. Call that
+   * function once everything that belongs to a removed row is gone.
    */
   function leave() {
     const leaving = elements();

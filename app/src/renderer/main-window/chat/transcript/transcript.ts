@@ -25,9 +25,15 @@ export interface Transcript {
   clear(): void;
   /** Shows start cards, "loading" or a failure instead of messages, until the first row is added. */
   showInstead(content: HTMLElement, afterMs?: number): void;
-  /** Shows the first list of a conversation and scrolls to its end. What the owner has sent meanwhile stays. */
+  /**
+   * Shows a conversation's messages for the first time, and scrolls to their end. What the owner has sent meanwhile
+   * stays.
+   */
   open(messages: ChatMessage[]): void;
-  /** Shows a later list. Removes local rows and everything from `add`, except a reply that is still growing. */
+  /**
+   * Shows the messages again after a later read. Removes local rows and everything from `add`, except a reply that is
+   * still growing.
+   */
   paint(messages: ChatMessage[]): void;
   /** Called with the platform's complete list after each paint, and with an empty list after `clear`. */
   onPainted(listener: (messages: ChatMessage[]) => void): void;

@@ -42,7 +42,10 @@ function closeOfLastTurn() {
   return last && !state.run.busy ? nextStepOf(last) : undefined;
 }
 
-/** A run may end without marking its last steps as done. The plan stored with the turn has their final state. */
+/**
+ * Shows the final state of the run's plan, which is stored with the turn: a run may end without marking its last steps
+ * as done.
+ */
 function closeTurnPlan() {
   const [shown, closed] = [state.run.plan, closeOfLastTurn()?.plan];
   if (shown && closed && checklistOf(shown) !== checklistOf(closed))

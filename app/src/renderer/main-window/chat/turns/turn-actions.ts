@@ -71,7 +71,7 @@ async function makeBranch({ place: { agentId, conversationId }, message }: Messa
   const hasStayed = stillHere('conversation');
   const answer = await ask(own.branchConversation(agentId, conversationId, idOf(message)));
   const branchId = answer?.conversation?.id;
-  // if the owner has moved on, the new conversation isn't opened, but is in the list
+  // if the owner has moved on, the new conversation isn't opened, and appears only in the list
   if (!branchId || !(hasStayed() || isOpen(agentId, conversationId))) return;
   await goToConversation(agentId, branchId);
   tell({

@@ -12,7 +12,7 @@ export function startVideo() {
   qv2.onVideoProgress((progress) => take(afterProgress(renders, progress)));
   qv2.onActionDone((done) => take(afterAction(renders, done)));
   sidePane.onChange(pauseWhenUnseen);
-  // renders go on, but the finished video belongs to the business that was left
+  // keeps the renders, which go on, but not the finished video, which belongs to the business that was left
   onPlace('business', () => take({ running: renders.running }));
 }
 

@@ -24,7 +24,10 @@ const questions = new Map<string, WordKey>([
 ]);
 const undoWords = { usual: 'activity_undo', insisting: 'activity_undo_force' } as const;
 
-/** The row is reused while its file is listed, so that a refresh neither folds it nor moves what the owner reads. */
+/**
+ * The row of a changed file. The row is reused while its file is listed, so that a refresh neither folds it nor moves
+ * what the owner reads.
+ */
 export function fileRow(file: WorkChange) {
   const name = writtenLtr(el('span', 'wd-name'));
   name.dataset.tip = inOwnDirection(file.path);

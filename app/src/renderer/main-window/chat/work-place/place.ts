@@ -57,7 +57,7 @@ export function startPlace() {
     if (ended && conversation_id === place.conversationId) refreshSoon();
   });
   qv2.onRunSettled(({ agentId, conversationId }) => isOpen(agentId, conversationId) && refreshSoon());
-  // the owner may have changed a file or deleted the folder in another program
+  // looks at the files again, as the owner may have changed a file or deleted the folder in another program
   window.addEventListener('focus', () => (view.folder || view.files.length) && refreshSoon());
 }
 

@@ -3,7 +3,7 @@ import type { WorkChanges } from '../../../../shared/records/work.ts';
 import { el } from '../../../shared/element.ts';
 import { tf, type WordKey } from '../../../words/lookup.ts';
 
-/** Names a single thing, but counts several. */
+/** The name if there is only a single thing, else the number of things. */
 export function oneOrMany(names: string[], many: WordKey): string {
   return names.length === 1 ? names.join() : tf(many, { n: names.length });
 }

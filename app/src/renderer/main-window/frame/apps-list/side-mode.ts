@@ -50,7 +50,7 @@ function setMode(mode: keyof typeof tabs) {
   paintApps();
 }
 
-/** There are only two tabs, so both arrow keys lead to the other one. */
+/** Moves between the tabs by key. There are only two tabs, so both arrow keys lead to the other one. */
 function stepTabs({ key, target }: KeyboardEvent) {
   const other = target === $(tabs.agents) ? tabs.apps : tabs.agents;
   const next = { ArrowLeft: other, ArrowRight: other, Home: tabs.agents, End: tabs.apps }[key];

@@ -23,7 +23,10 @@ const isOpen = () => menu().matches(':popover-open');
 let navAdvancedOpen = false;
 let timeClockEnabled = false;
 
-/** The page's HTML makes the button open and close the menu, and the browser closes it on a click elsewhere. */
+/**
+ * Prepares the "···" menu. The page's HTML lets the button open and close the menu, and the browser closes the menu on
+ * a click elsewhere.
+ */
 export function startDestinationsMenu() {
   menu().addEventListener('beforetoggle', ({ newState }) => {
     const opens = newState === 'open';

@@ -13,7 +13,10 @@ export function searchField(placeholder: WordKey): HTMLInputElement {
   return localize(localize(field, words, 'placeholder'), words, 'ariaLabel');
 }
 
-/** Arrow keys lead from the field into the list, Enter clicks the first row, typing returns to the field. */
+/**
+ * Connects a search field with its list: the arrow keys lead from the field into the list, Enter clicks the first row,
+ * and typing returns to the field.
+ */
 export function joinFieldAndRows(field: HTMLInputElement, list: HTMLElement, rows: string) {
   field.addEventListener('keydown', (event) => {
     if (isComposing(event) || !['ArrowDown', 'ArrowUp', 'Enter'].includes(event.key)) return;

@@ -7,8 +7,8 @@ import { lookupLanguage, t, type WordKey } from '../../../words/lookup.ts';
 type ZoomAction = Parameters<typeof qv2.zoom>[0];
 
 /**
- * Call this function only once: the control reads the size whenever it becomes visible, and follows changes by keys and
- * mouse wheel.
+ * The control for the text size. Call this function only once: the control reads the size whenever it becomes visible,
+ * and follows changes by keys and mouse wheel.
  */
 export function textSizeControl(): HTMLElement {
   const size = el('output');

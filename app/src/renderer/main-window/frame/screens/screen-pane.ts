@@ -91,11 +91,13 @@ export function startScreenPane() {
     fetchWebScreenWords(lookupLanguage());
     return import('../../../web-screens/host/index.ts');
   });
-  // the owner has already agreed to leave the unsaved work of the previous business
+  // ends the screens without a question: the owner has already agreed to leave the unsaved work of the previous
+  // business
   onPlace('business', () => void webScreens.useIfRequested((it) => it.endSleepingScreens()));
-  // the code shared by the web screens is larger than any single screen
+  // loads the code that the web screens share while the page is idle, because this code is larger than any single
+  // screen
   loadAtIdle(webScreens, { isLong: true });
-  // loads this code earlier if the pointer moves to a link of a web screen before the page was idle
+  // loads the shared code earlier if the pointer moves to a link of a web screen before the page was idle
   for (const { button: way, paths } of Object.values(SCREENS)) {
     const load = () => void Promise.allSettled([webScreens.use(() => {})]);
     if (paths) document.getElementById(way)?.addEventListener('pointerenter', load, { once: true });
@@ -220,7 +222,7 @@ async function mount(opening: Opening) {
       ),
     });
     opening.argument = undefined;
-    // the new screen may have opened another one at once
+    // keeps the new screen only if no other was opened: a screen may open another one while it is being built
     if (opening.host === host) opening.mounted = mounted;
     else mounted.destroy?.();
   } catch (failure) {

@@ -126,7 +126,7 @@ function build(): BuiltSection[] {
   const all = sections.map(buildSection);
   // a change whose answer was lost may have been saved, so the rows are read again
   onOutdated(() => isSettingsOpen() && readAll());
-  // a tab list: a single stop of the Tab key, and known to screen readers
+  // the names of the sections are a tab list, which is a single stop of the Tab key and known to screen readers
   const list = el('nav', 'settings-sections');
   list.role = 'tablist';
   list.ariaOrientation = 'vertical';

@@ -41,11 +41,11 @@ export function followSplit() {
   onLocalWaiting(() => split?.visit.hearCards());
   qv2.onApprovalsChanged(() => split?.visit.hearBeat());
   onPlace('business', closeSplit);
-  // a new sign-in silently stops following all runs
+  // loads the conversation again, because a new sign-in silently ends the connection to every run
   whenSignedIn(() => void (split?.visit.isBusy() && load(split.agentId, split.conversation)), {
     wait: false,
   });
-  // the same conversation is never shown twice
+  // closes the split pane if the main pane opens the same conversation, which is never shown twice
   onPlace('entered', () => shows(place.agentId, place.conversationId) && closeSplit());
 }
 

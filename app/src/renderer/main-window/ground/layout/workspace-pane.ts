@@ -43,8 +43,8 @@ export function untilPanelLeaves(...stops: (() => void)[]) {
 }
 
 /**
- * For work that begins in the open panel, which shows a failure when the owner opens it again. If the owner has left
- * the panel by then, the returned function also reports the failure at the bottom of the window.
+ * Call this when work begins in the open panel. The returned function reports a failure of this work at the bottom of
+ * the window, but only if the owner has left the panel by then: the panel itself shows the failure too.
  */
 export function tellingAfterLeave(): (failure: unknown) => void {
   const panel = view;

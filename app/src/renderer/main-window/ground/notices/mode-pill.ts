@@ -27,7 +27,7 @@ export const onBypassMinute = minuteGone.add;
 
 export function startModePill() {
   onPolicyChanged(paint);
-  // timers stop while the computer sleeps
+  // updates the time left when the owner comes back, because timers stop while the computer sleeps
   window.addEventListener('focus', () => nextMinute !== undefined && paint());
 
   const popover = $('mode-popover');

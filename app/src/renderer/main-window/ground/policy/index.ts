@@ -18,7 +18,8 @@ let bypassEnd: ReturnType<typeof setTimeout> | undefined;
 export function startPolicy() {
   qv2.onPermissionsChanged(takePolicy);
   whenSignedIn(lookAgain, { wait: false });
-  // a bypass may have ended while the computer slept, when timers stop
+  // reads the rules again when the window gets the focus: a bypass may have ended while the computer slept, when timers
+  // stop
   window.addEventListener('focus', () => bypassEnd !== undefined && lookAgain());
 }
 

@@ -153,9 +153,9 @@ async function readOverview(): Promise<void> {
   const [own, savesBefore] = [++readings, saves];
   const answer = await qv2.businessAll();
   if (own !== readings) return;
-  // the owner saved something meanwhile, and the answer may be older than the save
+  // reads again if the owner has saved something meanwhile, because the answer may be older than the save
   if (saves !== savesBefore) return readOverview();
-  // updated in place, so that a save still under way changes the record that is shown
+  // changes the known records in place, so that a save still under way changes the record that is shown
   const held = new Map(overview?.map((business) => [business.id, business]));
   overview = (answer.businesses ?? []).map((fresh) => renew(held.get(fresh.id), fresh));
   takeWaiting(answer.waiting);

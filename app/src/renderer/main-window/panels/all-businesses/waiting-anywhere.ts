@@ -31,7 +31,7 @@ export function startWaitingAnywhere() {
 
 /**
  * Reads the list once at the start: the main process's first update may have come before this page listened, and the
- * next is minutes away.
+ * next update is minutes away.
  */
 async function catchUp() {
   if (items || businesses.items.length < 2) return;

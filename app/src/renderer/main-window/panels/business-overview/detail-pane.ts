@@ -89,7 +89,8 @@ export function detailPane(select: (id: string) => void, close: () => void, ways
 
   function reveal() {
     title.focus({ preventScroll: true });
-    // a narrow panel shows the details below the map, perhaps out of view, and the click would seem to do nothing
+    // scrolls to the details if they are out of view: in a narrow panel they are below the map, and the click would
+    // seem to do nothing
     const { top } = title.getBoundingClientRect();
     if (top < 0 || top > innerHeight - 120) node.scrollIntoView({ block: 'nearest' });
   }

@@ -60,7 +60,7 @@ export function openMailbox() {
     list.paint();
     localize(title, () => t(MAIL_FOLDERS_UI[mailChoice.folder].word));
     paintMailReading();
-    // the focused element was removed, or is in a pane that a narrow panel has just hidden
+    // moves the focus if the focused element was removed, or is in a pane that a narrow panel has just hidden
     const focused = document.activeElement;
     if (!hadFocus || (body.contains(focused) && focused?.checkVisibility())) return;
     if (shown?.of) pane.focus();
@@ -102,7 +102,8 @@ export function openMailbox() {
 
 function keepListing({ messages, counts, agent_counts }: MailboxListing) {
   const { agent, openId, agentCounts } = mailState();
-  // the counts that come with one agent's list are only those of the agent's own mailbox
+  // reads the counts for the badge if only one agent's list was read, because this list brings only the counts of the
+  // agent's own mailbox
   if (agent) void refreshMailBadge();
   else paintMailBadge(counts);
   noteSenders(messages ?? []);

@@ -10,7 +10,7 @@ export function startLocalActivity() {
   VIEW_REFRESH.local_activity_title = () => panel.open((it) => it.reopenLocalActivity());
   const followActivity = () => void panel.useIfRequested((it) => it.followActivity());
   qv2.onActionDone(followActivity);
-  // restore points may have been switched on or off
+  // updates the panel, as restore points may have been switched on or off
   qv2.onPermissionsChanged(followActivity);
   loadAtIdle(panel);
 }

@@ -65,7 +65,8 @@ function section(
     el('h3', '', () => tf(`restore_ask_${about}`, { n: files.length })),
     ...hints,
   );
-  // in groups: the browser skips the layout of groups out of sight, so thousands of names appear at once
+  // the names are in groups, because the browser skips the layout of groups out of sight: thousands of names then
+  // appear at once
   for (let from = 0; from < files.length; from += FILES_IN_A_GROUP) {
     const group = made.appendChild(el('ul'));
     const own = files.slice(from, from + FILES_IN_A_GROUP);

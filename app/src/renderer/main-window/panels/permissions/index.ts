@@ -11,7 +11,8 @@ export function startPermissions() {
   const openPermissions = () => panel.open((it) => it.openPermissions());
   destinations.offer('btn-permissions', openPermissions);
   VIEW_REFRESH.permissions_title = openPermissions;
-  // this event also comes when a switch in the settings changes, which isn't part of the policy
+  // updates the switches in the panel: this event also comes when a switch in the settings changes, which isn't part of
+  // the policy
   qv2.onPermissionsChanged(() => void panel.useIfRequested((it) => it.followCapabilities()));
   loadAtIdle(panel);
 }

@@ -64,7 +64,7 @@ export async function decideInList(approval: Listed, decision: Decision, { say, 
     onDecided();
     if (decision === 'approve' && conversationId && isOpen(agentId, conversationId))
       followApprovedRun(result);
-    // the sidebar shows the number of approvals at each agent
+    // updates the sidebar, which shows the number of approvals at each agent
     if (!businessId || businessId === businesses.selected) void loadSidebar({ quiet: true });
   } catch (failure) {
     const isOver = isDecidedBefore(failure);

@@ -71,7 +71,7 @@ export function startWhatWaits() {
   qv2.onAttentionChanged((attention) => takeAttention(whatWaits(), attention));
   onLocalWaiting(tellWaiting);
   onPlace('business', tellWaiting);
-  // the main process's first update may have come before this page listened
+  // reads the lists once at the start, because the main process's first update may have come before this page listened
   whenSignedIn(() => isAllRead() || readWhatWaits(), { wait: false });
 
   onDecisionUnderWay(tellWaiting);

@@ -8,7 +8,10 @@ import { dropBefore } from './sorting-and-nesting.ts';
 const AGENT = 'text/x-qv-agent';
 const SECTION = 'text/x-qv-section';
 
-/** The row's `data-list` names the list that the row is in. A row without `data-list` takes no drops. */
+/**
+ * Lets the owner drag the row of an agent, and drop other agents on the row. Its `data-list` names the list that the
+ * row is in; a row without `data-list` takes no drops.
+ */
 export function dragAgent(row: HTMLElement, ownId: string) {
   dragAs(row, AGENT, ownId);
   const drop = (agentId: string) => {

@@ -13,7 +13,10 @@ export { renderBulkBar } from './bulk-bar.ts';
 export { applyNavLayout } from './menu-links.ts';
 export { loadSidebarLayout } from './open-layout.ts';
 
-/** `onChange` redraws the sidebar. `reloadRoster` reads the agents again and then redraws the sidebar. */
+/**
+ * Starts the arrangement of the sidebar. `onChange` must redraw the sidebar, and `reloadRoster` must read the agents
+ * again and then redraw the sidebar.
+ */
 export function startArrangement(given: { onChange: () => void; reloadRoster: () => Promise<void> }) {
   startOpenLayout(given.onChange);
   startBulkBar(given.reloadRoster);

@@ -23,7 +23,7 @@ export function applyNavLayout() {
     button.classList.toggle('side-hidden', sideLayout().nav_hidden.includes(name));
   }
   const buttons = links.map(({ button }) => button);
-  // only if the order differs: moving a button takes the focus away from it
+  // moves the buttons only if their order differs, because moving a button takes the focus away from it
   if (buttons.some((button, index) => button.nextElementSibling !== (buttons[index + 1] ?? null))) {
     buttons[0]?.parentElement?.append(...buttons);
   }

@@ -24,8 +24,8 @@ export const layoutHere = () => openKeeper();
 export const sideLayout = () => openKeeper().layout();
 
 /**
- * Every change of the arrangement goes through this function, which shows the change at once and saves it a moment
- * later.
+ * Changes the arrangement: shows the change at once and saves it a moment later. Every change goes through this
+ * function.
  */
 export const sideChanged = (change: LayoutChange) => openKeeper().change(change);
 

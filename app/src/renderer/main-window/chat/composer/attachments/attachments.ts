@@ -16,7 +16,10 @@ const previewed = /^image\/(png|jpe?g|gif|webp|bmp)$/i;
 const largestPreviewed = 8 * 1024 * 1024;
 
 const changed = listeners<Attachment>();
-/** Each conversation uploads one file at a time, so a slow upload doesn't delay other conversations. */
+/**
+ * The end of the last upload in the conversation. Each conversation uploads one file at a time, so that a slow upload
+ * doesn't delay other conversations.
+ */
 const line = stateOfVisit('conversation', () => ({ last: Promise.resolve() }));
 const waiting = new Set<Attachment>();
 /** Running uploads, each with the function that cancels it. */

@@ -72,7 +72,8 @@ function takeDroppedFiles() {
   };
 
   window.addEventListener('dragstart', (event) => (begunHere = !event.defaultPrevented));
-  // an element that is redrawn during its drag sends no `dragend`; the next `pointerover` comes only after the drag
+  // both events end a drag: an element that is redrawn during its drag sends no `dragend`, and the next `pointerover`
+  // comes only after the drag
   for (const name of ['dragend', 'pointerover']) window.addEventListener(name, () => (begunHere = false));
 
   onFileDrag('dragenter', ({ target }) => {

@@ -89,7 +89,7 @@ function writer(here: () => boolean) {
 
   return async function write(sound: Blob): Promise<void> {
     holdWork(work);
-    // during a run the activity line belongs to the agent, and only the button shows the progress
+    // shows the progress in the activity line only without a run: during a run the line belongs to the agent
     if (here() && !state.run.busy) setActivity(() => t('transcribing'));
     try {
       const bytes = await sound.arrayBuffer();

@@ -123,7 +123,8 @@ function queueNote(writtenIn: DraftPlace, text: string, business: string): boole
     paintQueue();
     sayAside(() => t('composer_queued'));
   }
-  // the run may have ended before the note was queued, and its end isn't reported again
+  // continues the queue if the run may have ended before the note was queued, because the end of a run is reported only
+  // once
   if (!here || !state.run.busy) void goOn(writtenIn);
   return true;
 }
@@ -209,7 +210,7 @@ async function goOn(place: DraftPlace) {
   if (asksOwner(place)) return hold(place, 'asked');
   const calls = callsOf(next);
   try {
-    // the message may have arrived just before the app was killed
+    // drops the message from the queue if it had arrived just before the app was killed
     if (next.id && (await qv2.sentMessage(next.id)).arrived) dropWaiting(next.id);
     const [{ active_run }, { runs = [] }] = await Promise.all([
       calls.listMessages(agentId, conversationId),

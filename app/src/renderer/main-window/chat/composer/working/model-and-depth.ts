@@ -11,8 +11,8 @@ export const DEPTHS = ['fast', 'normal', 'deep'] as const;
 
 const changed = listeners();
 /**
- * What is known of the model. `turn` grows with each read and each choice, so that a slow read can't overwrite a newer
- * choice.
+ * What is known of the agent's model. `turn` grows with each read and each choice, so that a slow read can't overwrite
+ * a newer choice.
  */
 const known = stateOfVisit('agent', () => ({ choice: {} as ModelChoice, turn: 0 }));
 

@@ -50,7 +50,10 @@ function paintButton() {
   localize(settingsButton(), name, 'ariaLabel');
 }
 
-/** Names only the choices that aren't the default. If every choice is the default, the button shows just its icon. */
+/**
+ * The names of the choices that differ from the default, for the button. If none differs, the button shows just its
+ * icon.
+ */
 function unusualChoices() {
   const [mode, model, depth] = [shownMode(), ownModel(), shownDepth()];
   return joined(

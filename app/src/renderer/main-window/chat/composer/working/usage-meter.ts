@@ -25,7 +25,7 @@ export function startUsageMeter(open: typeof openConversation) {
   openConversation = open;
   onPlace('entered', () => {
     clearTimeout(afterTurn);
-    // in a microtask, because entering the conversation first clears the activity line
+    // waits for a microtask, because entering the conversation first clears the activity line
     queueMicrotask(() => isUnderWay(continuing()) && setActivity(() => t('composer_meter_continuing')));
     void refreshUsage();
   });

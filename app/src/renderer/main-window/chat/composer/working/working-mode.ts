@@ -47,7 +47,7 @@ export const shownMode = (): WorkingMode => applying?.mode ?? (planOn() ? 'plan'
 export const workingModeName = (mode: WorkingMode) =>
   t(mode === 'plan' ? 'composer_mode_plan' : `perm_mode_${mode}`);
 
-/** Plan mode starts at once, but ends only when the mode that replaces it has been set. */
+/** Changes the working mode. Plan mode starts at once, but ends only when the mode that replaces it has been set. */
 export function chooseMode(mode: WorkingMode) {
   const where = openPlaceKeys();
   if (mode === 'plan') {

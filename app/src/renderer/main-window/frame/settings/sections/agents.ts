@@ -70,7 +70,7 @@ function confineRow() {
 
 function standingApprovalsRow() {
   const rules = reading(() => ownCalls().settingsAutoApprove());
-  // the platform sends the names of the tools in the owner's language
+  // reads the rules again, because the platform sends the names of the tools in the owner's language
   window.addEventListener('desktop-language-change', () => isSettingsOpen() && void rules.readAgain());
   const keyOf = ({ tool, agentId }: AutoApproveRule) => `${tool} ${agentId}`;
 

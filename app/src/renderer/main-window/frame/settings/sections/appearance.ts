@@ -6,7 +6,9 @@ import { onThisSystem } from '../../../../words/system-words.ts';
 import { textSizeControl } from '../../navigation/index.ts';
 import { row, type Row } from '../row.ts';
 
-/** The language picker is already in the page's HTML, and is moved into its row. */
+/**
+ * The rows of the section "Appearance". The language picker is already in the page's HTML, and is moved into its row.
+ */
 export function appearanceRows(): Row[] {
   return [
     row({

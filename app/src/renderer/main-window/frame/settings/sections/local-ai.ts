@@ -39,7 +39,7 @@ export function localAiRows(): Row[] {
     const programs = known.agents.length ? known.agents.map(programRow) : [noProgramsRow()];
     replaceRows(list, [...programs, serversRow(known.servers), adding], 'entry');
   });
-  // the owner may have just signed in to one of the programs
+  // reads the programs again, as the owner may have just signed in to one of them
   window.addEventListener('focus', () => {
     const waits = overview.value()?.agents.some(({ signed_in }) => signed_in === false);
     if (waits && isSettingsOpen()) void overview.readAgain();
