@@ -1,4 +1,4 @@
-// What is sent to the platform to plan an agent, and how its answer is read.
+// The request with which the platform plans an agent, and the reading of the platform's answer.
 import { fieldsOf, listIn } from '../live-model/records.ts';
 import { clip, shortName, str } from '../page/text.ts';
 import { t, tKey } from '../words/words.ts';

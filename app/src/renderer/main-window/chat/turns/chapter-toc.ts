@@ -20,7 +20,10 @@ export interface Chapter {
 
 /** Pixels below the transcript's top edge. The current chapter is the last one that begins above this line. */
 const readingLine = 24;
-/** In heights of the view: a chapter further away is shown at once instead of scrolled to. */
+/**
+ * The longest distance that is scrolled to reach a chapter, in heights of the view. A chapter further away is shown at
+ * once.
+ */
 const scrolledThrough = 8;
 
 let toc: ReturnType<typeof makeToc> | undefined;

@@ -13,8 +13,8 @@ export const toneOf = (status = '') =>
   GOOD.includes(status) ? 'good' : WAITING.includes(status) ? 'waiting' : 'bad';
 
 /**
- * Whether the log shows the text that started a run. On these channels the platform itself writes this text, so it
- * isn't shown.
+ * Whether the log shows the text that started a run. On the channels named below, this text is written by the platform
+ * itself, and isn't shown.
  */
 export const showsTrigger = (channel = '') =>
   !['agent_task', 'approval_continuation', 'agent_heartbeat'].includes(channel);

@@ -41,7 +41,10 @@ type Filter = keyof typeof filterWords;
 type Mode = keyof typeof modeWords;
 const FILTERS = Object.keys(filterWords) as Filter[];
 
-/** The panel's settings, so that it reopens as it was left. The next window keeps only the view, grid or list. */
+/**
+ * The panel's settings, so that the panel reopens as it was left. Only the view, grid or list, is kept for the next
+ * window.
+ */
 const appsPreferences = {
   search: '',
   filter: 'all' as Filter,

@@ -285,7 +285,7 @@ function drawMessage({ text, held }: WaitingMessage, index: number) {
   drop.classList.add('composer-queue-drop');
   const item = el('li', 'composer-queue-item');
   item.append(words);
-  // no button during a run, when the message couldn't be sent anyway
+  // a message has no "Send" button during a run, when it couldn't be sent anyway
   if (held && !state.run.busy)
     item.append(
       button(
