@@ -1,4 +1,4 @@
-// Endless animations cost frames, so they run only on cards in view, marked with `data-seen`.
+// Marks the cards that are in view with `data-seen`. Endless animations cost frames, so only marked cards are animated.
 
 let observer: IntersectionObserver | undefined;
 

@@ -1,4 +1,7 @@
-/** While a stored data file is played: its newest time, and when it was loaded. */
+/**
+ * The times that are needed while a stored data file is played: the newest time in the file, and when the file was
+ * loaded.
+ */
 export const replayed = { newest: 0, loadedAt: Date.now() };
 
 /** The current time. Times in a data file appear as if recorded just now. */

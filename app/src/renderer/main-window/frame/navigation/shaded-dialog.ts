@@ -1,5 +1,5 @@
-// A modal dialog without `showModal()`, which recalculates the style of every element, at the opening and at the
-// closing. With a long conversation that is slow.
+// A modal dialog that doesn't use `showModal()`. That function recalculates the style of every element, both at the
+// opening and at the closing, which is slow with a long conversation.
 import { raiseCover } from '../../../controls/top-layer.ts';
 import { el } from '../../../shared/element.ts';
 

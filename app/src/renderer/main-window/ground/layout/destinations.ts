@@ -1,5 +1,5 @@
 // Places and commands that one feature offers and any other may open. A row, link or shortcut appears only once its
-// destination is offered, so none of them leads nowhere.
+// destination is offered, so that it always leads somewhere.
 import type { DestinationId } from '../../../commands.ts';
 import { listeners } from '../../../shared/listeners.ts';
 

@@ -1,4 +1,5 @@
-// Usernames and passwords for websites. Agents use them through handles; the passwords are never shown here.
+// Usernames and passwords for websites. Agents use a login by its name, such as "vault:shop/password", and the
+// passwords are never shown here.
 import { lateWithWords } from '../../../words/late-words.ts';
 import { offerPanel } from '../../ground/layout/index.ts';
 
