@@ -92,7 +92,7 @@ export async function isDatabase(path: string): Promise<boolean> {
   }
 }
 
-/** If the path ends like that of a journal, the path of the database beside it; otherwise empty. */
+/** The path of the database to which a journal belongs; empty if `path` doesn't end like a journal's. */
 export const besideJournal = (path: string) => (ENDING.test(path) ? path.replace(ENDING, '') : '');
 
 export const isJournal = (path: string) => JOURNALS.some((ending) => path.endsWith(ending));

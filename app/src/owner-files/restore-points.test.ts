@@ -216,7 +216,7 @@ test('files and folders that swapped kinds come back, and nothing is written thr
     folder: 'new',
     linked: { link: join(outside, 'secret') },
   });
-  // links with old times count as moved in by the owner, and stay
+  // a restore keeps links with old times, since the owner may have moved them into the folder
   for (const link of Object.keys(links)) lutimesSync(at(link), 1000, 1000);
 
   const { ok, failed } = await restore(id);

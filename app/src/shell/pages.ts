@@ -375,7 +375,8 @@ export function openPage(
     focus: () => unheard(act(async () => page.inHost('focusView'))),
     async announceEnd() {
       if (!bridge?.isConnected()) return;
-      // the browser's own `pagehide` comes too late to receive messages
+      // makes the page send its last messages now: when the browser itself fires `pagehide`, it is too late for
+      // messages
       const told = page.run(`dispatchEvent(new PageTransitionEvent('pagehide'))`).catch(() => {});
       await inTime(lastWordsMs, told);
     },

@@ -22,7 +22,7 @@ const MOST_MADE = 60;
 /** How many files are looked up at once; few enough not to delay other work. */
 const LOOKS_AT_ONCE = 32;
 const REBUILDABLE = /^(node_modules|\.git|\.?venv|__pycache__|\.next|dist-\w+)$/;
-/** Names of task files, which jobs write into their work folder. */
+/** The names of the files that tell an AI program its task. A job writes such a file into its work folder. */
 const BRIEF = /^\.zevovozo-task-.+\.md$/;
 
 export const briefName = (jobId: string) => `.zevovozo-task-${jobId}.md`;

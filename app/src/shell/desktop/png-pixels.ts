@@ -4,7 +4,7 @@ import { inflateSync } from 'node:zlib';
 export interface Pixels {
   width: number;
   height: number;
-  /** Four bytes a pixel: alpha, red, green, blue. */
+  /** Four bytes for each pixel: alpha, red, green, blue. */
   argb: Buffer;
 }
 

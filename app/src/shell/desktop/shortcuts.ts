@@ -5,7 +5,7 @@ import { ask, type Display } from './x11.ts';
 
 const modifierBits = { Shift: 1, Control: 4, Alt: 8, Meta: 64 };
 const anyModifier = 1 | 4 | 8 | 64;
-// Caps Lock and Num Lock make different key combinations, so a shortcut is registered with and without them
+// X11 counts Caps Lock and Num Lock as part of a key combination, so a shortcut is registered with and without them
 const lockKeys = [0, 2, 16, 18];
 
 interface Grab {

@@ -48,7 +48,7 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
     const types = /^(\P{Cc}|Dead)$/u.test(key);
     // key code 229 means that an input method handles the key
     if (event.keyCode === 229 || (types && event.getModifierState('AltGraph'))) return true;
-    // on macOS Option types characters and Control edits
+    // on macOS the Option key types characters, and the Control key moves and edits
     if (isMac && !event.metaKey && (types || moves.test(key))) return true;
     if (altKey) return !event.ctrlKey && !shiftKey && /^(ArrowUp|ArrowDown|F4| )$/.test(key);
     if (!hasCommand(event))

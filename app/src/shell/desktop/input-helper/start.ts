@@ -236,6 +236,6 @@ for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal
 let last: Promise<unknown> = Promise.resolve();
 createInterface(process.stdin)
   .on('line', (line) => (last = last.then(() => answer(line))))
-  .on('close', () => void leave()); // the requests end when the app has ended
+  .on('close', () => void leave()); // the app's end closes this input
 process.stdout.on('error', () => void leave());
 say({ ready: true });
