@@ -13,7 +13,8 @@ import { answer } from './registry.ts';
 export function registerDesktopChannels() {
   answer('screen:capture', captureScreen);
   answer('app:has-tray', () => shell.desktop.tray.available());
-  answer('app:quit', () => void setImmediate(() => shell.app.quit())); // after the page has got its answer
+  // the app quits after the page has got its answer
+  answer('app:quit', () => void setImmediate(() => shell.app.quit()));
   answer('app:unsaved-work', noteUnsavedWork);
   answer('app:answer-ending', hearEnding);
   answer('platform:repeat', hearRepetition);

@@ -60,7 +60,8 @@ function goneWith(page: ShellPage): AbortSignal {
   const known = documents.get(page);
   if (known) return known.signal;
   const own = new AbortController();
-  setMaxListeners(0, own.signal); // no warning about many listeners: each running call has one
+  // Node would warn about many listeners, but each running call needs one
+  setMaxListeners(0, own.signal);
   documents.set(page, own);
   const stops = (['loading', 'gone'] as const).map((event) =>
     page.on(event, () => {

@@ -80,7 +80,9 @@ async function replace(temporary: string, place: string, kept: string | undefine
   });
 }
 
-/** Removes the file if it still has this digest. Otherwise the file stays, and this fails with `ChangedSince`. */
+/**
+ * Removes the file if it still has this digest. Otherwise the file stays, and `removeKnown` fails with `ChangedSince`.
+ */
 export async function removeKnown(place: string, digest: string) {
   await withFileBeside(place, async (temporary) => {
     await unlessMissing(rename(place, temporary));

@@ -83,7 +83,8 @@ export async function placeAsNew(temporary: string, place: string) {
     await link(temporary, place);
   } catch (failure) {
     if (!NO_HARD_LINKS.includes(errorCode(failure))) throw failure;
-    await (await open(place, 'wx')).close(); // fails if the name is taken
+    // `open` fails if the name is taken
+    await (await open(place, 'wx')).close();
     await rename(temporary, place).catch(async (problem: unknown) => {
       await rm(place, { force: true });
       throw problem;

@@ -32,7 +32,7 @@ export async function readBodyLimited(
     }
     return await joined(pieces, received);
   } catch (failure) {
-    // not awaited: a dead connection may never confirm that it was cancelled
+    // `cancel` isn't awaited, since a dead connection may never confirm the cancelling
     reader?.cancel().catch(() => {});
     throw failure;
   } finally {

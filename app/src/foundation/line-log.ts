@@ -27,7 +27,8 @@ export function openLineLog(file: string, largest: number) {
 
   async function write(line: string) {
     await mkdir(dirname(file), { recursive: true, mode: 0o700 });
-    await keepNewerHalf().catch(() => {}); // fails if there is no log yet; otherwise the log just stays long
+    // a failure is ignored: there is no log yet, or the log just stays long
+    await keepNewerHalf().catch(() => {});
     const log = await open(file, 'a+', 0o600);
     try {
       // if a crash has cut off the last line, the new record needs a line of its own

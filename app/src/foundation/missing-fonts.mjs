@@ -29,8 +29,8 @@ export async function missingFonts(languages = [...packages.keys()], system = pr
 }
 
 /**
- * The languages that this computer's fonts can write. Empty if fontconfig's `fc-list` is missing: such a system has
- * hardly any fonts.
+ * The languages that this computer's fonts can write. Empty if fontconfig's `fc-list` is missing: a system without this
+ * program has hardly any fonts.
  */
 async function coveredLanguages() {
   const { stdout } = await promisify(execFile)('fc-list', ['--format', '%{lang}|']).catch(() => ({

@@ -42,7 +42,7 @@ export async function holdersOf(files: Iterable<string>): Promise<Map<string, Ho
   const holders = await holdersAmong(wanted, openFilesOf);
   const isOwn = (file: string) => lstatSync(file, { throwIfNoEntry: false })?.uid === process.getuid?.();
   const others = [...wanted].filter((file) => !holders.has(file) && quietly(() => isOwn(file), false));
-  // first finds the files that any program may be writing, since reading the memory lists of all programs takes a
+  // the files that any program may be writing are found first, since reading the memory lists of all programs takes a
   // second
   const mapped = await openForWriting(others);
   return new Map([...holders, ...(await holdersAmong(mapped, mappedFilesOf))]);
@@ -248,8 +248,8 @@ export async function writtenSoFar(): Promise<WrittenSoFar> {
 }
 
 /**
- * A text that changes whenever the program writes. It contains the number of write calls besides the bytes, since the
- * bytes grow only when a new page of a file is touched. For other accounts' programs the system only tells how long
+ * A text that changes whenever the program writes. The text contains the number of write calls besides the bytes, since
+ * the bytes grow only when a new page of a file is touched. For other accounts' programs the system only tells how long
  * they have run.
  */
 const writtenBy = (pid: string) =>

@@ -91,8 +91,8 @@ export function ignoresCase(real: string): boolean {
 }
 
 /**
- * `path` relative to `folder`; empty unless `path` lies below `folder`. Both must be real paths, in which names are
- * spelled as on the disk.
+ * `path` relative to `folder`; empty unless `path` lies below `folder`. Both paths must be real ones, in which names
+ * are spelled as on the disk.
  */
 export function pathBelow(folder: string, path: string): string {
   const way = relative(folder, path);
@@ -171,7 +171,7 @@ function entryAt(path: string, name: string) {
   try {
     return lstatSync(path, { throwIfNoEntry: false });
   } catch (failure) {
-    // The path is too long for us, but the system may reach the place by links, and find another link there.
+    // the path is too long for Node, but the system may reach the place by links, and find another link there
     const tooDeep = errorCode(failure) === 'ENAMETOOLONG' && Buffer.byteLength(name) <= LONGEST_NAME;
     if (tooDeep) throw new Error(UNTRACEABLE, { cause: failure });
     return undefined;

@@ -18,7 +18,7 @@ export function visibilityTeller(page: ShellPage, isSeen: () => boolean): () => 
     if (seen === told) return;
     told = seen;
     const script = `${seen ? unmark : markHidden}; document.dispatchEvent(new Event('visibilitychange'))`;
-    // fails while no page is loaded; "document-ready" then tells the next page
+    // a failure is ignored: no page is loaded then, and "document-ready" will tell the next page
     void page.run(script).catch(() => {});
   }
   page.on('document-ready', () => {

@@ -115,7 +115,7 @@ function write() {
   writeSealed(store.file, store.secrets, { messages: [...all.values()] });
 }
 
-/** Forgets all messages at the sign-out. Those that weren't sent yet are no longer sent. */
+/** Forgets all messages at the sign-out. Messages that weren't sent yet are no longer sent. */
 export function forgetMessages() {
   all.clear();
   leaving.clear();

@@ -46,7 +46,7 @@ let page: ShellPage | undefined;
 let notSent = (_business: string, _why: Ended) => {};
 export const whenNotSent = (listener: typeof notSent) => void (notSent = listener);
 
-/** Forgets all messages at the sign-out. Those that weren't sent yet are no longer sent. */
+/** Forgets all messages at the sign-out. Messages that weren't sent yet are no longer sent. */
 export function forgetTeamMessages() {
   sendings.clear();
   turns = makeTurns();

@@ -147,7 +147,7 @@ function identityOf({ company_name, email_domain }: Fields): CompanyIdentity {
   return { companyName: textOrJson(company_name), emailDomain: textOrJson(email_domain) };
 }
 
-/** The rules for tools that need no approval. Those for all agents come first. */
+/** The rules for tools that need no approval. Rules for all agents come first. */
 export async function readAutoApprove(): Promise<AutoApproveRule[]> {
   const path = route`/api/agents/auto-approve-rules?lang=${loadConfig().ui_language || undefined}`;
   const { rules, agent_names, tool_labels } = await ask('GET', path);

@@ -19,7 +19,9 @@ export interface BuildIdentity {
 }
 
 interface Build {
-  /** The app's folder. It contains `build-info.json` in a packaged build, and the git repository in a checkout. */
+  /**
+   * The app's folder. The folder contains `build-info.json` in a packaged build, and the git repository in a checkout.
+   */
   appFolder: string;
   appVersion: string;
   /** The shell's version; "" until the shell is ready. */

@@ -1,6 +1,6 @@
 /**
- * Switches for optional capabilities of agents on this computer. They are read from the settings each time, so a change
- * counts at once.
+ * Switches for optional capabilities of agents on this computer. The switches are read from the settings each time, so
+ * a change counts at once.
  */
 import type { FeatureView } from '../shared/records/basics.ts';
 import { loadConfig, saveConfig } from './settings-record.ts';

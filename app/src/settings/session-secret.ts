@@ -1,4 +1,6 @@
-/** The secret of the platform session. It is stored encrypted by the operating system, or kept in memory only. */
+/**
+ * The secret of the platform session. The secret is stored encrypted by the operating system, or kept in memory only.
+ */
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { replaceFile } from '../foundation/json-file.ts';

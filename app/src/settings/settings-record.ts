@@ -59,7 +59,7 @@ export function openSettings(profileFolder: string) {
 /** The setting "Pop-ups". Check it before showing a pop-up. */
 export const popUpsWanted = () => loadConfig().approval_notifications !== false;
 
-/** Reads the settings. They aren't cached, so a change counts at once. */
+/** Reads the settings. The settings aren't cached, so a change counts at once. */
 export function loadConfig(): Settings {
   return asFields(readJson(file));
 }

@@ -60,8 +60,8 @@ export async function download(wanted: Download): Promise<string> {
 }
 
 /**
- * Makes the folder for the installer. It must belong to this user alone; otherwise somebody could replace the file
- * after the check.
+ * Makes the folder for the installer. The folder must belong to this user alone; otherwise somebody could replace the
+ * file after the check.
  */
 async function makePrivateFolder(dir: string) {
   await mkdir(dir, { recursive: true, mode: 0o700 });

@@ -95,7 +95,7 @@ export async function download(
   if (!isCompressed && declared && declared !== size)
     throw new Error('the server offers a different size than the signed one');
   try {
-    // without the answer's headers, since their content length may be that of a compressed answer
+    // the answer's headers are left out, since their content length may be that of a compressed answer
     return await readBodyLimited(new Response(body), size, {
       idleTimeoutMs: limits.timeoutMs,
       onProgress: (received) => onProgress(Math.min(received / size, 0.99)),

@@ -107,7 +107,8 @@ async function runCheck(asked: Omit<Check, 'stamp'>) {
     const { policy, latest, update } = await askForRelease(question, asked);
     const answered = { ...asked, stamp: new Date().toISOString() };
     store({ last_check_at: answered.stamp, required_min: policy.required ? policy.min_supported : '' });
-    // set at once: if an update is staged already, the window might not learn otherwise that it is required
+    // the policy is set at once: if an update is staged already, the window might not learn otherwise that it is
+    // required
     if (!isDeepStrictEqual({ ...updateView(), ...policy }, updateView())) set(policy);
     offered = update;
     if (update) await take(update, answered);

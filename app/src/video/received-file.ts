@@ -36,7 +36,7 @@ export async function receiveFile(answer: Response, target: string, receiving: R
     return received;
   } finally {
     clearTimeout(silence);
-    // not awaited: a dead connection may never confirm that it was cancelled
+    // `cancel` isn't awaited, since a dead connection may never confirm the cancelling
     reader?.cancel().catch(() => {});
     await file.close();
   }

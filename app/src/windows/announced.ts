@@ -2,8 +2,8 @@
 
 const seenApprovals = new Set<string>();
 /**
- * Requests and questions that a run has reported. They are kept by conversation, since a run's events don't contain the
- * ids that the watcher will see.
+ * Requests and questions that a run has reported. The items are kept by conversation, since a run's events don't
+ * contain the ids that the watcher will see.
  */
 const toldLive = new Set<string>();
 

@@ -24,7 +24,7 @@ export function beginHosting() {
   if (!window || approvalHostReady) return;
   approvalHostReady = true;
   const stops = [window.page.on('loading', lose), window.page.on('gone', lose), window.on('closed', lose)];
-  // delayed until the page has got its answer
+  // the card is shown after the page has got its answer
   setImmediate(() => {
     showWaitingCard();
     announceHostedCard();

@@ -45,7 +45,8 @@ function createLauncher(): ShellWindow {
   });
   keepToOwnPages(window.page);
   window.on('blurred', () => window.hide());
-  window.page.on('gone', () => window.destroy()); // destroyed, so that the next shortcut creates a new window
+  // the window is destroyed, so that the next shortcut creates a new one
+  window.page.on('gone', () => window.destroy());
   window.on('closed', () => (launcher = undefined));
   window.page.load(ownPageAddress('launcher'));
   return window;

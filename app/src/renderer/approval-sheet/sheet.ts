@@ -16,7 +16,7 @@ import { askForHeight } from './height.ts';
 
 let shown: { id: string; controls: AnswerControls; waits: ReturnType<typeof waitsLine> } | undefined;
 
-/** The same card isn't drawn again: the owner may be reading it. */
+/** Shows the waiting card. A card that is already shown isn't drawn again, since the owner may be reading it. */
 export function render({ item: card, waiting }: ApprovalState) {
   $('sheet').classList.toggle('hidden', !card);
   if (!card) return clear();

@@ -70,7 +70,8 @@ export async function askLine(question: LineQuestion): Promise<string | null> {
       }
       dialog.node.returnValue = 'yes';
       if (!send) return dialog.close();
-      dialog.node.close(); // not `dialog.close()`: the line is kept until it was sent
+      // doesn't call `dialog.close()`, since the line is kept until it was sent
+      dialog.node.close();
       if (await send(input.value)) dialog.kept?.end();
     },
     keeps: keeps && { ...keeps, fields: { line: input } },

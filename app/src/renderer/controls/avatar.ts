@@ -9,7 +9,7 @@ export function makeAvatar(agent: Agent | null, extraClass = ''): HTMLElement {
   const avatar = el('span', `avatar ${extraClass || avatarClassFor(agent?.id)}`, initialOf(agent?.name));
   avatar.ariaHidden = 'true';
   const { avatar_url: path, avatar_updated_at: version } = agent?.metadata ?? {};
-  // only a path: appended to the origin, any other text could name another host
+  // `path` must start with "/": appended to the origin, any other text could name another host
   if (path?.startsWith('/')) {
     showPicture(avatar, `${path}?v=${encodeURIComponent(version ?? '')}`).catch(reportError);
   }

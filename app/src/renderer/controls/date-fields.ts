@@ -29,7 +29,8 @@ export function startDateFields() {
     field.inert = true; // makes the browser skip the remaining parts of the field
     const end = () => (field.inert = false);
     field.addEventListener('blur', end, { once: true });
-    setTimeout(end); // no blur comes when there is nothing else to focus
+    // the timer is needed because no "blur" comes if nothing else can get the focus
+    setTimeout(end);
   });
   addEventListener('focusin', ({ target }) => {
     const hasGoneBack = goesBack;
@@ -62,7 +63,8 @@ function makeAnew(field: HTMLInputElement) {
   const { type } = field;
   const hasFocus = field === document.activeElement;
   isMakingAnew = true;
-  if (hasFocus) field.blur(); // otherwise the caret would stay in the part that was first in the old order
+  // without `blur` the caret would stay in the part that was first in the old order
+  if (hasFocus) field.blur();
   field.type = 'text';
   field.type = type;
   if (hasFocus) field.focus({ preventScroll: true });

@@ -107,7 +107,8 @@ export function menuButton(className: string, items: () => MenuItem[], label = (
 
 function makeMenu(items: MenuItem[], label?: string) {
   const menu = el('div', 'floating-menu');
-  // not "auto": the browser would close the menu as soon as the right mouse button is released
+  // "manual" instead of "auto", with which the browser would close the menu as soon as the right mouse button is
+  // released
   menu.popover = 'manual';
   menu.role = 'menu';
   menu.ariaLabel = label ?? null;

@@ -29,7 +29,7 @@ export function askName(
   });
   const focusedBefore = document.activeElement;
   const row = text.closest<HTMLElement>('button, [tabindex="0"]');
-  // otherwise selecting text with the mouse would drag the row
+  // dragging is switched off, since selecting text with the mouse would drag the row
   const dragged = text.closest<HTMLElement>('[draggable="true"]');
   if (dragged) dragged.draggable = false;
   const release = hold(field);

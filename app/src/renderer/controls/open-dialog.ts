@@ -120,8 +120,7 @@ export function guardLeave(node: HTMLDialogElement, mayClose?: DialogContent['ma
     const answered = sentFrom(node);
     if (!answered) {
       if (!(await (mayClose ? mayClose() : mayDropTyped(node)))) return;
-      // also ends copies without visible changes: otherwise their old text would come back when somebody changes the
-      // record
+      // copies without visible changes are ended too: their old text would come back when somebody changes the record
       for (const copy of copiesKeptIn(node)) copy.end();
       node.close();
     } else if (await mayLeaveSent(AbortSignal.any([answered, closing.signal]))) {
@@ -144,7 +143,8 @@ export function guardLeave(node: HTMLDialogElement, mayClose?: DialogContent['ma
   node.addEventListener('click', hearCancel, true);
   node.addEventListener('keydown', (event) => {
     if (event.key !== 'Escape' || event.defaultPrevented) return;
-    event.preventDefault(); // otherwise the browser would close the dialog at once
+    // the browser must not close the dialog at once
+    event.preventDefault();
     void leave();
   });
   // the browser sends "cancel" for a click outside the dialog

@@ -10,7 +10,7 @@ export function panelSection(heading: Words, hint?: Words): HTMLElement {
 }
 
 export interface PanelRow {
-  /** The row's element. It can take the focus of a removed button, but isn't reached by Tab. */
+  /** The row's element. The element can take the focus of a removed button, but isn't reached by Tab. */
   row: HTMLElement;
   /** Holds a `.panel-row-title` and `.panel-row-line`s; `oneWrite` adds its explanation here. */
   text: HTMLElement;

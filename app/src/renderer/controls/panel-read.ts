@@ -28,8 +28,8 @@ export interface PanelRead {
    */
   read(): Promise<void>;
   /**
-   * Reads after the request has changed, for example by a filter. The old content doesn't fit it, so it is hidden at
-   * once.
+   * Reads after the request has changed, for example by a filter. The old content doesn't fit the new request, so the
+   * content is hidden at once.
    */
   readAnew(): Promise<void>;
 }

@@ -8,7 +8,7 @@ export function hold(element: Element): () => void {
   const one = { element };
   holds.add(one);
   return () => {
-    // delayed: the menu entry just chosen may open a name field in the same row
+    // redrawing waits a moment, since the chosen menu entry may open a name field in the same row
     if (holds.delete(one)) queueMicrotask(catchUp);
   };
 }

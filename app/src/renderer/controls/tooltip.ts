@@ -33,7 +33,7 @@ export function startTooltip() {
     // hides the tooltip after a click too: only a focus by the keyboard shows it again
     const byKeyboard = (event.target as Element).matches(':focus-visible');
     hideTooltip();
-    // delayed: a closing popover returns the focus at a moment when no other popover can open
+    // the tooltip waits: a closing popover returns the focus at a moment when no other popover can open
     if (byKeyboard)
       setTimeout(() => event.target === document.activeElement && showTooltip(tipped(event.target)));
   });

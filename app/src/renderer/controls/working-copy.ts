@@ -47,8 +47,8 @@ export interface Draft {
 interface Held extends Draft {
   isSending?: boolean;
   /**
-   * The values last sent. If the answer was lost, the platform may have stored these values. They then don't count as
-   * somebody else's change.
+   * The values last sent. If the answer was lost, the platform may have stored these values. Stored values then don't
+   * count as somebody else's change.
    */
   sent?: Fields;
 }
@@ -235,7 +235,7 @@ export function openCopy<Value extends object>(
         Object.assign(own, { isSending: false, sent });
         store(place);
         turned.tell();
-        // delayed, so that the caller can end the copy first
+        // the check waits a moment, so that the caller can end the copy first
         setTimeout(() => changedIn(own).length && draftsAt(id).includes(own) && returned.tell(id));
       }
     },

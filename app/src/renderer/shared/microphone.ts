@@ -53,7 +53,8 @@ export async function openMicrophone(sound: MediaTrackConstraints | true = true)
       isReleased = true;
       for (const track of stream.getTracks()) track.stop();
       meter?.end();
-      void capturing?.close().catch(() => {}); // fails if the context is closed already
+      // a failure is ignored: the context is closed already
+      void capturing?.close().catch(() => {});
     },
   };
 }

@@ -10,8 +10,8 @@ const EACH_COUNTS = '[data-each-click]';
 const told = listeners<HTMLElement | undefined>();
 
 /**
- * Adds a listener that is called before a button, link or tab reacts. It is also called, without a control, for Enter,
- * which may send typed text.
+ * Adds a listener that is called before a button, link or tab reacts. The listener is also called, without a control,
+ * for Enter, which may send typed text.
  */
 export const onPress = told.add;
 
@@ -42,7 +42,7 @@ export function startClickGuard() {
   window.addEventListener(
     'mousedown',
     (press) => {
-      // otherwise the second half of a double click would select a word of a dialog that the first half has opened
+      // prevents that the second half of a double click selects a word of a dialog that the first half has opened
       if (press.detail > 1 && target(press) instanceof HTMLDialogElement) press.preventDefault();
     },
     options,

@@ -47,7 +47,7 @@ export function steadyRows(place: HTMLElement, drawList: () => void): SteadyRows
     const { signal } = release;
     const letGo = () => {
       release.abort();
-      // delayed until the click was handled
+      // the rows are released after the click was handled
       setTimeout(() => {
         isPressing = false;
         if (isDue) draw();

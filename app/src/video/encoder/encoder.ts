@@ -121,7 +121,7 @@ function beginInstallation({ system, ...setup }: EncoderSetup, pinned: PinnedBui
         signal.removeEventListener('abort', leave);
         listeners.delete(hear);
         if (--waiting === 0) given.abort();
-        // waits until the installation's files are deleted
+        // a caller that cancels waits until the installation's files are deleted
         if (signal.aborted && waiting === 0) await done.catch(() => {});
       }
     },

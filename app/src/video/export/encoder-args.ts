@@ -35,7 +35,8 @@ export const footageColours = ({ color_space, height }: MediaFile) =>
  */
 export function graded(grade: VideoGrade): string {
   const filters = gradeChain(grade).replace(/(colorbalance.*),unsharp/, `$1,${toVideoColours},unsharp`);
-  return chain(said, filters, toVideoColours, 'format=yuv420p'); // labelled again, because a zoom removes the label
+  // the colours are labelled again, because a zoom removes the label
+  return chain(said, filters, toVideoColours, 'format=yuv420p');
 }
 
 /** The grade of a scene or overlay. Without its own grade, that of the plan. */

@@ -148,7 +148,7 @@ export async function footageClip(
   for (const [index, piece] of pieces.entries()) {
     const part = join(dir, `seg-${context.seq++}.mov`);
     const graph = await graphArgs(footageGraph(scene, info, piece, look, frame), dir, ff);
-    // reads a little more than needed, since the last frame may begin late
+    // a little more than needed is read, since the last frame may begin late
     const seek = ['-ss', String(piece.from), '-t', String(round3(piece.length + 0.1 * speed))];
     const args = ['-y', ...seek, ...asPlainMedia, '-i', file, ...silentInput, ...graph];
     await run(ff.ffmpeg, [...args, ...clipOutput(context, part)], {

@@ -193,7 +193,7 @@ export class PlanError extends Error {
   readonly code = 'invalid_plan';
 }
 
-/** The frame's size for any aspect ratio. Both sides are even, as the encoder requires. */
+/** The frame's size for any aspect ratio. Width and height are even, as the encoder requires. */
 export function sizeFor(aspect: string, quality: string = '1080p'): { width: number; height: number } {
   const [across = 0, down = 0] = aspect.split(':').map(Number);
   if (!across || !down) throw new PlanError(`unknown aspect ${aspect}`);
