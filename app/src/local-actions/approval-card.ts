@@ -53,7 +53,7 @@ function leadsElsewhere({ request, judgedPlace }: Asked): boolean {
 
 /**
  * Shows the card and waits for the owner's answer. The card also ends at the action's deadline, when the run that asked
- * is stopped, and as soon as the owner's rules decide `request` without asking: its answer is then "outdated".
+ * is stopped, and once the owner's rules decide `request`: the answer is then "outdated".
  */
 export async function askOwner(
   card: ApprovalView,
@@ -78,9 +78,8 @@ export async function askOwner(
 }
 
 /**
- * Saves a lasting grant or refusal exactly as the card showed it. If the folder were looked up again, a link that was
- * changed meanwhile could lead to another folder. Returns the activity log's words for the choice; empty if the policy
- * doesn't change.
+ * Saves a lasting grant or refusal exactly as the card showed it: looked up again, a changed link could lead to another
+ * folder. Returns the activity log's words for the choice; empty if the policy doesn't change.
  */
 export function applyAnswer(answer: OwnerAnswer, card: ApprovalView, request: PolicyRequest): string {
   if (answer.choice === 'deny')

@@ -50,22 +50,13 @@ export type SheetEvent =
   | { type: 'count'; count: number; head: HeadInfo | null; askers: LocalWaiting['askers'] };
 
 export interface CardOptions {
-  /**
-   * When the card expires, in milliseconds since 1970 by the platform's clock. The platform sets this time with the
-   * request.
-   */
+  /** When the card expires, in milliseconds since 1970 by the platform's clock. */
   expiresAt?: number;
   /** Aborting this signal withdraws the card. */
   signal?: AbortSignal;
-  /**
-   * The subjects of running actions that must end before the card's action can begin. The card shows them; `tellWaits`
-   * updates the card.
-   */
+  /** The subjects of running actions that this one has to wait for. The card shows them; `tellWaits` updates it. */
   waitsFor?(): string[];
-  /**
-   * Builds the card again before it is shown, if it waited behind other cards. Rejects if the owner needn't be asked
-   * any more.
-   */
+  /** Builds the card again if it waited behind others. Rejects if the owner needn't be asked any more. */
   renew?(): Promise<ApprovalView>;
 }
 
@@ -83,10 +74,7 @@ interface Entry extends Pick<CardOptions, 'waitsFor' | 'renew'> {
   resolve(answer: ApprovalAnswer): void;
 }
 
-/**
- * A card's deadline is checked this often: timers stop while the computer sleeps, and the platform's clock may be
- * corrected.
- */
+/** A card's deadline is checked this often: timers stop in sleep, and the platform's clock may be corrected. */
 const LOOK_AGAIN_MS = 15_000;
 const mostBypassHours = 24;
 const LONG_TEXTS: LongText[] = ['subject', 'detail'];
@@ -122,10 +110,7 @@ export function ask(
   });
 }
 
-/**
- * Takes an answer from a page. The answer counts only if the page shows the cards and if the answer is about the first
- * card.
- */
+/** Takes an answer from a page, if that page shows the cards and the answer is about the first one. */
 export function answerCard(sender: ShellPage, id: string, answer: unknown): AnswerReceipt {
   const [head] = queue;
   const showsCards = corner?.isSender(sender) || (hosted() && host?.isSender(sender));
@@ -212,8 +197,8 @@ export function connectSheet(to: { host: CardHost; corner: CardCorner; attention
 }
 
 /**
- * Call when the main window has become able or unable to show cards. The shown card moves to the other window; the
- * delay before its buttons work doesn't begin again.
+ * Call when the main window has become able or unable to show cards. The card moves to the other window; the delay
+ * before its buttons work doesn't begin again.
  */
 export function showWaitingCard() {
   if (queue.length) showHead();
@@ -241,10 +226,7 @@ function showHead() {
   pushState();
 }
 
-/**
- * Builds the first card again: the answer to the previous card may have settled this card's question or changed its
- * files.
- */
+/** Builds the first card again: the answer to the last one may have settled it or changed its files. */
 async function renewed(entry: Entry) {
   if (entry.isRenewing) return;
   entry.isRenewing = true;
@@ -337,7 +319,7 @@ function tell(event: SheetEvent) {
 }
 
 /**
- * Runs a step that uses a window or a listener. A failure is only logged, so that the asking action isn't left waiting.
+ * Runs a step that uses a window or a listener. A failure is only logged: the asking action must not be left waiting.
  */
 function attempt(step: () => void): boolean {
   try {

@@ -1,8 +1,8 @@
 /**
  * Handles one action from its claim to its report. `outbox-loop.ts` delivers the actions, and `permissions/decision.ts`
- * judges them. An action's card shows at once; only its effect waits for its turn (`resource-locks.ts`). The order is:
- * journal, restore point, effect, report, activity log. After each wait the request is judged again: a new rule settles
- * all waiting actions, and the owner is asked again about a command if a file that it names has changed.
+ * judges them. The card shows at once; only the effect waits for its turn (`resource-locks.ts`). The order is: journal,
+ * restore point, effect, report, activity log. After each wait the request is judged again: a new rule settles all
+ * waiting actions, and the owner is asked again about a command if a file that it names has changed.
  */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { inTime } from '../foundation/in-time.ts';
@@ -53,10 +53,7 @@ import { stillWanted, wasStopped } from './still-wanted.ts';
 
 /** After a longer wait, the platform is asked again whether the action is still wanted. */
 const MOMENT_MS = 1000;
-/**
- * How long a card waits for earlier edits. An edit takes longer only if a restore point of a new folder is taken before
- * it.
- */
+/** How long a card waits for earlier edits. Longer ones are only those that need a restore point of a new folder. */
 const EDITED_WITHIN_MS = 10_000;
 
 /** Functions of `owner-files/` that an action needs; `main.ts` provides them. */
@@ -66,18 +63,15 @@ export interface OwnerFiles {
   /** Why the conversation may not do what it asks for, whatever the policy says; undefined if it may. */
   refusal?(origin: ActionOrigin, request: PolicyRequest): string | undefined;
   /**
-   * Takes a restore point of the work folder that holds `folder`. The effect waits for the restore point, and also runs
-   * if none could be taken. The returned function is called after the effect.
+   * Takes a restore point of the work folder that holds `folder`. The effect waits for it, and also runs if none could
+   * be taken. The returned function is called after the effect.
    */
   restorePoint?(
     folder: string,
     origin: ActionOrigin,
     request: PolicyRequest,
   ): Promise<(() => unknown) | undefined | void>;
-  /**
-   * Files that the restore point can't hold. A command's card lists them, since nobody knows which files the command
-   * will touch.
-   */
+  /** Files that the restore point can't hold. A command's card lists them, since it may touch any of them. */
   uncovered?(folder: string, origin: ActionOrigin, request: PolicyRequest): Promise<Uncovered | undefined>;
   /** Writes the activity log's row. */
   record?(row: ActionRow): unknown;
@@ -138,8 +132,8 @@ const conversationOf = ({ conversation_id, agent_id }: Partial<OutboxAction>) =>
   conversation_id || agent_id || '';
 
 /**
- * Claims an action. A refused claim leaves no trace, since the platform lists the action again if needed. A claim
- * without an answer may have succeeded: the journal keeps the action, and `outbox-loop.ts` claims it again.
+ * Claims an action. A refused claim leaves no trace, since the platform lists the action again. One without an answer
+ * may have succeeded: the journal keeps the action, and `outbox-loop.ts` claims it again.
  */
 async function claimAction(
   listed: OutboxAction | Reclaimed,
@@ -167,8 +161,8 @@ async function claimAction(
 }
 
 /**
- * Sends the claim to the platform; undefined if no answer came. A stop doesn't abort this request: the claim might
- * succeed unseen, and the agent would wait for a report that never comes.
+ * Sends the claim; undefined if no answer came. A stop doesn't abort it: the claim might succeed unseen, and the agent
+ * would wait for a report that never comes.
  */
 async function askForClaim(id: string, device_id: string): Promise<ClaimAnswer | undefined> {
   try {
@@ -226,17 +220,16 @@ async function judgeAndRun(claim: Claim): Promise<Outcome> {
 }
 
 /**
- * Waits until earlier edits of the same conversation are done. Otherwise these edits would soon change the files that
- * the card shows, and the owner would be asked again.
+ * Waits for earlier edits of the same conversation: they would change the files that the card shows, and the owner
+ * would be asked again.
  */
 async function earlierEdits({ editOrder }: Claim, { dependsOn }: KindRow) {
   if (dependsOn) await inTime(EDITED_WITHIN_MS, Promise.all(editOrder.earlierIdle()));
 }
 
 /**
- * Runs the work when earlier actions of the same conversation have released the resources in `keys`, and while no other
- * action uses them. The resources are locked only after the owner's answer, so that no action has to wait for an answer
- * about another action.
+ * Runs the work when earlier actions of the conversation have released the resources in `keys`, and no other action
+ * uses them. They are locked after the owner's answer, so that no action waits for an answer about another.
  */
 async function inTurn<Result>(claim: Claim, work: (hasWaited: boolean) => Promise<Result>) {
   const { action, signal, keys, place, trail } = claim;
@@ -279,9 +272,8 @@ function mayRun(claim: Claim, { asked, isOwners }: Pick<Permission, 'asked' | 'i
 }
 
 /**
- * Whether a file that the request names has changed since the owner was asked: another action of the agent may have
- * rewritten the file. A change that can't be shown counts only once; otherwise the owner would be asked for ever about
- * a database in use.
+ * Whether a file that the request names has changed since the owner was asked. A change that can't be shown counts only
+ * once, or the owner would be asked for ever about a database in use.
  */
 async function hasChanged(claim: Claim, row: KindRow, { asked, seen }: Pick<Permission, 'asked' | 'seen'>) {
   if (!seen) return false;
@@ -292,10 +284,7 @@ async function hasChanged(claim: Claim, row: KindRow, { asked, seen }: Pick<Perm
   return isNews;
 }
 
-/**
- * Takes a restore point and runs the effect. Undefined if the rules or a file changed while the restore point was
- * taken.
- */
+/** Takes a restore point and runs the effect. Undefined if the rules or a file changed meanwhile. */
 async function runAllowed(claim: Claim, row: KindRow, permission: Permission): Promise<Outcome | undefined> {
   const { action, signal } = claim;
   const { asked, unprotected } = permission;
@@ -355,10 +344,7 @@ function judge(claim: Claim, asked: Asked): PolicyVerdict {
   return verdict;
 }
 
-/**
- * Returns a permission, or the outcome if the action ends without a permission. Undefined if the request has to be
- * judged again.
- */
+/** Returns a permission, or the outcome if there is none. Undefined if the request has to be judged again. */
 async function getPermission(
   claim: Claim,
   row: KindRow,
@@ -491,9 +477,7 @@ function failed({ signal, hasStarted = false }: Claim, failure: unknown): Outcom
   return { status: 'cancelled', result: { code, may_have_partial_effects: hasStarted }, error };
 }
 
-/**
- * Reports and logs the outcome. Each step runs even if one before it fails: a full disk must not hide what happened.
- */
+/** Reports and logs the outcome. Each step runs even if one fails: a full disk must not hide what happened. */
 async function finish(claim: Claim, outcome: Outcome) {
   const { action, ownerFiles, video } = claim;
   const { id, kind, agent_name, run_id, conversation_id } = action;

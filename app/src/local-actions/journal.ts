@@ -55,10 +55,7 @@ export const outcomeUnknown: Outcome = {
     'outcome_unknown: the desktop app restarted while this was executing; the effect was not verified, check before retrying',
 };
 
-/**
- * The outcome of an action whose claim had no answer: the platform may have given the action to this computer, and then
- * won't list it again.
- */
+/** The outcome of an action whose claim had no answer. If the platform gave it to us, it won't list it again. */
 const neverBegun: Outcome = {
   status: 'cancelled',
   result: { code: 'not_started' },
@@ -115,17 +112,14 @@ export function unansweredClaims(): JournalEntry[] {
 }
 
 /**
- * Reports that an action wasn't started, so that the agent needn't wait for the action's deadline. Without a claim
- * token the platform accepts this report only if it gave the action to this computer.
+ * Reports that an action wasn't started, so that the agent needn't wait for its deadline. Without a claim token the
+ * platform accepts this only if it gave the action to this computer.
  */
 export function reportNeverBegun(id: string, claim_token: string) {
   change((journal) => update(journal, id, () => ({ state: 'result_pending', claim_token, ...neverBegun })));
 }
 
-/**
- * Call before the effect. Throws if the claim is missing from the journal: after a crash the platform would never hear
- * of the effect.
- */
+/** Call before the effect. Throws if the journal lacks the claim: after a crash the platform would never hear of it. */
 export function markExecuting(id: string) {
   change((journal) => {
     if (!journal.actions.has(id)) throw new Error('the journal no longer holds this action');
@@ -137,10 +131,7 @@ export function markResultPending(id: string, { status, result, error }: Outcome
   change((journal) => update(journal, id, () => ({ state: 'result_pending', status, result, error })));
 }
 
-/**
- * Call when the platform has confirmed an action's end. The action's id is kept, in case the platform sends the action
- * again.
- */
+/** Call when the platform has confirmed an action's end. Its id is kept, in case the action is sent again. */
 export function markAcknowledged(id: string) {
   change(({ actions, finished }) => {
     const status = actions.get(id)?.status;
@@ -187,10 +178,7 @@ export async function sendReport(
   );
 }
 
-/**
- * Sends the signed-in owner's waiting reports one by one. `except`: the ids of actions that send their reports
- * themselves.
- */
+/** Sends the signed-in owner's waiting reports one by one, without the actions in `except`, which send their own. */
 export async function flushResults(signal: AbortSignal, except: string[] = []): Promise<Flushed> {
   const flushed: Flushed = { acknowledged: [], kept: [] };
   for (const entry of entries('result_pending')) {

@@ -1,7 +1,4 @@
-/**
- * What one kind of action does in its own way. Each kind's row stands in the file of its executor; `kinds.ts` lists all
- * rows.
- */
+/** What one kind of action does in its own way. Each row stands in its executor's file; `kinds.ts` lists all. */
 import { resolve } from 'node:path';
 import { withHome } from '../foundation/home-word.ts';
 import { serverOf, usualPath } from '../foundation/network-path.ts';
@@ -27,9 +24,7 @@ export interface KindRow {
   ): Soon<Omit<PolicyRequest, 'kind' | 'agent_id' | 'agent_name' | 'place'>>;
   /** What the action touches, in full and without translated words. By default the request's path. */
   subject?(asked: Asked): string;
-  /**
-   * Further details for the card. Called only if the owner is asked. A new note begins in `shared/approval-notes.ts`.
-   */
+  /** Further details for the card, if the owner is asked. A new note begins in `shared/approval-notes.ts`. */
   card?(
     asked: Asked,
   ): Soon<Pick<ApprovalView, 'detail' | 'change' | 'starts' | 'note_keys' | 'protected_run' | 'run'>>;
@@ -94,10 +89,7 @@ export const LONGEST_WAIT_SECONDS = 280;
 /** The most characters that an executor returns in one field. */
 export const MAX_TEXT_RESULT = 100_000;
 
-/**
- * Makes a payload's path absolute; undefined when the agent named none. "~" means the home folder, not a new folder of
- * that name.
- */
+/** Makes a payload's path absolute; undefined when the agent named none. "~" means the home folder. */
 export function absolutePath(named: unknown): string | undefined {
   const path = textOrJson(named);
   return path ? resolve(usualPath(withHome(path))) : undefined;
@@ -108,21 +100,15 @@ export const namedPlace = ({ path, cwd }: PolicyRequest) => path ?? cwd ?? '';
 
 /**
  * Whether a place is the one that was judged. A path on another computer isn't resolved before the owner has agreed, so
- * it may have been written in another letter case.
+ * its letter case may differ.
  */
 const isSamePlace = (place: string, judged: string) =>
   place === judged || (serverOf(place) !== '' && writtenForm(place) === writtenForm(judged));
 
-/**
- * The folder in which a program changes files: its working folder, or else the first place that the owner picked for
- * the conversation.
- */
+/** Where a program changes files: its working folder, or else the first place picked for the conversation. */
 export const programFolder = ({ request: { cwd, place } }: Asked) => cwd || place?.[0];
 
-/**
- * Returns the real path that was judged, and throws if the path now leads somewhere else. Call just before the effect,
- * because a link may have changed while the card waited.
- */
+/** Returns the real path that was judged. Call just before the effect: throws if a link has changed meanwhile. */
 export function placeToOpen({ request, judgedPlace }: Asked): string {
   const path = namedPlace(request);
   if (!path) throw new Error('path is required');

@@ -1,6 +1,4 @@
-/**
- * Asks the platform for new actions, one long poll after the other. After a failure the loop waits, then polls again.
- */
+/** Asks the platform for new actions, one long poll after the other. After a failure the loop waits first. */
 import { setMaxListeners } from 'node:events';
 import { setTimeout as pause } from 'node:timers/promises';
 import { asList } from '../foundation/outside-values.ts';
@@ -14,10 +12,7 @@ import { entries, flushResults, reconcileOnBoot, unansweredClaims } from './jour
 import { readAction, type Handling, type OutboxAction, type Reclaimed } from './outbox-action.ts';
 import { currentState, noteFacts, setPhase } from './service-state.ts';
 
-/**
- * `register` adds this computer to the platform's devices; `announce` tells the platform that a registered one is
- * running. Neither call rejects.
- */
+/** `register` adds this computer to the platform's devices; `announce` says that it is running. Neither rejects. */
 export interface DeviceCalls {
   register(options?: { signal?: AbortSignal }): Promise<{ id: string } | null>;
   announce(options: { signal: AbortSignal }): Promise<{ id: string } | 'gone' | 'unanswered'>;
@@ -227,10 +222,7 @@ function revoke(reason: string) {
   raise('device:revoked', { device_id, reason });
 }
 
-/**
- * The wait after failed polls: about 2, 4, 8, 16 and then 30 seconds, spread so that not every computer comes back at
- * the same moment.
- */
+/** The wait after failed polls: about 2, 4, 8, 16, then 30 seconds, spread so that computers don't all come at once. */
 function backOff(failures: number): number {
   return Math.min(30_000, 1000 * 2 ** failures) + Math.floor(Math.random() * 500);
 }

@@ -1,6 +1,4 @@
-/**
- * Locks for resources that only one action at a time can use. Actions that need different resources run side by side.
- */
+/** Locks for resources that only one action at a time can use. Other actions run side by side. */
 import { resolve } from 'node:path';
 import { makeTurns } from '../foundation/turns.ts';
 
@@ -24,10 +22,7 @@ export interface PlaceInLine {
   leave(): void;
 }
 
-/**
- * Adds an action to the queue of its conversation. The queue keeps the actions in order, also while the owner is asked
- * about one of them.
- */
+/** Adds an action to its conversation's queue, which keeps the order while the owner is asked about one. */
 export function joinLine(conversation: string, keys: ResourceKey[]): PlaceInLine {
   const names = keys.map((key) => `${conversation} ${key}`);
   let leave = () => {};
@@ -65,8 +60,8 @@ export function trackEdits(conversation: string, isEdit: boolean) {
   }
   return {
     /**
-     * Promises that resolve when the earlier edits have ended or wait for the owner. Call this again after each wait:
-     * an edit that continues after the owner's answer has a new promise.
+     * Resolve when the earlier edits have ended or wait for the owner. Call it again after each wait: an edit that
+     * continues after the answer has a new promise.
      */
     earlierIdle: () => earlier.map(({ idle }) => idle),
     pause: () => endWork(),
@@ -84,10 +79,7 @@ export function fileKey(path: string): ResourceKey {
   return `fs:${named ? resolve(named).toLowerCase() : '(unnamed)'}`;
 }
 
-/**
- * `computer`: the mouse and keyboard, which one control session at a time can use. Other sessions are refused instead
- * of waiting.
- */
+/** `computer`: mouse and keyboard, for one control session at a time. Others are refused and don't wait. */
 type SingleResource = 'computer';
 
 const owners = new Map<SingleResource, string>();

@@ -7,10 +7,7 @@ import { wasStopped, watch } from './still-wanted.ts';
 const lasting = new WeakMap<OutboxAction, Promise<unknown>>();
 const children = new Set<{ stop(reason: string): void; actionId?: string }>();
 
-/**
- * Adds a process to the list. `stop` must end the process with all its children. Call the returned function when the
- * process has ended.
- */
+/** Adds a process to the list. `stop` must end it with all its children. The returned function removes it. */
 export function trackChild(stop: (reason: string) => void, actionId?: string): () => void {
   const child = { stop, actionId };
   children.add(child);
@@ -35,10 +32,7 @@ export function stopChildOf(actionId: string, reason = 'the owner stopped this c
   return Boolean(child);
 }
 
-/**
- * Runs `work`. If the run that asked for the action is stopped meanwhile, the process that the action waits for is
- * ended.
- */
+/** Runs `work`, and ends the process it waits for if the run that asked for the action is stopped. */
 export async function endingWithRun<Result>(
   action: OutboxAction,
   work: (runEnded: AbortSignal) => Promise<Result>,
@@ -52,9 +46,7 @@ export async function endingWithRun<Result>(
   return work(signal).finally(stop);
 }
 
-/**
- * Waits for the end of a process tree. `stopReason` is set if the action service or the owner stopped the processes.
- */
+/** Waits for the end of a process tree. `stopReason` is set if the action service or the owner stopped it. */
 export async function endOf(
   tree: ProcessTree,
   actionId?: string,

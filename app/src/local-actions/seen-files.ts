@@ -1,7 +1,4 @@
-/**
- * Remembers the state of the files that a request names when the owner is asked, and finds out which files have changed
- * since.
- */
+/** Remembers the files that a request names when the owner is asked, and finds out which have changed since. */
 import { stat } from 'node:fs/promises';
 import { sha256 } from '../foundation/file-digest.ts';
 import { diffLines } from '../foundation/line-difference.ts';
@@ -30,8 +27,8 @@ export const seenFilesAt = (paths: readonly string[]): Promise<SeenFile[]> =>
   );
 
 /**
- * Lists the files that have changed since `before`. `places`: the files that the request names now. A file saved again
- * with the same text doesn't count.
+ * Lists the files that have changed since `before`, not those saved with the same text. `places`: the files that the
+ * request names now.
  */
 export async function changesSince(
   before: readonly SeenFile[],

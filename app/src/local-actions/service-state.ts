@@ -1,6 +1,4 @@
-/**
- * The state of the action service. The state outlives the service's stop, so that the last failure can still be read.
- */
+/** The state of the action service. It outlives the service's stop, so that the last failure can still be read. */
 import type { ActionPhase, ActionServiceState } from '../shared/records/action.ts';
 import { raise } from './action-events.ts';
 

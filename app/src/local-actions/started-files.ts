@@ -1,6 +1,6 @@
 /**
  * Finds the files that will be run by this app, by its AI programs or at the start of a shell. An agent that changes
- * such a file also changes what runs next.
+ * them changes what runs next.
  */
 import { existsSync, readdirSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
@@ -22,7 +22,7 @@ const PROGRAM_MARKS = ['package.json', 'pyproject.toml', 'requirements.txt', 'go
 const RUN_OTHERS = [MULTIPLEXERS, SHELLS, INTERPRETERS, WRAPPERS];
 /**
  * Matches words after which a package, program or module is named. With `uv` and `python`, an option's value may come
- * before that name.
+ * first.
  */
 const RUNS_NEXT =
   /(^| )((npx|uvx|bunx|pipx|npm exec|(pnpm|yarn) dlx|bun x)( -\S+)*|uv (.* )?run|py(thon)? (.* )?-\w*m)$/;
@@ -37,10 +37,7 @@ const GIT_FILES = ['.gitconfig', '.config/git/config'];
 /** Finds paths in git's settings: of further files with settings, and of the folder with hooks. */
 const GIT_INCLUDE = /^[ \t]*(?:\[.*?\][ \t]*)?(?:hooks)?path[ \t]*=[ \t]*"?([^\s"#;][^"#;\r\n]*)/gim;
 
-/**
- * Whether the file belongs to an MCP server, an AI program, this app's own source folder, or what each shell runs when
- * it starts.
- */
+/** Whether the file belongs to an MCP server, an AI program, this app's source, or the start of a shell. */
 export async function isStarted(path: string): Promise<boolean> {
   const servers = [...(await mcpServers()).values()];
   const lines = [

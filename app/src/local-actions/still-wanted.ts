@@ -1,7 +1,4 @@
-/**
- * Asks whether an agent's run still waits for an action. Only the owner's Stop and a clear "no" from the platform end
- * an action.
- */
+/** Asks whether an agent's run still waits for an action. Only the owner's Stop and a clear "no" end it. */
 import { setTimeout as pause } from 'node:timers/promises';
 import { news } from '../foundation/event-hub.ts';
 import { api, type PlatformError } from '../platform/client.ts';
@@ -10,10 +7,7 @@ import { actionRoute, type OutboxAction } from './outbox-action.ts';
 const POLL_MS = 4000;
 const QUESTION_LIMIT = 8000;
 
-/**
- * Runs that the owner stopped here. The platform takes a moment to end such a run, and calls the run's actions wanted
- * until then.
- */
+/** Runs that the owner stopped here. For a moment, the platform still calls their actions wanted. */
 const stoppedRuns = new Set<string>();
 const stops = news<[]>();
 
@@ -33,10 +27,7 @@ export async function stillWanted(action: OutboxAction, signal?: AbortSignal): P
   return !wasStopped(action) && (await ask(action, signal)) !== 'withdrawn';
 }
 
-/**
- * Asks the platform repeatedly whether the action is still wanted, until `stop()`. If the action isn't wanted, `signal`
- * is aborted.
- */
+/** Asks the platform repeatedly, until `stop()`, whether the action is still wanted. If not, aborts `signal`. */
 export function watch(action: OutboxAction, { pollMs = POLL_MS } = {}) {
   const withdrawn = new AbortController();
   const stopped = new AbortController();

@@ -6,19 +6,13 @@ import { endOf } from '../running-children.ts';
 const onWindows = process.platform === 'win32';
 const QUICK_OUTPUT_BYTES = 1024 * 1024;
 
-/**
- * The program's path; empty if there is none. On Windows, command files (.cmd, .bat) count too, because package
- * managers install programs as such files.
- */
+/** The program's path; empty if there is none. Windows installs some programs as command files (.cmd, .bat). */
 export function onPath(name: string, env = process.env): string {
   const endings = onWindows ? ['.exe', '.cmd', '.bat', ''] : [''];
   return findProgram(name, env.PATH || env.Path || '', endings) ?? '';
 }
 
-/**
- * The environment for a started program, without variables that would make the program believe that it runs inside
- * another session of itself.
- */
+/** The environment for a started program, without what makes it believe that it runs inside another of itself. */
 export function childEnv(extra: Record<string, string> = {}): NodeJS.ProcessEnv {
   const inherited = Object.entries(process.env).filter(
     ([name]) => !/^(CLAUDECODE$|CLAUDE_CODE_|CLAUDE_AGENT_SDK_)/.test(name),
@@ -31,10 +25,7 @@ export function spawnProgram(file: string, args: string[], options: TreeOptions)
   return startCommandLine(interpreterLine([file, ...args]), options);
 }
 
-/**
- * Quotes words for the Windows command interpreter, so that no word can end the quotes, expand a variable or start a
- * command.
- */
+/** Quotes words for the Windows command interpreter: none can end the quotes, expand a variable or start a command. */
 export function interpreterLine(words: string[]): string {
   const quoted = (word: string) =>
     word

@@ -1,6 +1,6 @@
 /**
- * Connects a job of an AI program with the conversation that asked for it. One file holds the conversation's text; each
- * line that the program adds to another file is posted to the conversation.
+ * Connects a job of an AI program with the conversation that asked for it. One file holds the conversation's text;
+ * lines that the program adds to another are posted to the conversation.
  */
 import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
@@ -59,10 +59,7 @@ export function bridgeLines({ conversationFile, notesFile, mcpConfig }: Bridge):
   return lines.length ? `\n\n${lines.join('\n')}` : '';
 }
 
-/**
- * Posts the lines of the notes file as they come. Call the returned function at the job's end to post the rest. `post`
- * must not reject.
- */
+/** Posts the lines of the notes file as they come. The returned function posts the rest. `post` must not reject. */
 export function followNotes(notesFile: string, post: (text: string) => Promise<void>): () => Promise<void> {
   let position = 0;
   let posted = 0;

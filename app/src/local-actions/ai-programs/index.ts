@@ -1,7 +1,4 @@
-/**
- * Everything about AI programs and MCP servers. Import this module only through `import()`, to keep the app's start
- * fast.
- */
+/** Everything about AI programs and MCP servers. Import it only through `import()`, to keep the app's start fast. */
 import type { LocalAiOverview } from '../../shared/records/local-ai.ts';
 import { publicServers } from '../mcp/servers.ts';
 import { listJobs } from './jobs.ts';

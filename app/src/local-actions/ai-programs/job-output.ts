@@ -31,10 +31,7 @@ export function openJobOutput(format: string | undefined, sessionId: string, onG
   let final: JobAnswer | undefined;
   const events = cutIntoLines((line) => pushOutput(claudeEvent(line)));
 
-  /**
-   * Adds to a text and keeps only its end. Cuts only when twice the limit is reached, because each cut copies the whole
-   * text.
-   */
+  /** Adds to a text and keeps its end. Cuts only at twice the limit, because each cut copies the whole text. */
   const grown = (kept: string, text: string, most: number) =>
     kept.length > 2 * most ? lastOf(kept + text, most) : kept + text;
 

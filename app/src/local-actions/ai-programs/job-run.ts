@@ -101,10 +101,7 @@ function programOf(id: string): Program {
   throw new Error(`no AI agent "${id}" on this computer. ${others}`);
 }
 
-/**
- * Refuses a value that begins with "-": the program would read it as an option, which could give it more rights than
- * were approved.
- */
+/** Refuses a value that begins with "-": as an option it could give the program more rights than were approved. */
 function argumentOf({ payload }: OutboxAction, field: 'model' | 'session_id'): string {
   const value = textOrJson(payload[field]);
   if (!value || /^[a-z0-9][\w.:/@[\]-]*$/i.test(value)) return value;
@@ -118,10 +115,7 @@ async function checkSignedIn(program: Program) {
   );
 }
 
-/**
- * Starts the program. Must not use `await`: a stop that came between the last check and the start would miss the
- * program.
- */
+/** Starts the program. Must not use `await`: a stop between the last check and the start would miss the program. */
 function launch(order: Order, prepared: Prepared, files: ScratchFiles): Job {
   const { action, access, cwd, extraDirs, signal } = order;
   const { id, program, model, sessionId } = prepared;
@@ -218,10 +212,7 @@ async function uploadAll(job: Job, made: MadeFile[]) {
   return uploads;
 }
 
-/**
- * Uploads a file that the job made, unless it is closed to agents: the program itself could read everything in its
- * folder.
- */
+/** Uploads a file that the job made, unless it is closed to agents: the program could read its whole folder. */
 async function uploadOpen({ owner, cwd, signal }: Job, name: string) {
   const path = join(realPath(cwd), name);
   const { openFiles } = withinApproval({ kind: 'read_file', agent_id: owner, place: [cwd] }, cwd);

@@ -43,10 +43,7 @@ const jobs = new Map<string, Job>();
 /** Ids of jobs that count towards the limit but don't run yet. */
 const starting = new Set<string>();
 
-/**
- * Starts a job and adds it to the list. Throws if too many jobs run already, counting those that are just being
- * started.
- */
+/** Starts a job and adds it to the list. Throws if too many run, counting those that are being started. */
 export async function inFreePlace(start: (id: string) => Promise<Job>): Promise<Job> {
   const running = [...keptJobs().flatMap(({ id, end }) => (end ? [] : id)), ...starting];
   if (running.length >= MAX_JOBS) {
@@ -111,10 +108,7 @@ export async function waitFor(job: Job, seconds: number) {
   signal.throwIfAborted();
 }
 
-/**
- * What an agent reads about a job. If `from` is given, which is the `next_from` of an earlier answer, the text contains
- * only later output.
- */
+/** What an agent reads about a job: only its later output, if `from` is the `next_from` of an earlier answer. */
 export function view(job: Job, from = NaN) {
   const { id, agent, agentName, cwd, output, startedAt, end, stopped, uploads } = job;
   const unread = Number.isFinite(from) ? Math.max(output.written() - Math.floor(from), 0) : Infinity;

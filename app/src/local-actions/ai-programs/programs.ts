@@ -1,7 +1,4 @@
-/**
- * The AI programs on this computer: those that the app knows, those that the owner added, and the switch for all of
- * them.
- */
+/** The AI programs on this computer: those we know, those that the owner added, and the switch for all of them. */
 import { asRecords, textOrJson, type Fields } from '../../foundation/outside-values.ts';
 import { loadConfig, saveConfig } from '../../settings/settings-record.ts';
 import { cut } from '../../shared/cut.ts';

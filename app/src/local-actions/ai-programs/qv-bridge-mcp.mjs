@@ -1,6 +1,5 @@
 // The MCP server through which an AI program reads the conversation that asked for its job, and leaves notes for the
-// owner. The AI program starts this server as a process of its own. The server uses only two files, and is shipped
-// without being built.
+// owner. The program starts it as a process of its own. It uses only two files, and is shipped without being built.
 import { appendFileSync, readFileSync } from 'node:fs';
 import { createInterface } from 'node:readline';
 

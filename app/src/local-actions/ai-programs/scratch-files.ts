@@ -11,8 +11,7 @@ export function openScratchFiles(jobId: string) {
   const note = jobFiles.note(files);
 
   /**
-   * Creates a file that only the owner's account may read. Fails if the path is taken already, since every account may
-   * write to the temporary folder.
+   * Creates a file for the owner's account only. Fails if it exists: every account may write to the temporary folder.
    */
   function write(path: string, text: string): string {
     writeFileSync(path, text, { flag: 'wx', mode: 0o600 });
@@ -22,8 +21,7 @@ export function openScratchFiles(jobId: string) {
   }
 
   /**
-   * Deletes the files. Synchronous, because the app doesn't wait for promises when it quits. Returns false if a file
-   * couldn't be deleted; the next start then tries again.
+   * Deletes the files; false if one is left, which the next start deletes. Synchronous, since it runs as the app quits.
    */
   function remove(): boolean {
     let areGone = true;

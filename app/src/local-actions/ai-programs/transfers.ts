@@ -59,10 +59,7 @@ export function inputsOf(payload: Fields): JobInput[] {
     .map(({ url, name }) => ({ url: textOrJson(url), name: textOrJson(name) }));
 }
 
-/**
- * Downloads an input file and returns the new file's name. Never replaces an existing file. If the download fails, no
- * part of the file remains.
- */
+/** Downloads an input file and returns its name. Never replaces a file, and leaves nothing if it fails. */
 export async function fetchAgentInput(input: JobInput, cwd: string, stopped: AbortSignal): Promise<string> {
   const { url } = input;
   const path = platformPath(url);
@@ -118,8 +115,8 @@ export async function uploadAgentFile(file: string, agentId: string, signal: Abo
 }
 
 /**
- * The path of an address that names one of the account's files, else empty. Other platform addresses aren't fetched,
- * because the owner's session would open every route to the job.
+ * The path of an address that names one of the account's files, else empty: with the owner's session, other platform
+ * addresses would open every route to the job.
  */
 function platformPath(address: string): string {
   const path = isPlatformAddress(address) ? address.replace(/^https?:\/\/[^/]*/i, '') : address;
@@ -133,9 +130,7 @@ function fileNameOf({ url, name }: JobInput): string {
   return /^\.{0,2}$/.test(wanted) ? 'file' : fittingName(wanted, ' (9999).txt'.length);
 }
 
-/**
- * Returns a name under which no program runs the file: the owner allowed a job, not a new "Makefile" or "CLAUDE.md".
- */
+/** Returns a name that no program runs: the owner allowed a job, not a new "Makefile" or "CLAUDE.md". */
 async function harmlessName(folder: string, wanted: string): Promise<string> {
   const place = join(folder, wanted);
   const isRun = fileGuard([folder], 'write')(place) === 'commands' || (await isStarted(place));

@@ -1,7 +1,4 @@
-/**
- * Chooses a job's work folder and the other folders that the job may use. They are chosen before the owner is asked, so
- * that the card can name them.
- */
+/** Chooses the folders that a job may use, before the owner is asked, so that the card can name them. */
 import { join } from 'node:path';
 import { isFolder } from '../../foundation/file-errors.ts';
 import { isUnseenPlace } from '../../foundation/network-path.ts';

@@ -167,10 +167,7 @@ async function readPage(page: ShellPage, snapshotId: string): Promise<PageRead> 
   }
 }
 
-/**
- * Takes a picture of the page, unless the window is minimised: such a window never delivers a picture, and asking for
- * one would block all later requests to its page.
- */
+/** Takes a picture of the page, but not of a minimised window: none would come, and later requests would be blocked. */
 async function capture({
   window,
   page,

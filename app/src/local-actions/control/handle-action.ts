@@ -27,10 +27,7 @@ export function handleControlAction(action: OutboxAction, signal: AbortSignal): 
   }
 }
 
-/**
- * Turns an answer into an outcome. A refused step counts as completed, since the agent reads the refusal, takes a new
- * snapshot and continues.
- */
+/** Turns an answer into an outcome. A refused step counts as completed: the agent reads the refusal and goes on. */
 function outcomeOf(answer: object): Outcome {
   const result = answer as Record<string, unknown>;
   const note = textOrJson(result['note']);

@@ -1,6 +1,6 @@
 /**
- * The helper program that uses the owner's keyboard and mouse. It gets one request at a time, so that killing the
- * program stops all input.
+ * The helper program that uses the owner's keyboard and mouse. It gets one request at a time, so that killing it stops
+ * all input.
  */
 import { randomUUID } from 'node:crypto';
 import { PassThrough } from 'node:stream';
@@ -27,10 +27,7 @@ const LOOKS = ['elements', 'ui_locate', 'ui_front'];
 let helper: Helper | undefined;
 let chain: Promise<unknown> = Promise.resolve();
 
-/**
- * Sends a request to the helper. Resolves with the helper's reply, or rejects with the helper's error. Aborting a
- * request kills the helper, which may still be typing.
- */
+/** Sends a request to the helper, and resolves or rejects with its reply. Aborting kills it: it may still be typing. */
 export function psCommand(
   request: HelperRequest,
   { timeoutMs = 15_000, signal }: { timeoutMs?: number; signal?: AbortSignal } = {},

@@ -45,10 +45,7 @@ export const controlSessions = (): ControlSession[] =>
 
 export const liveSession = (id: string) => sessions.get(id);
 
-/**
- * A session belongs to the agent for which the owner allowed it. Other agents can't use the session, even if they know
- * its id.
- */
+/** A session belongs to the agent for which it was allowed. Others can't use it, even if they know its id. */
 export const isOfAnother = ({ facts }: LiveSession, { agent_id }: OutboxAction) =>
   Boolean(agent_id && facts.agent_id && agent_id !== facts.agent_id);
 

@@ -1,6 +1,6 @@
 /**
- * Functions that run inside the page that an agent controls. They are sent as source text, so each function may use
- * only its arguments and what every page has.
+ * Functions that run inside the page that an agent controls. They are sent as source text, so each may use only its
+ * arguments and what every page has.
  */
 
 export interface SnapshotElement {
@@ -175,9 +175,7 @@ function pageFill(
   return { ok: true, detail: 'typed' };
 }
 
-/**
- * Returns a call of a function's source, with the values as JSON, so that no text of a page or an agent becomes code.
- */
+/** Calls a function's source, with the values as JSON, so that no text of a page or an agent becomes code. */
 const called = (source: string, ...values: unknown[]) =>
   `(${source})(${values.map((value) => JSON.stringify(value ?? null)).join(', ')})`;
 

@@ -1,9 +1,8 @@
 /**
- * Starts a control session: asks the owner once, then lets the agent take steps until the time is up. Each step is
- * checked against the latest snapshot. The agent works in a browser window of its own, or with the owner's mouse and
- * keyboard through the input helper, a separate process. The helper's input goes only to the window that the agent
- * knows to be in front; if the owner switches windows, the input stops before the next key (`guarded-input.ts`).
- * `live-sessions.ts` ends sessions.
+ * Starts a control session: asks the owner once, then lets the agent take steps until the time is up, each checked
+ * against the latest snapshot. The agent works in a browser window of its own, or with the owner's mouse and keyboard
+ * through the input helper, a separate process. Its input goes only to the window that the agent knows to be in front
+ * (`guarded-input.ts`). `live-sessions.ts` ends sessions.
  */
 import { textOrJson } from '../../foundation/outside-values.ts';
 import { record } from '../../owner-files/activity-log.ts';

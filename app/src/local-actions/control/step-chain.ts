@@ -1,6 +1,4 @@
-/**
- * Runs up to six steps that an agent planned from one snapshot. Each step runs only while the same window is in front.
- */
+/** Runs up to six steps that an agent planned from one snapshot, while the same window is in front. */
 import { asRecords, textOrJson, type Fields } from '../../foundation/outside-values.ts';
 import { cut } from '../../shared/cut.ts';
 import { clickElement } from './click-control.ts';

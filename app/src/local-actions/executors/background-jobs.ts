@@ -1,6 +1,4 @@
-/**
- * Commands that continue after their action. An agent can read and stop only its own commands; the owner can stop any.
- */
+/** Commands that continue after their action. An agent reads and stops only its own; the owner can stop any. */
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { news } from '../../foundation/event-hub.ts';
@@ -160,10 +158,7 @@ function forgetOldJobs() {
   for (const { id } of ended.sort((a, b) => a.at - b.at).slice(0, -ENDED_KEPT)) jobs.delete(id);
 }
 
-/**
- * Returns a command's output from position `from` on, after waiting for something new. Without `from` it waits for the
- * command's end.
- */
+/** Waits for new output and returns it from position `from` on. Without `from` it waits for the command's end. */
 async function readJob(job: Job, from: number | undefined, waitMs: number, signal: AbortSignal) {
   const hasNews = () => Boolean(job.end) || (from !== undefined && job.seen > from);
   if (waitMs && !hasNews()) {

@@ -68,8 +68,8 @@ export const runCommand: KindRow = {
 };
 
 /**
- * Throws if the command has become more dangerous since it was judged: while its card waited, other actions of the
- * agent may have changed the folder's link or a script that the command names.
+ * Throws if the command has become more dangerous while its card waited: another action may have changed the folder's
+ * link or a script that it names.
  */
 function checkStillAsJudged(asked: Asked) {
   const { command = '', cwd, risk = [] } = asked.request;

@@ -10,9 +10,7 @@ import { checkChangeWasShown, isReadable, isUnseen, save, showChange, writingTo 
 const LONGEST_CHANGE_TEXT = 8000;
 /** How long to try again when somebody else keeps saving the file. */
 const LONGEST_TRYING_MS = 10_000;
-/**
- * How long to wait before the file is read again: some editors remove or empty a file for a moment while they save it.
- */
+/** The wait before the file is read again: some editors remove or empty a file for a moment while they save it. */
 const SAVING_MS = 50;
 
 export const editFile: KindRow = {
@@ -62,10 +60,7 @@ async function plan(asked: Asked) {
   return { ...made, change: diffLines(before, after) };
 }
 
-/**
- * Whether the error message would reveal text of a file that the agent may not read. If so, the owner is asked before
- * the agent gets the message.
- */
+/** Whether the error would reveal text of a file that the agent may not read. The owner is then asked first. */
 function wouldTellUnasked({ request }: Asked, failure: unknown): boolean {
   if (!(failure instanceof EditRefusal)) return false;
   const reading = decide({ ...request, kind: 'read_file' });

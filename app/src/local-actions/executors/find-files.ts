@@ -75,10 +75,7 @@ export async function findByName(
   return { ...result, stopped_by, note };
 }
 
-/**
- * Looks up the files' sizes and times. Uses callbacks, because a promise for each file would take longer than the
- * look-up itself.
- */
+/** Looks up the files' sizes and times. With callbacks: a promise for each takes longer than the look-up. */
 function detailsOf(files: string[], open: ReadonlySet<string>) {
   const details = new Map<string, Stats | 'policy' | 'unreadable'>();
   return new Promise<typeof details>((resolve) => {

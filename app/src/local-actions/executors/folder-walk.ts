@@ -1,7 +1,4 @@
-/**
- * Lists everything below a folder for `find-files.ts` and `search-text.ts`, and compares names with the agent's
- * pattern.
- */
+/** Lists everything below a folder, for `find-files.ts` and `search-text.ts`, and compares names with a pattern. */
 import type { Dirent } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join, sep } from 'node:path';
@@ -55,8 +52,8 @@ export function approvedWalk(allowed: Allowed): Walk {
 }
 
 /**
- * Yields all entries below a folder, level by level, without following links. The entries come in groups, so that their
- * files can be judged and opened together.
+ * Yields all entries below a folder, level by level, without following links. They come in groups, so that their files
+ * can be judged and opened together.
  */
 export async function* stepsBelow(walk: Walk, neverEntered: ReadonlySet<string>): AsyncGenerator<Step[]> {
   const pace = makePace(walk.signal);
@@ -109,8 +106,7 @@ export function filesAmong(steps: Step[], fitsName: (name: string) => boolean): 
 }
 
 /**
- * Returns a test for file names. With "*" or "?" in the pattern the whole name must match, otherwise a part of it.
- * Letter case is ignored.
+ * Returns a test for file names in any letter case: of the whole name if the pattern has "*" or "?", else of a part.
  */
 export function fileNamePattern(glob: string): (name: string) => boolean {
   const wanted = glob.trim();
@@ -131,8 +127,7 @@ export function fileNamePattern(glob: string): (name: string) => boolean {
 }
 
 /**
- * Returns a function that a long search calls regularly. This function pauses the search now and then, since the
- * windows are served by the same thread.
+ * Returns a function that a long search calls regularly. It pauses now and then: the same thread serves the windows.
  */
 export function makePace(signal: AbortSignal) {
   let since = performance.now();

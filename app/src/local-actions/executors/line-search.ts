@@ -10,10 +10,7 @@ const LONGEST_TESTED_LINE = 2000;
 const TURN_MS = 40;
 /** How long the search then pauses before it blocks the thread again; enough for a window's request and its answer. */
 const OTHERS_TURN_MS = 15;
-/**
- * If a single line takes this many turns, the search fails. One turn proves nothing: on a busy computer it may pass
- * without any work done.
- */
+/** A search fails if one line takes this many turns. On a busy computer, one may pass without any work done. */
 const TURNS_FOR_ONE_LINE = 5;
 const LINES_BETWEEN_LOOKS_AT_THE_CLOCK = 32;
 
@@ -34,9 +31,8 @@ export function lineSearch(query: string, isPattern: boolean): LineSearch {
 }
 
 /**
- * Returns a quick test that saves decoding most files: false if a file's bytes can't contain the query. Only queries in
- * plain ASCII can be tested in this way. The Kelvin sign and the dotted capital I are the only other letters that
- * become ASCII in lower case.
+ * Returns a quick test that saves decoding most files: false if a file's bytes can't contain the query. Only for plain
+ * ASCII. The Kelvin sign and the dotted capital I are the only other letters that become ASCII in lower case.
  */
 export function bytesTest(query: string, isPattern: boolean): (bytes: Buffer) => boolean {
   if (isPattern || /[^ -~]/.test(query)) return () => true;
@@ -62,8 +58,8 @@ function wordsSearch(words: string): LineSearch {
 }
 
 /**
- * Tests line by line, since "^", "$" and lookarounds mean something else in a whole text. A search may take many turns;
- * it fails only if the pattern gets stuck on one line.
+ * Tests line by line: "^", "$" and lookarounds mean something else in a whole text. A search may take many turns; it
+ * fails only if the pattern gets stuck on one line.
  */
 function patternSearch(pattern: RegExp): LineSearch {
   const takeTurn = makeTurnTaker();
@@ -114,8 +110,8 @@ function compile(query: string): RegExp {
 }
 
 /**
- * Returns a function that runs work with a time limit, and returns false if the work was cut off. Only a script's
- * timeout can interrupt a regular expression.
+ * Returns a function that runs work with a time limit; false if it was cut off. Only a script's timeout can interrupt a
+ * regular expression.
  */
 function makeTurnTaker() {
   const script = new Script('work()');

@@ -1,7 +1,4 @@
-/**
- * Serves the files of a local page that an agent views. The browser itself can't open files, so that each file is
- * judged first.
- */
+/** Serves the files of a local page that an agent views, each judged first. The browser itself can't open files. */
 import { openAsBlob } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
@@ -16,8 +13,8 @@ export type ReadRule = (file: string, as: { frame: boolean }) => boolean;
 const SNIFFED_BYTES = 1024 * 1024;
 
 /**
- * Allows files that the policy allows without asking, and files from the page's own folder. A frame may not show files
- * from that folder, or the page's picture could show any document in the folder.
+ * Allows files that the policy allows without asking, and those in the page's own folder, but not in a frame: the
+ * page's picture could then show any document in the folder.
  */
 export function readRule(asked: Asked): ReadRule {
   const { url, ...approved } = asked.request;
@@ -37,9 +34,7 @@ export function viewRule({ request: { path: _, ...approved } }: Asked) {
   return (url: string) => decide({ ...approved, url }).decision === 'allow';
 }
 
-/**
- * The real path of the file that a served address names by its full path. Undefined if the page may not read the file.
- */
+/** The real path of the file that a served address names; undefined if the page may not read it. */
 export function readablePlace(address: string, frame: boolean, mayRead: ReadRule): string | undefined {
   try {
     const place = realPath(fileURLToPath(`file://${new URL(address).pathname}`));
@@ -73,10 +68,7 @@ async function plainFile(path: string): Promise<Blob | undefined> {
   }
 }
 
-/**
- * Whether a file is UTF-8 text. The browser has to be told, since it detects UTF-8 only in files that it opens itself.
- * Pages must name other encodings.
- */
+/** Whether a file is UTF-8 text. The browser has to be told. Pages must name other encodings themselves. */
 async function isUtf8(file: Blob): Promise<boolean> {
   try {
     const beginning = await file.slice(0, SNIFFED_BYTES).arrayBuffer();

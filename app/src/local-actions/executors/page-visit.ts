@@ -48,8 +48,8 @@ const LOCAL_HOST = /^(localhost|127(\.\d+){3}|\[::1\]|[a-z\d-]+\.localhost)$/;
 const BARE_DOCUMENT = '#toolbar=0&navpanes=0&view=FitH';
 const BARRIER = { largestAnswer: 30 * 1024 * 1024, holdMs: 3000 };
 /**
- * For each use of a file, the types whose content the browser doesn't give to the page. All other content could leak: a
- * script or style sheet can reveal what it loaded, and a picture's pixels or a sound's samples can be read.
+ * For each use of a file, the types whose content the browser doesn't give to the page. All others could leak: a script
+ * or style sheet can reveal what it loaded, and a picture's pixels or a sound's samples can be read.
  */
 const ONLY_USED = new Map([
   ['script', /\.[cm]?js$/i],
@@ -153,10 +153,7 @@ async function pictureOf(page: HiddenPage): Promise<Buffer | undefined> {
   return png && (await ifPossible(LIMITS.pictureMs, shell.fitPicture(png, form)))?.bytes;
 }
 
-/**
- * The page's errors and refused addresses for the report. Served files are named with "file://" again, as the agent
- * knows them.
- */
+/** The page's errors and refused addresses for the report, with "file://" again, as the agent knows them. */
 function listed(troubles: PageTrouble[], filesOrigin: string | undefined) {
   const named = (text: string) => (filesOrigin ? text.replaceAll(filesOrigin, 'file://') : text);
   const errors = new Set<string>();

@@ -1,10 +1,7 @@
 import { apiUpload } from '../../platform/client.ts';
 import { segment } from '../../shared/platform-path.ts';
 
-/**
- * Sends a picture to the platform, which describes it to the agent. Returns an empty text if that fails; rejects only
- * when aborted.
- */
+/** The platform's description of a picture; empty if that fails. Rejects only when aborted. */
 export async function describePicture(
   agentId: string,
   { name, jpeg, caption }: { name: string; jpeg: Buffer; caption: string },

@@ -5,10 +5,7 @@ import { asList, textOrJson } from '../../foundation/outside-values.ts';
 import { BYTE_ORDER_MARK, loadText } from '../../foundation/text-file.ts';
 import { checkSize } from './saving.ts';
 
-/**
- * Finds half an emoji in the agent's text. Such a half would match in the file, but the other half can't be written
- * alone.
- */
+/** Finds half an emoji in the agent's text. It would match in the file, but its rest can't be written alone. */
 const HALF_A_CHARACTER = /\p{Surrogate}/u;
 
 export interface EditPlan {
@@ -55,10 +52,7 @@ export async function planEdit(path: string, given: unknown): Promise<EditPlan> 
   return { before, after, bytes, madeFrom: sha256(raw) };
 }
 
-/**
- * Applies the edits in their order, each to the text that the previous edit has made. If one edit fails, the file isn't
- * changed.
- */
+/** Applies the edits, each to the text that the previous one has made. If one fails, the file isn't changed. */
 function applyEdits(text: string, edits: readonly unknown[]) {
   let edited = text;
   const replacements: Replacement[] = [];
@@ -100,8 +94,8 @@ const withPlainEnds = (text: string) => text.replaceAll('\r\n', '\n');
 const countEnds = (text: string) => text.match(/\n/g)?.length ?? 0;
 
 /**
- * Restores the line ends of a file with both kinds: lines that weren't edited keep their line end, new lines get the
- * more frequent kind. In a spreadsheet's export the kind tells the end of a row from a line break within a cell.
+ * Restores the line ends of a file with both kinds: unedited lines keep theirs, new lines get the more frequent kind.
+ * In a spreadsheet's export the kind tells the end of a row from a line break within a cell.
  */
 function withEndsOf(original: string, edited: string, replacements: Replacement[]): string {
   const ends = original.match(/\r?\n/g) ?? [];

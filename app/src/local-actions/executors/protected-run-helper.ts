@@ -1,7 +1,4 @@
-/**
- * Sends one request to the helper that runs commands protected. The helper is a separate process that reads and writes
- * lines of JSON.
- */
+/** Sends one request to the helper that runs commands protected: a separate process that speaks lines of JSON. */
 import { accessSync } from 'node:fs';
 import { join } from 'node:path';
 import { asciiJson } from '../../foundation/ascii-json.ts';
@@ -24,10 +21,7 @@ export interface HelperAnswer {
 export interface Helper {
   program: string;
   args: string[];
-  /**
-   * The helper itself ends a request at the request's time limit. A helper that runs this much longer is stuck, and is
-   * killed.
-   */
+  /** The helper ends a request at its time limit. If it runs this much longer it is stuck, and is killed. */
   guardMs: number;
 }
 

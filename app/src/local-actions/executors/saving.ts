@@ -31,10 +31,7 @@ export function writingTo(targetOf: (payload: OutboxAction['payload']) => string
   } satisfies Partial<KindRow>;
 }
 
-/**
- * Whether the file is too large for a backup. False also if the file can't be read: this failure is reported only after
- * the path has been judged.
- */
+/** Whether the file is too large for a backup. False if it can't be read, which is reported once the path is judged. */
 const isTooLargeToKeep = (path: string) =>
   stat(path).then(
     ({ size }) => size > LARGEST_BACKUP,
@@ -51,9 +48,7 @@ export function checkSize(bytes: number) {
 
 export const wantsOverwrite = ({ action }: Asked) => action.payload.overwrite === true;
 
-/**
- * Throws unless the path is free or holds a file that the agent asked to replace. Returns true if there is such a file.
- */
+/** True if the path holds a file that the agent asked to replace, false if it is free; else it throws. */
 export async function checkTarget(asked: Asked, howToReplace: string) {
   const { path } = asked.request;
   const found = await unlessMissing(stat(placeToOpen(asked)));
@@ -71,8 +66,8 @@ export function replacingNote(asked: Asked) {
 }
 
 /**
- * Writes the file at the path that was judged, and returns what all kinds of writing action report. If the file's
- * digest isn't `madeFrom`, throws `ChangedSince`.
+ * Writes the file at the path that was judged, and returns what all kinds of writing action report. Throws
+ * `ChangedSince` if the file's digest isn't `madeFrom`.
  */
 export async function save(
   asked: Asked,
@@ -104,10 +99,7 @@ async function checkStillUndoable(asked: Asked) {
   );
 }
 
-/**
- * A card shows larger changes as the new text: nobody would read them line by line, and comparing the lines would delay
- * the card.
- */
+/** A card shows larger changes as the new text: nobody reads so many lines, and comparing them takes long. */
 const MOST_SHOWN = { lines: 20_000, characters: 1_000_000 };
 
 export function isReadable({ added, removed, hunks }: LineDiff): boolean {

@@ -21,8 +21,8 @@ export type Searched = Buffer | 'large' | 'unreadable';
 
 /**
  * Reads files for a search; "large" means more than `most` bytes. Opening and reading don't block, since a network
- * drive may be slow; only the size of an open file is asked with a blocking call. All files are opened before the first
- * is read, because calls are twice as fast while Node's file threads are awake.
+ * drive may be slow; only an open file's size is asked with a blocking call. All files are opened before the first is
+ * read: calls are twice as fast while Node's file threads are awake.
  */
 export async function readSearched(places: string[], most = MAX_TEXT_BYTES): Promise<Searched[]> {
   // doesn't follow a link or wait for a pipe, which the file may have become since its folder was listed
@@ -56,9 +56,7 @@ function close(file: number) {
   }
 }
 
-/**
- * Reads an open file. A file of size 0 is read too, because the system may create its content only while it is read.
- */
+/** Reads an open file, even of size 0: the system may create its content only while it is read. */
 async function readWhole(file: number, size: number, most: number) {
   const bytes = Buffer.allocUnsafe(size || most + 1);
   let filled = 0;

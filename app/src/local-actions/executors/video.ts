@@ -29,10 +29,7 @@ function judged<Request extends { path: string; sources: string[] }>(
 }
 
 export const videoProbe: KindRow = {
-  /**
-   * Leaves out files that the policy refuses, so that the others can still be read. The agent gets an error for each
-   * refused file.
-   */
+  /** Leaves out files that the policy refuses, so that the others can be read. The agent gets an error for each. */
   request(action, place) {
     const { payload, agent_id, kind } = action;
     const paths = probedPaths(payload);

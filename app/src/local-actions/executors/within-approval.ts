@@ -1,7 +1,4 @@
-/**
- * Decides which files a search may read: permission for a folder doesn't cover files inside it that are closed to
- * agents.
- */
+/** Decides which files a search may read: permission for a folder doesn't cover what is closed to agents in it. */
 import { dirname } from 'node:path';
 import { isRealPath, realPath, rememberingPaths } from '../../foundation/real-path.ts';
 import {
@@ -43,7 +40,7 @@ export function withinApproval(request: PolicyRequest, root: string): VisitRule 
 
   /**
    * Selects the paths that may be visited. Inside a permitted folder a path can only be closed by a link, a protected
-   * place or a rule that names the path. Only such paths are judged one by one, which is slow.
+   * place or a rule that names it. Only such paths are judged one by one, which is slow.
    */
   function openAmong(places: string[], kind: 'folders' | 'files'): ReadonlySet<string> {
     if (!places.length) return new Set();

@@ -17,16 +17,10 @@ const GREETING: Request = [
   { protocolVersion: '2025-06-18', capabilities: {}, clientInfo: { name: 'zevovozo-desktop', version: '1' } },
 ];
 const STDERR_KEPT = 4000;
-/**
- * Only secrets of this length or longer are hidden. Shorter values such as "-y" or "1" aren't secrets, and hiding them
- * would make messages unreadable.
- */
+/** Only secrets of this length are hidden. Without values such as "-y" or "1", messages would be unreadable. */
 const SHORTEST_BLANKED = 4;
 
-/**
- * Starts the server, sends the requests and returns their results in the same order. When the promise settles, the
- * server and its processes have ended.
- */
+/** Starts the server, sends the requests and returns their results in order. Then the server has ended. */
 export async function mcpExchange(
   server: ServerDefinition,
   requests: Request[],

@@ -1,7 +1,4 @@
-/**
- * The owner's MCP servers, from this app's settings and those of other apps. Their command lines stay in the main
- * process.
- */
+/** The owner's MCP servers, from our settings and those of other apps. Command lines stay in the main process. */
 import { readdir, readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
@@ -48,10 +45,7 @@ export async function mcpServers(): Promise<Map<string, ServerDefinition>> {
   return servers;
 }
 
-/**
- * The digest of a command line from another app's settings that the owner hasn't confirmed; empty if the command line
- * needs no confirmation.
- */
+/** The digest of a command line from another app's settings that the owner has yet to confirm; empty if none. */
 export function newStartOf({ source, command, args, env }: ServerDefinition): string {
   if (source === BY_HAND) return '';
   const digest = sha256(JSON.stringify([command, args, Object.entries(env).sort()]));

@@ -3,13 +3,13 @@
 // The path of a command: the owner writes it in quick dispatch, the command box or the group box.
 // `runs/team-messages.ts` in the main process sends an agent's messages one after the other, whatever page or business
 // is open by then. A mission polls the command's run. `board.ts` announces what has changed, and the view on screen
-// paints it. The model and the missions know no view: views join `chrome/views.ts`, boxes over them join
-// `chrome/layers.ts`. A hidden page makes no calls. On the platform's site there is no main process, so the page sends
-// by itself, and only there it loads `conversation/`.
+// paints it. The model and the missions know no view: views join `chrome/views.ts`, boxes over them `chrome/layers.ts`.
+// A hidden page makes no calls. On the platform's site there is no main process: the page sends by itself, and only
+// there loads `conversation/`.
 //
-// The page has no `qv2`: it calls the platform through `page/platform-access.ts`, which has a `lane` for calls that
-// last minutes. Use `makeSheet` for a dialog and `makeWritingBox` for a place to write to an agent. `unsentTexts` keeps
-// the unsent text of any other form, and `sendingText` wraps the call that sends it.
+// The page has no `qv2`: it calls the platform through `page/platform-access.ts`, with a `lane` for calls that last
+// minutes. Use `makeSheet` for a dialog and `makeWritingBox` for a place to write to an agent. `unsentTexts` keeps the
+// unsent text of any other form, and `sendingText` wraps the call that sends it.
 import './live-team.css';
 import { $ } from '../shared/element.ts';
 import { h } from '../shared/h.ts';
@@ -148,10 +148,7 @@ async function boot() {
   });
 }
 
-/**
- * Whether there is a token. False only if sign-in was refused. After any other failure loading the team fails too, and
- * offers to try again.
- */
+/** False only if sign-in was refused. After other failures loading the team fails too, and offers to try again. */
 async function hasToken() {
   try {
     return (await readyToken()) !== '';

@@ -30,9 +30,7 @@ export function detailsTab(agent: Agent): HTMLElement {
   };
   const save = h('button.primary', { type: 'button', onclick: () => sendChanges(agent) }, t('ag_save'));
   for (const key of FIELDS) controls[key].oninput = () => noteChanged(key, controls[key].value, agent);
-  /**
-   * The lines below the fields. If somebody else has changed a field too, its line shows the value that is saved now.
-   */
+  /** The lines below the fields. They show the saved value of a field that somebody else has changed too. */
   const others = Object.fromEntries(FIELDS.map((key) => [key, h('small.ag-now', { dir: 'auto' })])) as Record<
     Field,
     HTMLElement

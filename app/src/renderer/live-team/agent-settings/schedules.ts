@@ -48,9 +48,7 @@ export function readTasks(...answers: unknown[]): StandingTask[] {
     );
 }
 
-/**
- * The short name of a day of the week. The platform counts the days from 0 for Monday, and 2 January 2023 was a Monday.
- */
+/** The short name of a weekday. The platform counts from 0 for Monday, which 2 January 2023 was. */
 export const dayName = (day: number) =>
   new Intl.DateTimeFormat(LANG, { weekday: 'short', timeZone: 'UTC' }).format(Date.UTC(2023, 0, 2 + day));
 
@@ -79,10 +77,7 @@ export function schedText({ schedule, next }: Pick<StandingTask, 'schedule' | 'n
   }
 }
 
-/**
- * When a one-time task runs. A time with its own time zone is shown as it was set, not converted to this computer's
- * zone.
- */
+/** When a one-time task runs, in the time zone in which it was set. */
 function onceAt({ run_at, timezone }: Fields, next: string): string {
   if (next) return clockTime(next);
   const at = str(run_at);

@@ -26,10 +26,7 @@ export const AGS = {
 
 export const recordRead = listeners();
 
-/**
- * The name under which an agent's unsaved texts are stored. The texts survive closing the settings and reloading the
- * page.
- */
+/** The name under which an agent's unsaved texts are stored. They survive closing the settings and reloading. */
 export const formOf = (id: string) => `settings.${id}`;
 export const draftOf = (id: string) => unsentTexts(formOf(id));
 
@@ -55,10 +52,7 @@ export const agentIn = (answer: unknown): Fields => {
   return 'agent' in fields ? fieldsOf(fields.agent) : fields;
 };
 
-/**
- * Id of the agent's parent; empty if the owner is the parent. Taken from the team list, which leaves out parents that
- * aren't shown.
- */
+/** The agent's parent in the team list, without hidden ones; empty if it is the owner. */
 export const parentNow = (id = AGS.id) => S.parentOf.get(id) ?? '';
 
 export async function readRecord() {

@@ -38,10 +38,7 @@ interface AccessRequest {
   /** True if the account is connected already and only has to be shared with the agent. */
   isThere: boolean;
   accounts: string[];
-  /**
-   * True if the owner has to settle the request on the platform's site, for example by choosing one of several
-   * accounts.
-   */
+  /** True if the owner has to settle it on the platform's site, for example by choosing one of several accounts. */
   elsewhere: boolean;
   connectUrl: string;
 }
@@ -196,8 +193,8 @@ async function dismiss(request: AccessRequest) {
 }
 
 /**
- * The address to open for connecting a service. The page holds the owner's token, so only web addresses are opened:
- * anything else is replaced by the site's own connections page.
+ * The address to open for connecting a service. The page holds the owner's token, so anything but a web address is
+ * replaced by the site's own connections page.
  */
 function safeConnectUrl(given: string, provider: string): string {
   const own = `/connections?connect=${enc(provider.split(':').at(-1)!)}`;

@@ -35,10 +35,7 @@ export const ownPath = (href: unknown) =>
 /** The path of a public upload, which elements may load directly; empty for any other address. */
 export const platformRel = (href: unknown) => onPlatform(href, /^\/api\/uploads\//);
 
-/**
- * Whether a file is a web page written by an agent. Such a page only opens in a window of its own, where the platform
- * isolates it.
- */
+/** Whether a file is a web page written by an agent. It only opens in a window of its own, isolated by the platform. */
 export const isPage = (path: string) =>
   new URLSearchParams(path.split('?')[1]).get('preview') === '1' || ['html', 'htm'].includes(extOf(path));
 

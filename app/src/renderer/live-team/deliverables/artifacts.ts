@@ -19,9 +19,7 @@ export interface Deliverable {
 
 const MOST = 240;
 
-/**
- * The kind of a result. Undefined for pages that the agent only looked at, and for anything else that isn't a result.
- */
+/** The kind of a result. Undefined for anything else, such as pages that the agent only looked at. */
 function outKind({ tool, kind, url }: Fields): OutKind | undefined {
   const made = str(tool);
   if (/^(web|browser|computer)\./.test(made)) return undefined;

@@ -1,6 +1,4 @@
-/**
- * Saves a file. In the app `href` has to be the file's own path: the save dialog can't read object URLs of this page.
- */
+/** Saves a file. In the app `href` must be the file's path: the save dialog can't read this page's object URLs. */
 export function saveFile(href: string, download: string) {
   Object.assign(document.createElement('a'), { href, download }).click();
 }

@@ -172,9 +172,7 @@ export function runDemoMission(mission: Mission) {
   new Sched(demoSteps(plan, mission, { generic, ack: t('tk_received') })).start();
 }
 
-/**
- * Plays the opening scene, in which a command is typed and sent by itself. `frame` brings the scene's agents into view.
- */
+/** Plays the opening scene: a command is typed and sent by itself. `frame` brings its agents into view. */
 export function demoStart(frame: (agentId: string) => void) {
   const plan = demoPlanFor();
   if (!plan) return;

@@ -5,10 +5,7 @@ import { hasWord, t } from '../words/words.ts';
 import type { Agent } from './records.ts';
 import { isManager } from './store.ts';
 
-/**
- * An agent's role. The platform's own roles are translated, others are shown as typed. Empty if the role only repeats
- * the name.
- */
+/** An agent's role, translated if it is the platform's own. Empty if it only repeats the name. */
 export function roleOf({ role, name }: Agent): string {
   if (!role || normName(role) === normName(name)) return '';
   const key = `role_${normName(role)}`;
@@ -16,8 +13,8 @@ export function roleOf({ role, name }: Agent): string {
 }
 
 /**
- * An agent's department. On right-to-left pages an English name, which comes from a template, is replaced by the stored
- * field `department`.
+ * An agent's department. On right-to-left pages an English name, which comes from a template, is replaced by the field
+ * `department`.
  */
 export function deptLabel({ meta }: Agent): string {
   const first = Array.isArray(meta.department_ids) ? str(meta.department_ids[0]) : '';

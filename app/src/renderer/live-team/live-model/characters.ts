@@ -34,8 +34,8 @@ export const AI_HUE: Record<Area, number> = {
 };
 
 /**
- * Words that tell an agent's area of work; the first match counts. "=" marks a whole word, "^" the start of a word;
- * other terms match anywhere.
+ * Words that tell an agent's area of work; the first match counts. "=" marks a whole word, "^" the start of one; others
+ * match anywhere.
  */
 const AI_WORDS: [Area, string][] = [
   ['executive', 'מנכ|=ceo|chief executive|managing director|general manager'],

@@ -1,7 +1,4 @@
-/**
- * The times that are needed while a stored data file is played: the newest time in the file, and when the file was
- * loaded.
- */
+/** For playing a stored data file: the newest time in it, and when it was loaded. */
 export const replayed = { newest: 0, loadedAt: Date.now() };
 
 /** The current time. Times in a data file appear as if recorded just now. */

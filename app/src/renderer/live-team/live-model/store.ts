@@ -49,10 +49,7 @@ export const S = {
   passiveLive: new Map<NodeKey, Overlay>(),
   /** When an agent was last seen at work. */
   recent: new Map<string, number>(),
-  /**
-   * The rank of each agent among its siblings when a command began to involve it. The agent keeps this rank until the
-   * command ends.
-   */
+  /** The rank of each agent among its siblings when a command began to involve it, kept until the command ends. */
   frozen: new Map<string, number>(),
   ephByKey: new Map<NodeKey, PassiveDelegation | MissionDelegation>(),
   passive: {

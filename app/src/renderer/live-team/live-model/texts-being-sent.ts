@@ -24,9 +24,7 @@ function forget(...gone: Taken[]) {
   storeChoice(KEY, all.length ? JSON.stringify(all) : null);
 }
 
-/**
- * Sends a text with `call`, which gets the id of the change. `form` and `place` say where `unsentTexts` holds the text.
- */
+/** Sends a text with `call`, which gets the change's id. `unsentTexts` holds the text at `form` and `place`. */
 export async function sendingText<Answer>(
   { form, place, text }: Omit<Taken, 'id'>,
   call: (changeId?: string) => Promise<Answer>,

@@ -9,10 +9,7 @@ const PREFIX = 'agentsLive.drafts';
 export const hasUnsentTexts = () => choicesWith(PREFIX).length > 0;
 
 interface UnsentTexts extends Map<string, string> {
-  /**
-   * Stores a text while it is being sent, so that the next page finds the text if this page ends. The returned function
-   * removes the stored text.
-   */
+  /** Stores a text while it is being sent, in case this page ends. The returned function removes it. */
   keepWhileSending(place: string, text: string): () => void;
 }
 

@@ -14,10 +14,7 @@ export interface WaitItem {
   words: string;
 }
 
-/**
- * A key shared by all items about the same work: the task, its run, and the entry that this page made before the
- * platform listed the work.
- */
+/** Shared by items about the same work: task, run, and this page's entry from before the platform listed it. */
 export const matterOf = ({ kind, key, convId }: WaitItem) => (convId ? `${kind} ${convId}` : key);
 
 /** How long stopped work is shown, in milliseconds. */

@@ -64,10 +64,7 @@ function ephList(parentId: string): SubAgent[] {
   return [...byKey.values()].slice(0, MOST_SUBS);
 }
 
-/**
- * An agent's rank in the order: agents at work come first. An agent that a command involves keeps the rank it had when
- * the command began.
- */
+/** An agent's rank: agents at work come first. Those that a command involves keep the rank from its beginning. */
 function rankOf(id: string, involved: ReadonlySet<string>, now = Date.now()): number {
   const frozen = S.frozen.get(id);
   if (frozen && involved.has(id)) return frozen;

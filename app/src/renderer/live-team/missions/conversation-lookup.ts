@@ -5,10 +5,7 @@ import { convLocal } from '../page/environment.ts';
 import { Live } from '../page/routes.ts';
 import { str } from '../page/text.ts';
 
-/**
- * The conversation that a command to this agent continues; empty if there is none. The platform's answer is kept for
- * the next command.
- */
+/** The conversation that a command to this agent continues; empty if there is none. Read once, then kept. */
 export async function convLookup(agentId: string): Promise<string> {
   if (convLocal()) return '';
   const known = S.conv.get(agentId);

@@ -371,9 +371,7 @@ export const endings: Record<MissionResult, { status: Status; ticker: CanvasWord
   stale: { status: 'working', ticker: 'r_running', colour: 'a' },
 };
 
-/**
- * Call when the owner has stopped the run. The conversation is read once more for a last answer, then the mission ends.
- */
+/** Call when the owner has stopped the run. Its conversation is read once more for an answer. */
 export function stopped(mission: Mission) {
   Object.assign(mission, { runState: 'cancelled', needMsgs: true, answerTries: ANSWER_TRIES - 1 });
   decideFinish(mission);

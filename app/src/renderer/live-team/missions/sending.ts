@@ -25,10 +25,7 @@ import {
 } from './missions.ts';
 import { setMissionTicker } from './mission-tools.ts';
 
-/**
- * True once the command is accepted, else the error to show. `error` is empty if there is nothing to say, as when the
- * page is leaving for sign-in.
- */
+/** True once the command is accepted, else the error to show; empty when the page is leaving for sign-in. */
 export type Sent = true | { error: string };
 
 export interface SendOptions extends MissionOptions {
@@ -36,10 +33,7 @@ export interface SendOptions extends MissionOptions {
   id?: string;
   /** What is sent in addition to the text. */
   files?: CommandExtras & { files?: FileToGo[] };
-  /**
-   * What the owner typed, if `text` contains more. The typed text is restored if the page ends before the message is
-   * sent.
-   */
+  /** What the owner typed, if `text` has more. It is restored if the page ends before the message is sent. */
   typed?: string;
 }
 

@@ -30,10 +30,7 @@ export function markArrivals() {
   cardMarks.push(({ id }) => (isFresh(id) ? 'fresh' : ''));
 }
 
-/**
- * Marks agents as new and reads the team again. Returns the first of these agents that is on the board already; polls
- * bring the others.
- */
+/** Marks agents as new and reads the team again. Returns the first of them on the board; polls bring the others. */
 export async function naArrived(ids: string[]): Promise<string | undefined> {
   for (const id of ids) arrived.set(id, Date.now());
   watchAgents();

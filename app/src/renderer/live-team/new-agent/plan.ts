@@ -51,9 +51,7 @@ export function withKind(answers: Answer[], kind: Kind | ''): Answer[] {
 
 export type Planned = { questions: string[] } | { plan: Plan; isPublic: boolean };
 
-/**
- * Reads the platform's answer to a request for a plan. Undefined if the answer contains neither questions nor an agent.
- */
+/** Reads the answer to a request for a plan. Undefined if it has neither questions nor an agent. */
 export function readPlanned(data: unknown, kind: Kind | ''): Planned | undefined {
   const { mode, questions, agent } = fieldsOf(data);
   if (mode === 'questions' && Array.isArray(questions) && questions.length)

@@ -55,10 +55,7 @@ export function write(key: 'prompt' | 'business', text: string) {
   if (!NA.business) forgetReturned(form());
 }
 
-/**
- * Tells that the dialog has to be redrawn. The value selects the control to focus; if empty, the first field gets the
- * focus.
- */
+/** The dialog has to be redrawn. The value names the control to focus; if empty, the first field. */
 export const changed = listeners<string>();
 export const paint = (focus = '') => changed.tell(focus);
 

@@ -97,10 +97,7 @@ async function buildTeam() {
   toast(t('na_teamMade', { n: ids.length || Number(fieldsOf(answer).count) || 0 }));
 }
 
-/**
- * Asks the agent manager for a team. With a description of the business the manager starts at once; without one, its
- * first message is only prepared, not sent.
- */
+/** Asks the agent manager for a team. Without a description of the business, the message is only prepared. */
 async function askManager(business: string) {
   const request = t('mgrStartPrompt');
   Object.assign(NA, { busy: true, problem: '' });

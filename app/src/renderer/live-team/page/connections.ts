@@ -1,7 +1,7 @@
-// Limits the calls that run at once. The browser opens only six connections to one origin, and a call that waits for a
-// connection uses up its time limit. Two connections stay free for the polls; all other calls share four, and what the
-// owner sends goes first. Calls that may take minutes hold at most three of the four. A call with `mayLetGo` is cut off
-// when another long call waits.
+// Limits the calls that run at once. The browser opens only six connections to one origin, and a call that waits for
+// one uses up its time limit. Two stay free for the polls; all other calls share four, what the owner sends first.
+// Calls that may take minutes hold at most three of the four. One with `mayLetGo` is cut off when another long call
+// waits.
 
 export type Lane = 'poll' | 'send' | 'read' | 'long';
 
@@ -30,8 +30,8 @@ export function makeLanes(most = MOST, mostLong = MOST_LONG) {
   }
 
   /**
-   * Runs `call` when its turn has come; its time limit starts then. With `mayLetGo` the signal may end the wait long
-   * before the answer comes, while the work on the platform goes on.
+   * Runs `call` when its turn has come; its time limit starts then. With `mayLetGo` the signal may end the wait early,
+   * while the work on the platform goes on.
    */
   return async function inLane<Answer>(
     lane: Lane,

@@ -39,8 +39,8 @@ export interface CallOptions {
   /** True if the call has to return `UNCHANGED` when the answer is the same as last time. */
   onlyNews?: boolean;
   /**
-   * True if the wait may be cut off when other long calls need the connection. The call then returns `LET_GO`, while
-   * the work on the platform goes on.
+   * The wait may be cut off when other long calls need the connection. The call then returns `LET_GO`, while the work
+   * on the platform goes on.
    */
   mayLetGo?: boolean;
   /** Id of the change, see `sendingText`. */
@@ -65,10 +65,7 @@ const lastAnswers = new Map<string, string>();
 
 export const inLane = makeLanes();
 
-/**
- * In the app the token stays in memory and never reaches the disk. On the site the token is stored under the site's own
- * key.
- */
+/** The token. In the app it never reaches the disk; on the site it is stored under the site's own key. */
 let heldToken = '';
 let redirecting = false;
 let businessFallback = false;
@@ -225,9 +222,9 @@ function signIn(): never {
 }
 
 /**
- * Hands a change to the app's main process, so that the change leaves at once and is completed even if this page ends.
- * The main process also ends changes that take too long, remembers changes that got no answer, and may have to ask the
- * owner first. Returns the address where the answer will be.
+ * Hands a change to the app's main process, which completes it even if this page ends. It also ends changes that take
+ * too long, remembers those without an answer, and may have to ask the owner first. Returns the address where the
+ * answer will be.
  */
 async function giveToApp(path: string, request: RequestInit & { method: string }, timeout: number) {
   const id = crypto.randomUUID();
@@ -283,8 +280,8 @@ export function failureWords(failure: unknown, network: string): string {
 }
 
 /**
- * Like `failureWords`, after an introduction such as "Couldn't send: …". The introduction is left out if no answer
- * came, because the outcome is unknown then.
+ * Like `failureWords`, after an introduction such as "Couldn't send: …", which is left out if no answer came, because
+ * the outcome is unknown then.
  */
 export function failureBehind(failure: unknown, place: (detail: string) => string): string {
   const words = failureWords(failure, t('network'));

@@ -62,8 +62,8 @@ export const isInSight = (place: Point, card: Box, { area, size }: Pick<Surround
   !overlap(card, area) || isWithin(boxAt(place, size), area);
 
 /**
- * A free place for a circle, relative to the card's centre, in pixels of the screen. Tries beside the card first, then
- * above and below, then farther away.
+ * A free place for a circle, in screen pixels from the card's centre: first beside it, then above and below, then
+ * farther.
  */
 export function freePlace(card: Box, around: Surroundings): Point {
   const { cards, taken, area, whole, size, rtl } = around;

@@ -120,10 +120,7 @@ function bindMissions() {
   });
 }
 
-/**
- * Call once the agents are loaded, and with `byHand` when the owner turns the display on. `byHand` removes tasks that
- * ended long ago.
- */
+/** Call once the agents are loaded, and with `byHand`, which removes old tasks, when the owner turns it on. */
 export function circlesReady(byHand = false) {
   if (!ORB.on || !S.ready) return;
   restore();

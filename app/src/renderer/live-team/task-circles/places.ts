@@ -51,10 +51,7 @@ export const middleOf = ({ left, right, top, bottom }: Box) => ({
 /** The places found for circles, by their id. */
 export const found = new Map<string, Offset>();
 
-/**
- * Positions of everything on the layer. Measured once for all circles, because measuring after each write would lay out
- * the page again.
- */
+/** Positions of everything on the layer, measured once: measuring after each write would lay out the page again. */
 export interface Sight extends Pick<Surroundings, 'area' | 'whole'> {
   /** Cards by agent id. The empty id stands for the button that shows idle agents, which no circle may cover either. */
   cards: Map<string, Box>;
@@ -92,8 +89,8 @@ export function placeAt(card: Box, { dx, dy }: Offset, scale = wallScale()) {
 }
 
 /**
- * Moves all circles with their cards before any of them looks for room. Otherwise a circle would avoid the former place
- * of another one, and jump whenever cards glide or the view is zoomed.
+ * Moves all circles with their cards before any looks for room. Else one would avoid another's former place, and jump
+ * whenever cards glide or the view is zoomed.
  */
 export function moveWithCards({ cards }: Sight) {
   taken.clear();
@@ -131,7 +128,7 @@ export function offsetOf(circle: Circle, sight = lookAround()): Offset {
 
 /**
  * Call when the current shape becomes the owner's own arrangement (`free`). No circle moves. Places chosen in this
- * shape stay chosen; places chosen in the former own arrangement no longer count as chosen.
+ * shape stay chosen; those chosen in the former own arrangement don't.
  */
 export function keepPlaces() {
   for (const circle of circles.values()) {

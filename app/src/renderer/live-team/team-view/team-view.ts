@@ -155,10 +155,7 @@ function setScale(scale: number) {
   wallApplyZoom();
 }
 
-/**
- * Zooms the team view: 1 zooms in, -1 zooms out, and 0 makes the plane fit the window, or shows departments at full
- * size.
- */
+/** Zooms the team view: 1 in, -1 out, 0 fits the plane to the window, or shows departments at full size. */
 export function wallZoom(direction: 1 | -1 | 0) {
   if (wallPlane()) {
     setScale(direction ? clamp(TW.s * 1.2 ** direction, 0.2, 2.2) : wallFitScale());
@@ -216,10 +213,7 @@ export function wallReveal(id: string) {
     TW.cards.get(id)!.el.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
 }
 
-/**
- * Turns the current shape into the owner's own arrangement, when the owner first moves a card by hand. Nothing else
- * moves on the screen.
- */
+/** Makes the current shape the owner's own arrangement, when a card is first moved by hand. Nothing else moves. */
 export function wallMakeFree() {
   if (TW.shape === 'free') return;
   shapeLeft.tell({ isKept: true });

@@ -114,8 +114,8 @@ function storedPositions(): [string, Point][] {
 }
 
 /**
- * Whether this business has an own arrangement. In the app the arrangements of all businesses are stored together, so
- * only positions of known agents count. Until the agents are loaded, any position counts.
+ * Whether this business has an own arrangement. The app stores those of all businesses together, so only positions of
+ * known agents count, or any until the agents are loaded.
  */
 const hasOwnArrangement = () =>
   S.ready ? [...TW.free.keys()].some((id) => S.byId.has(id)) : TW.free.size > 0;

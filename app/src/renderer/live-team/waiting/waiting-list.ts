@@ -92,10 +92,7 @@ interface Entry extends WaitItem {
   agent: Agent;
 }
 
-/**
- * The agent's entries. A question that a command from this page led to is listed at once, even before the platform
- * lists it.
- */
+/** The agent's entries. A question that this page's command led to is listed before the platform lists it. */
 function entriesOf(agent: Agent): Entry[] {
   const items = waitItems(agent.id).filter(({ key }) => !WAIT.dropped.has(key));
   if (items.length || statusOf(agentKey(agent.id)) !== 'input')

@@ -86,8 +86,8 @@ function show(role: 'dialog' | 'alertdialog', title: string, body: HTMLElement[]
 }
 
 /**
- * Says that the number belongs to another account. `again` repeats the request; with `true` it also moves the phone
- * line to this agent.
+ * Says that the number belongs to another account. `again` repeats the request; `true` also moves the phone line to
+ * this agent.
  */
 export function waOtherAccount(
   { phone, canMove, moveNeedsCode }: Extract<LinkAnswer, { kind: 'other-account' }>,

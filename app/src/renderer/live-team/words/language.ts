@@ -8,9 +8,7 @@ export let RTL = false;
 /** The writing direction in drawings: 1 for left to right, -1 for right to left. */
 export let F = 1;
 
-/**
- * The language to show: as the page's address says, else as chosen on the platform's site, else the browser's language.
- */
+/** The language to show: from the page's address, else as chosen on the platform's site, else the browser's. */
 export const wantedLanguage = () =>
   [QS.get('lang'), storedChoice('qve2_lang'), navigator.languages?.[0] ?? navigator.language]
     .map((tag) => spokenLanguage(tag ?? ''))

@@ -34,10 +34,7 @@ export function relTime(ms: number, now = nowRef()): string {
   return seconds < 45 * DAY ? said('day', seconds / DAY) : said('month', seconds / 30 / DAY);
 }
 
-/**
- * A relative time in an element of its own, so that `tellTimes` can update the time without redrawing the text around
- * it.
- */
+/** A relative time in its own element, so that `tellTimes` can update it without redrawing the text around it. */
 export const timeSince = (at: number) => h('time', { dataset: { at } }, relTime(at));
 
 export function tellTimes(list: HTMLElement) {

@@ -61,10 +61,7 @@ export async function agsReload() {
   }
 }
 
-/**
- * The agent manager, which the platform creates if the account has none. Undefined after a failure, which the owner is
- * shown.
- */
+/** The agent manager, which the platform creates if needed. Undefined after a failure, which the owner is shown. */
 export async function findManager() {
   const known = managerAgent();
   if (known) return known;

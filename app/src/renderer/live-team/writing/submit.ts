@@ -67,8 +67,8 @@ export function convSubmit(agentId: string, written: Written, useConv: boolean):
 }
 
 /**
- * Shows a message that leaves its box. On the site the panel shows the message at once; in the app the chat opens once
- * the platform has accepted the message.
+ * Shows a message that leaves its box. On the site the panel shows it at once; in the app the chat opens once the
+ * platform has accepted it.
  */
 function leaves(message: OnTheWay, useConv: boolean) {
   const { agentId, isQueued } = message;

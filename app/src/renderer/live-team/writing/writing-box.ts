@@ -32,10 +32,7 @@ export interface WritingBox extends Place {
   tools: HTMLElement;
   paint(): void;
   focus(): void;
-  /**
-   * Chooses an action, or removes the chosen one. The action is sent together with the owner's message, never by the
-   * click itself.
-   */
+  /** Chooses an action, or removes it. It is sent with the owner's message, never by the click itself. */
   choose(act: ReadyAction | undefined): void;
 }
 
@@ -49,10 +46,7 @@ const panelBox = () => boxes.find(({ el, who }) => el.id === 'result' && who());
 /** The agent whose conversation is open beside the cards; empty if there is none. */
 export const agentInPanel = () => panelBox()?.who() ?? '';
 
-/**
- * Adds a letter that was typed outside any field to the open conversation. False if no conversation is open for
- * writing.
- */
+/** Adds a letter typed outside any field to the open conversation. False if none is open for writing. */
 export function typeInPanel(letter: string): boolean {
   const panel = panelBox();
   if (!panel || panel.ta.disabled) return false;
@@ -186,10 +180,7 @@ function fileChip(box: WritingBox, file: FileRecord) {
 export const sentChip = ({ kind, name }: FileName) =>
   h('span.box-chip', { title: name }, ico(attIcon(kind)), h('b', { dir: 'auto' }, name));
 
-/**
- * Lets agents' cards take dropped files. Files dropped on a card go to its agent; files dropped outside of cards and
- * boxes are refused.
- */
+/** Lets agents' cards take dropped files. Outside of cards and boxes they are refused. */
 export function takeDroppedFiles(cards: HTMLElement, openBox: (agentId: string) => void) {
   document.body.append(chooser);
   chooser.onchange = () => {

@@ -5,18 +5,15 @@ import { businesses } from './businesses/index.ts';
 import { state } from './window-state.ts';
 
 /**
- * Where the panel with the title `title` keeps the unsaved changes of one record. A new record has no id yet. `path` is
- * the record's address on the platform, as for `copyOf` of a screen.
+ * Where a panel keeps the unsaved changes of one record. A new record has no id yet. `path` is the record's address on
+ * the platform, as for `copyOf` of a screen.
  */
 export const panelCopy = (title: WordKey, kind: string, id = '', path?: Route): CopyPlace => ({
   id: [state.user?.id, businesses.selected, title, kind, id].join('|'),
   ...{ isRecord: !!id, name: title, at: id && path ? { business: businesses.selected, path } : undefined },
 });
 
-/**
- * Where a panel keeps the unsaved text of something new that belongs to a record, such as the next step of a flow. This
- * copy ends together with the record's own copy.
- */
+/** The same for something new that belongs to a record, such as a flow's next step. Ends with the record's copy. */
 export const panelPartCopy = (
   ...[title, kind, id, part, path]: [title: WordKey, kind: string, id: string, part: string, path?: Route]
 ): CopyPlace => ({

@@ -5,9 +5,7 @@ export function workingNow(row: AgentSummary): number {
   return Number(row.working_now_count ?? row.active_count) || 0;
 }
 
-/**
- * When the agent was last active, as the platform's text, which sorts correctly. Empty if the agent never did anything.
- */
+/** When the agent was last active, as text that sorts by time. Empty if it never was. */
 export function lastActivity({ last_event, agent }: AgentSummary): string {
   return last_event?.created_at || agent.updated_at || '';
 }

@@ -12,10 +12,7 @@ export function currentAgent(): Agent | null {
   return agentById(place.agentId);
 }
 
-/**
- * The agent with this id. The roster has no row for the manager, so the manager's record is made by this function, in
- * the window's language.
- */
+/** The agent with this id. The manager has no row in the roster, so its record is made here. */
 export function agentById(id: string): Agent | null {
   if (isManager(id)) return { id, name: managerDisplayName(), role: t('manager'), metadata: {} };
   return state.roster.agents.find(({ agent }) => agent.id === id)?.agent ?? null;
@@ -26,9 +23,7 @@ export const isManager = (agentId: string) => agentId === state.roster.manager?.
 export const isManagerRecord = ({ id, metadata }: Agent) =>
   isManager(id) || Boolean(metadata?.is_agent_manager);
 
-/**
- * The manager's name. If there are several businesses, the business is named too: managers often have the same name.
- */
+/** The manager's name, with its business if there are several: managers often have the same name. */
 export function managerDisplayName(): string {
   const name = state.roster.manager?.name.trim() || t('manager');
   if (businesses.items.length < 2) return name;

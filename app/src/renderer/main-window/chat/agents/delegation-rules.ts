@@ -14,10 +14,7 @@ export const isUnderWay = ({ live_state }: Delegation) =>
 /** The agent in whose conversation the work is done. */
 export const doerOf = (work: Delegation) => work.delegate_agent_id || work.run_agent_id || '';
 
-/**
- * The delegated work shown below an agent. `open` is the work that the owner is reading, which is always listed, even
- * if it is old or beyond the limit.
- */
+/** The delegated work shown below an agent. `open` is the work being read, which is listed even if it is old. */
 export function shownUnder(
   agentId: string,
   all: Delegation[],

@@ -27,8 +27,8 @@ export function formDialog(message: { title: Words; body?: Words }, className: s
   }
 
   /**
-   * A button that is busy while `work` runs. A failure is shown in the dialog, which stays open. With `sends`, the
-   * fields are locked meanwhile, and an owner who leaves before the answer is told of a refusal.
+   * A button that is busy while `work` runs. A failure shows in the dialog, which stays open. With `sends`, the fields
+   * are locked meanwhile, and an owner who leaves early is told of a refusal.
    */
   function action(className: string, label: Words, work: () => Promise<unknown>, { sends = false } = {}) {
     const run = () => work().catch((failure) => say(() => friendlyError(failure), 'failure', failure));

@@ -6,10 +6,7 @@ const kept = stateOfVisit(
   () => new Map<string, { facts: string; row: HTMLElement; used: boolean }>(),
 );
 
-/**
- * Reuses the row with this key if its facts are the same, else builds it. `build` may use only `facts`, because a
- * change of anything else doesn't rebuild the row.
- */
+/** Reuses the row with this key while its facts are the same. `build` may therefore use only `facts`. */
 export function keptRow<Facts>(key: string, facts: Facts, build: (facts: Facts) => HTMLElement): HTMLElement {
   const written = JSON.stringify(facts);
   const before = kept().get(key);

@@ -49,10 +49,7 @@ export function startRoster() {
   readWithRoster(loadDelegations);
 }
 
-/**
- * Registers `read`, which runs with every load of the roster. The roster is drawn once `read` is done. `read` reports
- * its own failures.
- */
+/** Registers `read`, which runs with every load of the roster, before it is drawn. It reports its own failures. */
 export function readWithRoster(read: () => Promise<unknown>) {
   besideReads.push(read);
 }
@@ -87,9 +84,7 @@ export async function loadSidebar({ quiet = false } = {}): Promise<void> {
   }
 }
 
-/**
- * Adds an agent that a panel knows before the roster does, so that it can be opened. The next load replaces the list.
- */
+/** Adds an agent that the roster doesn't have yet, so that it can be opened. The next load replaces the list. */
 export function listAgent(agent: Agent) {
   if (agentById(agent.id) || agent.metadata?.is_agent_manager) return;
   state.roster.agents.push({ agent });
@@ -115,9 +110,7 @@ function paintRoster() {
   paintChatHead();
 }
 
-/**
- * Reads the manager. Null on failure: the other agents are listed without the manager, and the next load tries again.
- */
+/** Reads the manager. Null on failure: the other agents are listed without it until the next load. */
 async function readManager() {
   const manager = await qv2OfOpenBusiness()
     .ensureManager()

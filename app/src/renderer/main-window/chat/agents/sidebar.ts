@@ -67,10 +67,7 @@ export function renderSidebar() {
   redrawWhenFree($('sidebar'), draw);
 }
 
-/**
- * Shows what the search has found. A typed letter may reorder every row, so only the visible rows are drawn at once and
- * the others a frame later.
- */
+/** Shows what the search has found: the visible rows at once and the others a frame later, to keep typing fast. */
 function showSearch() {
   if (isHeld($('sidebar'))) return renderSidebar();
   draw(Math.ceil(innerHeight / ROW_HEIGHT));
@@ -137,8 +134,8 @@ function managerRows(manager: ManagerRef | null, query: string) {
 }
 
 /**
- * Marks the row of the open agent. While the owner reads delegated work, the row of this work is marked as open
- * instead, and the agent's row as standing behind it.
+ * Marks the row of the open agent. If the owner reads delegated work, its row is marked as open, and the agent's row as
+ * standing behind it.
  */
 function markOpenPlace() {
   const list = $('agent-list');

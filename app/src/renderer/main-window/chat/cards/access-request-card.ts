@@ -45,10 +45,7 @@ export function accessRequestCard(view: RequestView, actions: CardActions) {
   card.append(body, status.element, controls);
   let painted = '';
 
-  /**
-   * Updates the card after every refresh. An unchanged card isn't redrawn, so that its focus and its open account list
-   * stay.
-   */
+  /** Updates the card after a refresh. An unchanged card isn't redrawn, so that it keeps the focus. */
   function paint() {
     const { request, stage } = view;
     status.say(view.note ?? standingNote(view));

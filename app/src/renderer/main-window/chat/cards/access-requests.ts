@@ -31,10 +31,7 @@ interface Shown {
 }
 
 const visit = stateOfVisit('conversation', () => ({ shown: new Map<string, Shown>(), asked: 0, painted: 0 }));
-/**
- * Sign-ins begun from a card in this window, by request id. Only these sign-ins share the account without another
- * click.
- */
+/** Sign-ins begun in this window, by request id. Only these share the account without another click. */
 const ownSignIns = new Map<string, OAuthAttempt>();
 const requestEnded = listeners<string>();
 let refreshTimer: number | undefined;
@@ -109,10 +106,7 @@ function firstOfEachNeed(requests: ActionRequestView[]) {
   return requests.filter((_request, at) => needs.indexOf(needs[at] ?? '') === at);
 }
 
-/**
- * Identifies the decision on a request, so that a card drawn on a later visit knows that the decision is still being
- * sent.
- */
+/** Identifies the decision on a request, so that a later card knows that it is still being sent. */
 const pressOn = ({ id }: ActionRequestView) => `access request ${id}`;
 
 /** The card that shows the request now: if the owner has left and reopened the conversation, the card is a new one. */
@@ -197,10 +191,7 @@ async function connect(shown: Shown) {
     agentId: agent_id,
     conversationId: conversation_id,
   });
-  /**
-   * The card as it is after the decision was sent. If the conversation was reopened meanwhile, its new card still shows
-   * "working", so it is made usable again.
-   */
+  /** The card after the decision was sent. A new card in a reopened conversation is made usable again. */
   function cardAfter() {
     const card = cardNow(shown);
     if (card !== shown && card.view.stage === 'working') change(card, { stage: 'idle' });
@@ -231,10 +222,7 @@ async function applySignIn(attempt: OAuthAttempt) {
   if (account) await grant(shown, account);
 }
 
-/**
- * Shows the state of a sign-in on the card. Ignored once a decision is being sent or was made, because a sign-in may
- * report the same state again.
- */
+/** Shows the state of a sign-in, unless a decision was made meanwhile: a sign-in may report a state twice. */
 function showSignIn(shown: Shown, attempt: OAuthAttempt) {
   const { stage, request, instanceId } = shown.view;
   if (stage === 'working' || stage === 'ended') return;

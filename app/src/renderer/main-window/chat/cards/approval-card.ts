@@ -42,10 +42,7 @@ const fullList = 30;
 
 type ApprovalCard = ReturnType<typeof approvalCard>;
 
-/**
- * Approvals that were decided in this window, or are being decided. The cards of these approvals don't come back with
- * an older list or on the next visit.
- */
+/** Approvals decided in this window. Their cards don't come back with an older list or on the next visit. */
 const decidedHere = new Set<string>();
 const visit = stateOfVisit('conversation', () => ({
   cards: new Map<string, ApprovalCard>(),
@@ -64,10 +61,7 @@ const sending = listeners();
 export const onDecisionUnderWay = sending.add;
 export const isDecidedHere = (id: string) => decidedHere.has(id);
 
-/**
- * Decides an approval from another place than its card. The card is disabled meanwhile, then removed. Check
- * `isDecidedHere` first.
- */
+/** Decides an approval from elsewhere than its card, which is removed. Check `isDecidedHere` first. */
 export async function decideAwayFromCard(
   id: string,
   decision: 'approve' | 'reject',
@@ -252,9 +246,7 @@ function approvalCard(id: string, agentId: string) {
   return { element: card, describe, rest: (rests: boolean) => void (controls.disabled = rests) };
 }
 
-/**
- * Saves the "always allow" rule, only after the approval succeeded: otherwise the rule would outlive a failed approval.
- */
+/** Saves the "always allow" rule. Call it after the approval: a failed approval must leave no rule. */
 async function saveRule(own: BusinessCalls, tool: string, agentId: string): Promise<Note> {
   try {
     await own.settingsAddAutoApprove({ tool, scope: 'agent', agentId });

@@ -6,10 +6,7 @@ export interface Asker {
   conversation_id: string;
 }
 
-/**
- * Whether a request shows in the open conversation. A request without a conversation shows in every conversation of its
- * agent.
- */
+/** Whether the open conversation shows a request. One without a conversation shows in all of its agent's. */
 export function belongsHere({ agent_id, conversation_id }: Asker): boolean {
   if (conversation_id) return conversation_id === place.conversationId;
   return agent_id !== '' && agent_id === place.agentId;

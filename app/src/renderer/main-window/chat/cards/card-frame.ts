@@ -39,10 +39,7 @@ export function cardFrame(kind: string, icon: string, title: Words) {
   return { card, head };
 }
 
-/**
- * Sets the card's accessible name: who wants what. Screen readers read the name when the card appears or gets the
- * focus.
- */
+/** Sets what screen readers say when the card appears or gets the focus: who wants what. */
 export function nameCard(card: HTMLElement, who: string, what: Words) {
   const name = () => shortened([who, what()].filter(Boolean).join(': '), longestName);
   localize(card, name, 'ariaLabel');
@@ -62,9 +59,7 @@ export function statusLine() {
   };
 }
 
-/**
- * A button that ignores the second half of a double click: the next card has moved up by then, and would be decided.
- */
+/** A button that ignores the second half of a double click, which would hit the next card as it moves up. */
 export function cardButton(look: string, label: Words, press: (button: HTMLButtonElement) => unknown) {
   const button = el('button', look, label);
   button.onclick = ({ detail: clicks }) => void (clicks < 2 && press(button));
@@ -119,8 +114,8 @@ export function removeCard(card: HTMLElement) {
 }
 
 /**
- * Marks the card as decided. The card stays until the conversation is next painted. Unless another card waits above it,
- * the decided card moves among the messages, so that what the agent does next appears below it.
+ * Marks the card as decided. It moves among the messages, so that what the agent does next appears below it, unless
+ * another card waits above it.
  */
 export function endCard(card: HTMLElement) {
   if (!card.isConnected || ended.has(card)) return;

@@ -26,9 +26,7 @@ const endings = {
   connection: { words: () => `${t('request_title')} · ${t('activity_status_completed')}`, tone: 'ok' },
 } satisfies Record<string, Note>;
 
-/**
- * How long the old events of a reopened run may take to arrive. A question still unanswered after this time is pending.
- */
+/** How long the old events of a reopened run may take. A question without an answer by then is pending. */
 const catchingUpMs = 400;
 
 /** What the owner has done with each question, by question key. Kept while the page lives. */
@@ -97,8 +95,8 @@ function hearAsked(event: RunEvent, restored: boolean) {
 }
 
 /**
- * Closes the question that was answered. If the answer is `restored` from an earlier time, closes only the question
- * that came before it in the same stream, not the question that is open now.
+ * Closes the question that was answered. A `restored` answer is an old one: it closes only the question before it in
+ * the same stream.
  */
 function hearAnswered(restored: boolean) {
   const { open, askedInStream } = visit();

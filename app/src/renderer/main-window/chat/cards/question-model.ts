@@ -40,10 +40,7 @@ const fieldsOf = (value: unknown): Fields => (typeof value === 'object' && value
 const first = (...values: unknown[]) => String(values.find(Boolean) ?? '');
 const firstList = (...values: unknown[]): unknown[] => values.find(Array.isArray) ?? [];
 
-/**
- * Reads the question in `source`. `extra` adds what the caller knows, at least the agent and conversation. Null if
- * there is no question.
- */
+/** Reads the question in `source`; null if there is none. `extra` has at least the agent and conversation. */
 export function inputRequestFrom(source: Source, extra: Partial<Question>): Question | null {
   const metadata = fieldsOf(source.metadata);
   const request = fieldsOf(metadata.input_request);

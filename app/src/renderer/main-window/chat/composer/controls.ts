@@ -39,10 +39,7 @@ export function startControls() {
   onPlace('entered', takeFocus);
 }
 
-/**
- * Keeps the height of the box while its text is replaced: the box is empty for a moment, and would shrink and scroll
- * the transcript.
- */
+/** Keeps the box's height while its text is replaced: it is empty for a moment, and would shrink. */
 function holdHeightWhileEditing() {
   const { style } = box();
   box().addEventListener('beforeinput', () => (style.minBlockSize = `${box().offsetHeight}px`));
@@ -71,9 +68,7 @@ const stops = () => state.run.busy && isEmpty();
 /** Time at which the button became "Stop"; 0 while it is "Send". */
 let stopSince = 0;
 
-/**
- * Whether "Stop" can be pressed. It is locked for a moment, so that a second press on "Send" doesn't stop the new run.
- */
+/** Whether "Stop" can be pressed. Not at first, so that a double click on "Send" doesn't stop the new run. */
 function isStopArmed(canStop: boolean) {
   if (!canStop) stopSince = 0;
   else if (!stopSince) {

@@ -12,10 +12,7 @@ export interface DraftPlace {
 export interface DraftSurroundings {
   read(place: DraftPlace): Promise<Draft>;
   write(place: DraftPlace, draft: Draft): Promise<{ persistent: boolean }>;
-  /**
-   * Tells the store that the draft was sent as the message with this id. The store keeps the draft until `hasLeft` is
-   * called.
-   */
+  /** The draft was sent as the message with this id. The store keeps it until `hasLeft` is called. */
   leaves(place: DraftPlace, id: string, sent: Draft): Promise<void>;
   hasLeft(id: string): Promise<void>;
   /** Shows a draft in the text box. */
@@ -50,10 +47,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
   /** The new key of each conversation that was renamed. */
   const names = new Map<string, string>();
   let open: DraftPlace = { agentId: '', conversationId: '' };
-  /**
-   * By agent: the place of the new, unnamed conversation. When the conversation gets its key, this object is updated,
-   * so that code that holds it uses the new key.
-   */
+  /** The new, unnamed conversation of each agent. Its object gets the key later, for code that holds it. */
   const unnamed = new Map<string, DraftPlace>();
   /** True if the open draft has changes that aren't in the store. */
   let unsaved = false;
@@ -141,10 +135,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     saveSoon();
   }
 
-  /**
-   * The id of a message that came back into the box. Text typed after the box was emptied is a new message, with a new
-   * id.
-   */
+  /** The id of a message that came back into the box. Text typed into an emptied box gets a new id. */
   const messageOf = (place: DraftPlace, draft: Draft) =>
     hasContent(draft) ? draftAt(place).message : undefined;
 
@@ -181,10 +172,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     };
   }
 
-  /**
-   * Shows the draft of another conversation in a second text box. Only one such box exists at a time. Attachments stay
-   * in the draft, because the second box doesn't show them.
-   */
+  /** Shows the draft of another conversation, without its attachments, in the only second text box. */
   function secondBox(place: DraftPlace, showText: (text: string) => void): SecondBox {
     const own: typeof second = (second = { place, show: showText });
     showText(draftAt(place).text);
@@ -230,10 +218,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     keep(place, joined(draftAt(place), { ...emptyDraft, ...more, text }));
   }
 
-  /**
-   * The draft of a conversation, for a change that comes later. The change reaches this draft even if the conversation
-   * is renamed.
-   */
+  /** The draft of a conversation, for a later change, which reaches it even if the conversation is renamed. */
   function draftOf(place = open) {
     return {
       isShown: () => keyOf(place) === keyOf(open),
@@ -244,10 +229,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     };
   }
 
-  /**
-   * Whether the owner has begun a new conversation with this agent: left it with a draft, or continued an earlier
-   * draft.
-   */
+  /** Whether the owner has begun a new conversation with this agent: left a draft there, or continued one. */
   const hasBegunNew = () =>
     !open.conversationId && (begunWith.has(open.agentId) || (typedHere && hasContent(found)));
 

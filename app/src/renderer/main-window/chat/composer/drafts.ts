@@ -36,8 +36,8 @@ export function keepInBox(change: Partial<Draft>) {
 }
 
 /**
- * Returns a function that changes the draft that is open now, even if the owner has moved on, and returns whether that
- * draft is shown. For changes that take a while, such as choosing a file.
+ * Returns a function that changes the present draft later, for example once a file is chosen. It returns whether that
+ * draft is still shown.
  */
 export function editLater(): (edit: (draft: Draft) => Partial<Draft>) => boolean {
   const draft = drafts.draftOf();

@@ -25,10 +25,7 @@ export function handleHistoryKey({ key, shiftKey, ctrlKey, altKey, metaKey }: Ke
   return true;
 }
 
-/**
- * Shows an earlier message in the text box. The recalled text opens no list, and becomes a draft only when the owner
- * edits it.
- */
+/** Shows an earlier message in the box. It becomes a draft only when the owner edits it. */
 function recall(history: string[], index: number) {
   recalled().index = index;
   showInBox({ ...boxDraft(), text: history[index] ?? '' });

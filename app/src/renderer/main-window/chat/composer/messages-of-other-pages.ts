@@ -17,10 +17,7 @@ const account = () => state.user?.id ?? '';
 /** True once this page shows the messages of earlier pages. After a new sign-in, all messages are from this page. */
 let isTakenUp = false;
 
-/**
- * Shows the messages that earlier pages were sending. Call this function last: it looks for the messages once the first
- * view is drawn.
- */
+/** Shows the messages that earlier pages were sending, after the first view is drawn. Call this last. */
 export function showMessagesOfOtherPages() {
   whenSignedIn(() => requestIdleCallback(() => void takeUp(), { timeout: 2000 }), { wait: true });
   qv2.onMessageLeaves((id) => void takeUpNew(id).catch(notTakenUp));

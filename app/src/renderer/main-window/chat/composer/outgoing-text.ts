@@ -18,10 +18,7 @@ export interface Draft {
 
 export const emptyDraft: Draft = { text: '', attachments: [] };
 
-/**
- * Makes one text of the message and its attachments. The transcript recognises the blocks of the attachments by their
- * first words, so these words must not change.
- */
+/** Joins message and attachments. The transcript recognises attachments by their first words: don't change them. */
 export function composeOutgoing({ text, attachments }: Draft): string {
   const blocks = sendable(attachments).map(({ kind, filename, text }) =>
     kind === 'image'

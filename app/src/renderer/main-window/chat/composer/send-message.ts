@@ -17,10 +17,7 @@ import { sendText, tellElsewhere, type SendOptions, type SendResult } from './se
 
 /** How a feature that waits for the owner's words takes the next message, and learns whether it was sent. */
 type Claim = SendOptions & { onResult?(result: SendResult): void };
-/**
- * Decides about a message before it is sent: a claim takes the message, "hold" keeps it in the box, nothing lets it
- * pass.
- */
+/** Decides before a message is sent: a claim takes it, "hold" keeps it in the box, undefined lets it pass. */
 type SendCheck = () => Claim | 'hold' | undefined;
 
 const checks: SendCheck[] = [];
@@ -83,10 +80,7 @@ async function correct(note: string, id: string, leaving: Leaving) {
   else leaving.giveBack();
 }
 
-/**
- * Sends a correction to the live run. True if the run took the note or the note was queued: only then may the caller
- * empty its field.
- */
+/** Sends a correction to the live run. True if it was taken or queued: only then may its field be emptied. */
 export async function steerLiveRun(note: string, id: string = crypto.randomUUID()): Promise<boolean> {
   const business = businesses.selected;
   const { steered, agentId, conversation } = await steerInSight(note, id);
@@ -95,10 +89,7 @@ export async function steerLiveRun(note: string, id: string = crypto.randomUUID(
   return steered === 'refused' && noteQueue.takes({ agentId, conversationId: conversation }, note, business);
 }
 
-/**
- * Shows the correction in its conversation, even if the owner has moved on. A correction that the run doesn't take is
- * removed.
- */
+/** Shows the correction in its conversation, and removes it if the run doesn't take it. */
 export async function steerInSight(note: string, id: string = crypto.randomUUID()) {
   const { agentId, conversationId: conversation } = openPlaceKeys();
   const one = trackSending({ id, agentId, conversation, message: note, words: note, kind: 'correction' });

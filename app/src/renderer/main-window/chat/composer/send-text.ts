@@ -60,9 +60,7 @@ export function startSendingText(open: typeof openConversation) {
   onPlace('entered', () => hideNotice(unsentKey(openPlaceKeys())));
 }
 
-/**
- * Registers `fields`, which is called for every message. The message waits for the returned fields and includes them.
- */
+/** Registers `fields`, which is called for every message. The message waits for what it returns. */
 export function addToSend(fields: MoreFields) {
   moreFields.push(fields);
 }
@@ -87,10 +85,7 @@ export async function sendText(
 interface Elsewhere extends SendOptions {
   /** The calls to the business that the agent belongs to. */
   calls: BusinessCalls;
-  /**
-   * Called when sending fails, instead of showing a notice. Gets the message's bubble if its conversation is shown
-   * beside the open one.
-   */
+  /** Called when sending fails, instead of a notice. Gets the message's bubble if one is shown. */
   failed?(bubble: HTMLElement | undefined, failure: unknown): void;
   /** True if the message must not be sent while the agent is running in the conversation, not even as a correction. */
   waitsForTurn?: boolean;
@@ -157,10 +152,7 @@ interface Meeting {
   waitsForTurn?: boolean;
 }
 
-/**
- * Handles a message to an agent that is already running in the conversation: the message joins the run, or is queued if
- * the run doesn't take it.
- */
+/** Sends a message to an agent that is running: it joins the run, or is queued if the run doesn't take it. */
 async function meetRun(
   one: Outgoing,
   runId: string,
@@ -191,10 +183,7 @@ async function joinNewest(one: Outgoing, asked: Promise<string> | undefined) {
   if (wasHere) void openConversation(one.agentId, newest);
 }
 
-/**
- * Call this when a message has arrived, also one that an earlier page has sent. `isFollowed` is false if nothing
- * follows its run yet.
- */
+/** Call this when a message has arrived. `isFollowed` is false if nothing follows its run yet. */
 export function hasArrived(
   one: Outgoing,
   { conversationId, runId }: Omit<SentMessage, 'arrived'>,

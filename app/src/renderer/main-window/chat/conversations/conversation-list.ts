@@ -11,10 +11,7 @@ import { patchForMove, type SectionKey } from './conversation-sections.ts';
 
 const traffic = stateOfVisit('agent', () => ({
   changesAnswered: 0,
-  /**
-   * By conversation: moves without an answer yet. The list shows the platform's records with these moves applied, so
-   * removing a refused move undoes it.
-   */
+  /** Moves without an answer yet, by conversation. They are applied to the platform's records when listed. */
   moves: new Map<string, ConversationPatch>(),
   /** Conversations that are being marked as read. A list read meanwhile may still call these conversations unread. */
   readMarks: new Set<string>(),
@@ -78,9 +75,7 @@ export async function changeConversation(
   }
 }
 
-/**
- * Marks a conversation as read. If that fails, the next list still says "unread", and the conversation is marked again.
- */
+/** Marks a conversation as read. If that fails, the next list says "unread" and it is marked again. */
 export function markRead(conv: string) {
   const { readMarks } = traffic();
   readMarks.add(conv);

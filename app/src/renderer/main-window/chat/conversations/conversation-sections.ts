@@ -12,9 +12,7 @@ export interface ConversationSection {
   bare?: boolean;
 }
 
-/**
- * Pinned conversations, each group, then the rest. An empty group stays, so that a conversation can be dropped there.
- */
+/** Pinned conversations, each group, then the rest. Empty groups stay, as places to drop on. */
 export function conversationSections(
   conversations: ConversationSummary[],
   groups: ConversationGroup[],
@@ -33,10 +31,7 @@ export function groupOf(conv: ConversationSummary, groups: ConversationGroup[]) 
   return groups.find(({ id }) => id === conv.group);
 }
 
-/**
- * The change that moves a conversation to a section; null if the conversation is already there. A pinned conversation
- * keeps its group for when it is unpinned.
- */
+/** The change that moves a conversation to a section; null if it is there. Pinning keeps its group for later. */
 export function patchForMove(conv: ConversationSummary, target: SectionKey): ConversationPatch | null {
   if (target === 'pinned') return conv.pinned ? null : { pinned: true };
   const group = target === 'rest' ? '' : target.slice('g:'.length);

@@ -21,8 +21,8 @@ import { readConversations } from './conversation-list.ts';
 import { hideConversationPanel, isConversationPanelShown } from './conversation-panel.ts';
 
 /**
- * Opens an agent with the given conversation; without one, with the new conversation that the owner has begun, or else
- * with the agent's newest conversation. Resolves once the conversation or its failure is shown. Never fails.
+ * Opens an agent with the given conversation, else with the new one that was begun, else with the newest. Resolves once
+ * it or its failure is shown. Never fails.
  */
 export function selectAgent(agentId: string, conversationId = ''): Promise<void> {
   showChat();
@@ -58,10 +58,7 @@ export async function openAtMessage(agentId: string, conversationId: string, wri
   if (here()) await transcript().leadTo(writtenAt);
 }
 
-/**
- * Leads the owner to a conversation from another part of the window. A conversation that is already open isn't opened
- * again. An empty `conversationId` means the open conversation.
- */
+/** Shows a conversation from another part of the window. An empty `conversationId` means the open one. */
 export async function goToConversation(agentId: string, conversationId = ''): Promise<void> {
   showChat();
   $('input').focus();
@@ -72,8 +69,8 @@ export async function goToConversation(agentId: string, conversationId = ''): Pr
 }
 
 /**
- * Like `goToConversation`, for a conversation in which another part of the window has written. If the conversation is
- * already open, it is read again and its run is followed. Draft and scroll position stay.
+ * Like `goToConversation`, after another part of the window has written there: an open conversation is read again and
+ * its run is followed. Draft and scroll position stay.
  */
 export async function catchUpWith(agentId: string, conversationId: string): Promise<void> {
   const own = qv2OfOpenBusiness();

@@ -8,10 +8,7 @@ export interface AgentBrowser {
 
 export type BrowserControl = ReturnType<typeof makeBrowserControl>;
 
-/**
- * Sends the owner's actions to an agent's browser. `afterInput` is called when an action has succeeded or failed, to
- * show the result in a new picture.
- */
+/** Sends the owner's actions to an agent's browser. `afterInput` is called after each, to get a new picture. */
 export function makeBrowserControl(browser: AgentBrowser, afterInput: () => void) {
   /** The agent whose browser the owner controls. Empty if there is none. */
   let driven = '';

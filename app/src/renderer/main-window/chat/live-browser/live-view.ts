@@ -127,10 +127,7 @@ function forgetPicture() {
   elements().frame.removeAttribute('src');
 }
 
-/**
- * Shows or hides the view. The view's tab comes to the front only when the view appears: later the owner may have
- * chosen another tab.
- */
+/** Shows or hides the view. Its tab comes to the front only when it appears: the owner may choose another. */
 function setShown(shown: boolean) {
   const { view } = elements();
   if (view.classList.contains('hidden') !== shown) return;
@@ -198,10 +195,7 @@ function paintLiveStatus() {
   if (!held) keys.value = '';
 }
 
-/**
- * Writes words into the element, or hides it if there are none. The same words aren't written again, because a screen
- * reader would repeat them.
- */
+/** Writes words into the element, or hides it. Unchanged words stay, or a screen reader would repeat them. */
 function say(element: HTMLElement, words: false | (() => string)) {
   element.classList.toggle('hidden', !words);
   if (!words) element.replaceChildren();

@@ -8,10 +8,7 @@ interface Size {
   height: number;
 }
 
-/**
- * Converts the pointer's position to a point on the agent's page. The picture is shown whole and centred in its box.
- * Undefined on the empty bars beside the picture, and before the first picture.
- */
+/** The point on the agent's page below the pointer. Undefined beside the picture, which is centred in its box. */
 export function frameToPage(pointer: Point, box: Point & Size, picture: Size): Point | undefined {
   if (!picture.width || !picture.height) return undefined;
   const scale = Math.min(box.width / picture.width, box.height / picture.height) || 1;

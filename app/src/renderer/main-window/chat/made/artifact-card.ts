@@ -66,10 +66,7 @@ function preview(artifact: Artifact) {
   return box;
 }
 
-/**
- * Shows the artifact's picture. The icon stays until the picture has loaded, or for good if the picture's address isn't
- * allowed.
- */
+/** Shows the artifact's picture. Until it has loaded, or if its address isn't allowed, the icon stays. */
 async function showPicture(box: HTMLElement, { url, origin }: Artifact) {
   const sayWhyNot = (status: MediaResult['status']) => showInFrame(box, notShownNote(box, status));
   const picture = el('img');

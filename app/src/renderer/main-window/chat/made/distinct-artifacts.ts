@@ -11,9 +11,7 @@ export function distinctArtifacts(list: readonly Artifact[]): Artifact[] {
   });
 }
 
-/**
- * The name of an artifact. For a page without a title, the platform sends the name of the tool that opened the page.
- */
+/** A page's title, or its address: for pages without a title, the platform sends the name of the tool. */
 export const artifactName = ({ title, tool, url }: Artifact) => (title !== tool && title) || url;
 
 /** Whether an artifact is a page, which is opened. Everything else is a file and is saved. */

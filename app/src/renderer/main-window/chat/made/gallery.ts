@@ -44,10 +44,7 @@ function reload() {
   void paintFrom(askPlatform);
 }
 
-/**
- * Shows the answer of `readArtifacts`, which other features use too. If reading has failed and the gallery is visible,
- * asks the platform again to show the error.
- */
+/** Shows the answer of `readArtifacts`. If that has failed while the gallery shows, asks again to show the error. */
 function followConversation() {
   const here = stillHere('conversation');
   void paintFrom(async () => (await readArtifacts()) ?? (here() && shownBody() ? askPlatform() : null));

@@ -16,9 +16,7 @@ import { recordedMedia } from './recorded-media.ts';
 /** The greatest height of a picture, as in made.css. */
 const highest = 420;
 
-/**
- * Shows the media of a reply. May be called again for the same row: media that were already handled stay as they are.
- */
+/** Shows the media of a reply. May be called again for the same row. */
 export function showMedia({ body, message }: MessageRow) {
   const holders = () => [...body.querySelectorAll<HTMLElement>('.md-media')];
   const shown = holders().map(({ dataset }) => dataset.src ?? dataset.mediaPath ?? '');

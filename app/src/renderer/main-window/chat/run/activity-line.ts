@@ -45,10 +45,7 @@ function putAside(words: Words) {
   paint();
 }
 
-/**
- * Shows a temporary message that isn't about something the owner just did. The message waits until the current one has
- * been shown.
- */
+/** Shows a passing message after the current one. For what the owner didn't just do. */
 export function sayAsideInTurn(words: Words) {
   if (aside) aside.next = words;
   else putAside(words);
@@ -78,9 +75,7 @@ function paint() {
   paintWorking();
 }
 
-/**
- * Shows how long the agent has been working. The clock starts when the line first shows words while the agent works.
- */
+/** Shows how long the agent has been working, counted from the first words of the line. */
 function paintWorking() {
   const working = state.run.busy && activityText() !== '';
   if (working === Boolean(stopTicking)) return;

@@ -1,16 +1,16 @@
-// Passes each event of a run to the feature that handles it. Each type has one handler. Unknown types are recorded for
+// Passes each event of a run to the one feature that handles its type (`onRunEvent`). Unknown types are recorded for
 // the diagnostics.
 //
-// The main process follows the run and sends its events here through one channel. The handlers paint the open
-// transcript at most once a frame, and never redraw finished blocks. `onRunEvent` adds a handler.
+// The main process follows the run and sends its events here. The handlers paint the open transcript at most once a
+// frame, and never redraw finished blocks.
 import { KEEP_EV, TERMINALISH, type RunEvent } from '../../../../shared/run-events.ts';
 import { stepWords } from './step-labels.ts';
 
 export interface LiveRun {
   runId: string;
   /**
-   * True if the run was already going when this window picked it up, for example by opening its conversation. The first
-   * events of such a run are old, so cards are taken from the platform's list and not from the event.
+   * Whether the run was already going when this window picked it up. Its first events are old, so cards come from the
+   * platform's list instead.
    */
   restored: boolean;
 }

@@ -23,8 +23,8 @@ export function startRunLog() {
 }
 
 /**
- * The newest 40 runs in the platform's order. Null if there is nothing to show: the conversation is new, the log
- * couldn't be read, or the owner has moved on. Never fails. If a run settles meanwhile, the newer log is returned.
+ * The newest 40 runs, or a newer log if one settles meanwhile. Never fails. Null if there is nothing to show: a new
+ * conversation, an unreadable log, or the owner has moved on.
  */
 export function readLoggedRuns(): Promise<LoggedRun[] | null> {
   return loggedRuns.read();

@@ -30,10 +30,7 @@ export function startStopping(open: typeof openConversation) {
 /** `unsure`: no answer came, but the run may have taken the note. */
 export type Steered = 'taken' | 'refused' | 'unsure';
 
-/**
- * Sends a correction to the run. The activity line shows the result. Unless the note is `taken`, the caller still has
- * to keep it.
- */
+/** Sends a correction to the run; the activity line shows the result. Unless it is `taken`, keep the note. */
 export async function steerRun(note: string, id?: string): Promise<{ steered: Steered; failure?: unknown }> {
   const { runId } = state.run;
   if (!runId) {

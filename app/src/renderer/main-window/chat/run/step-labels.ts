@@ -29,9 +29,7 @@ function localStepLabel(meta: RunEventDetails | undefined): string {
   return subject ? `${t(key)} · ${cut(subject, longestSubject)}` : t(key);
 }
 
-/**
- * The text of any step: the app's own text, or else the platform's sentence without its fixed beginning and full stop.
- */
+/** The text of any step: the app's own, or the platform's sentence without its fixed beginning and full stop. */
 export function quietStepLabel(
   meta: RunEventDetails | undefined,
   { message, title }: Pick<RunEvent, 'message' | 'title'>,

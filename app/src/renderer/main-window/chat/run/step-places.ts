@@ -4,8 +4,8 @@ import { serverMs } from '../../../shared/platform-time.ts';
 import type { StepGroup } from './step-groups.ts';
 
 /**
- * Finds the reply of a run among the messages on screen: the last one that it wrote, or else the first one written at
- * or after its start. Undefined for a run that ended before the oldest message, as its reply is on an earlier page.
+ * Finds the reply of a run among the messages on screen: the last that it wrote, else the first written after its
+ * start. Undefined if its reply is on an earlier page.
  */
 export function answersOfRuns(
   messages: readonly ChatMessage[],
@@ -24,10 +24,7 @@ export function answersOfRuns(
   };
 }
 
-/**
- * Whether the last message after a run is the reply to these steps. If the run wrote no reply, that message is older
- * than the steps.
- */
+/** Whether the last message after a run is the reply to these steps. If not, it is older than they are. */
 export function canAnswer(
   { id, role, run_id, created_at }: ChatMessage,
   { runId, startedAt }: StepGroup,
@@ -39,18 +36,17 @@ export function canAnswer(
 
 export interface RowAbove {
   /**
-   * `interim`: streamed, not stored. `joined`: written by the owner while the agent worked. `note`: written by the
-   * agent before its answer.
+   * `interim`: streamed, not stored. `joined`: the owner's, during the work. `note`: the agent's, before its answer.
    */
   kind: 'interim' | 'joined' | 'note' | 'question' | 'message';
   at: number;
 }
 
 /**
- * Finds the row above which a group of steps belongs. `above` lists the rows above the group's answer, nearest first.
- * Undefined if the group belongs right above the answer.
- * Messages that the owner wrote during the work stay between the steps before and after them. A stopped run has no
- * answer of its own, so its steps stay above what was asked later.
+ * Finds the row above which a group of steps belongs; undefined if right above its answer. `above` lists the rows above
+ * that answer, nearest first.
+ * Messages that the owner wrote during the work stay between the steps. A stopped run has no answer of its own, so its
+ * steps stay above what was asked later.
  */
 export function rowAfterGroup<Row extends RowAbove>(
   above: Iterable<Row>,

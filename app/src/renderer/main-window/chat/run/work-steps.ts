@@ -91,10 +91,7 @@ function addStepNote(event: RunEvent) {
   paintLive(live);
 }
 
-/**
- * Adds a thought to its group. A thought often arrives after the text that it led to has begun, and then belongs to the
- * group that this text has closed.
- */
+/** Adds a thought to its group. It may arrive late, and then belongs to the group that the text has closed. */
 function addThought(event: RunEvent) {
   const thought = thoughtIn(event);
   if (!thought) return;
@@ -120,10 +117,7 @@ function openStepsBlock(event: RunEvent): Live {
   return (steps.live = live);
 }
 
-/**
- * Corrects the start of the live group. The past events of a run all arrive at once when the run is picked up, so the
- * time that has passed is taken from the events.
- */
+/** Corrects the start of the live group: the past events of a run all arrive at once when it is picked up. */
 function catchUp(live: Live, { created_at }: RunEvent): Live {
   const { startedAt } = live.block.group;
   if (startedAt) live.since = Math.min(live.since, Date.now() - (serverMs(created_at) - startedAt));
@@ -144,9 +138,7 @@ function tieToAnswer({ messages }: RunSettled) {
   joinNeighbours(tied);
 }
 
-/**
- * Joins groups separated only by text that the platform doesn't store. The activity log shows such groups as one too.
- */
+/** Joins groups separated only by text that the platform doesn't store, as the activity log does. */
 function joinNeighbours(blocks: StepsBlock[]) {
   const { kept, anchors } = workSteps();
   let before: StepsBlock | undefined;
@@ -190,10 +182,7 @@ function addPastBlocks(steps: WorkSteps) {
   steps.kept.sort((one, other) => one.group.startedAt - other.group.startedAt);
 }
 
-/**
- * Moves each group above its reply. A group without a reply stays in place. While a reply is away from the page, so is
- * its group.
- */
+/** Moves each group above its reply. Without a reply it stays; while the reply is away from the page, so is it. */
 function placeBlocks() {
   const steps = workSteps();
   if (steps.unplaced.length) addPastBlocks(steps);

@@ -16,10 +16,7 @@ interface Rows {
 export function earlierMessages(place: TranscriptPlace, rows: Rows) {
   const own = qv2OfOpenBusiness();
   const control = el('button', 'earlier-control ghost hidden');
-  /**
-   * What is known about earlier messages. This object is replaced together with the rows, so that a late answer is
-   * ignored.
-   */
+  /** What is known about earlier messages. Replaced together with the rows, so that a late answer is ignored. */
   let above: { loading: boolean; hasMore?: boolean } = { loading: false };
   let listIsFull = false;
 

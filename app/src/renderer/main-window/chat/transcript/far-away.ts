@@ -5,16 +5,11 @@ import type { MessageRow } from './message-row.ts';
 import { idOf } from './patch-rule.ts';
 import type { Stretch } from './stretch.ts';
 
-/**
- * Distances in heights of the view: messages closer than `near` are drawn, messages further away than `far` are
- * removed.
- */
+/** In heights of the view: messages closer than `near` are drawn, those further away than `far` removed. */
 const near = 4;
 const far = 8;
 
-/**
- * Removes rows that are far away and draws those that come near. `changed` is called when rows were added or removed.
- */
+/** Removes far rows and draws those that come near. `changed` is called when rows were added or removed. */
 export function farAway(scroller: HTMLElement, list: ReturnType<typeof messageList>, changed: () => void) {
   const isAway = (stretch: Stretch) => !stretch.rows().length;
 
@@ -77,10 +72,7 @@ function isHeld(stretch: Stretch) {
   );
 }
 
-/**
- * Whether the stretch is selected. Also true for a caret without a selection, because Shift and a click would select
- * from the caret.
- */
+/** Whether the selection touches the stretch. A caret counts, because Shift and a click select from it. */
 function isSelected(stretch: Stretch) {
   const selection = getSelection();
   if (!selection?.rangeCount) return false;

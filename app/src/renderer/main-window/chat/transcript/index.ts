@@ -94,10 +94,7 @@ export function renderStart() {
   transcript().showInstead(openingCards((request) => started.neighbours.editBox({ text: request })));
 }
 
-/**
- * Shows "loading" only after a moment, so that it doesn't flash for a conversation that is read quickly. `waitedMs` is
- * the time that the owner has already waited.
- */
+/** Shows "loading" after a moment, less `waitedMs` that have passed. It mustn't flash for what loads quickly. */
 export function renderChatLoading(waitedMs = 0) {
   const note = loadingNote();
   note.classList.add('chat-loading');

@@ -29,8 +29,8 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
   const rows = () => [...older.flatMap((stretch) => stretch.rows()), ...newest];
 
   /**
-   * Shows a new list. Removes all elements between the rows, except those for which `stays` returns true. Returns how
-   * many rows are new, and whether the list continues the rows that were there.
+   * Shows a new list. Removes the elements between the rows unless `stays` returns true. Returns how many rows are new,
+   * and whether the list continues the rows that were there.
    */
   function paint(list: ChatMessage[], stays: (other: Element) => boolean) {
     const goesOnAt = takeUp(list);
@@ -57,9 +57,7 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
     return { built, continues: goesOnAt >= 0 };
   }
 
-  /**
-   * Returns the index in `newest` from which the list replaces the rows; -1 if rows and list have no message in common.
-   */
+  /** The index in `newest` from which the list replaces the rows; -1 if they have no message in common. */
   function takeUp(list: ChatMessage[]) {
     const ids = messages().map(idOf);
     const listed = new Set(list.map(idOf));

@@ -9,10 +9,7 @@ import { deliveryFacts } from './delivery-facts.ts';
 import { addCodeCopy } from './message-actions.ts';
 import { idOf, isNote, isOwners } from './patch-rule.ts';
 
-/**
- * The conversation that a transcript shows. Rows use this place, because the window's open conversation may be another
- * one.
- */
+/** The conversation that a transcript shows, which may not be the window's open one. */
 export interface TranscriptPlace {
   readonly agentId: string;
   /** The conversation's id; empty while the conversation is new. */
@@ -36,7 +33,7 @@ export const rowActions = paintOrder<MessageRow & { bar: HTMLElement }>()(
 );
 
 /**
- * Runs when an agent's message is complete, and again when a streamed message turns out to be stored. `media` loads the
+ * Runs when an agent's message is complete, and again when a streamed one turns out to be stored. `media` loads the
  * files for the `data-src` placeholders in the message's body.
  */
 export const whenReplyDrawn = paintOrder<MessageRow>()('media');
@@ -57,9 +54,7 @@ export function emptyRow(message: ChatMessage, place: TranscriptPlace): MessageR
 
 export const replyView = (row: MessageRow) => markdownView(row.body, addCodeCopy);
 
-/**
- * Draws everything except the text. Also turns a row that this window drew first into the row of the stored message.
- */
+/** Draws all but the text. Also turns a row that this window drew first into that of the stored message. */
 export function completeRow(row: MessageRow, message: ChatMessage) {
   const { element, body } = row;
   row.message = message;

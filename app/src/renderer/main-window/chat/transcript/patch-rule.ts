@@ -26,8 +26,8 @@ export function messageSignature(message: ChatMessage): string {
 }
 
 /**
- * How many of the drawn messages are older than the list and stay above it: earlier pages, and messages that are no
- * longer among the newest. 0 if none of the drawn messages is in the list, because there may be a gap between them.
+ * How many of the drawn messages are older than the list and stay above it. 0 if none of them is in the list, because
+ * messages between them may be missing.
  */
 export function olderThanList(drawnIds: string[], list: ChatMessage[]): number {
   const listed = new Set(list.map(idOf));
@@ -43,8 +43,7 @@ const squash = (text: string) => text.replace(/\s+/g, ' ').trim();
 
 /**
  * The streamed replies of a run that the platform didn't store. If the list ends with the agent, its last message is
- * taken to be the last streamed reply, even if the text differs. The platform stores the whole text of a reply that was
- * cut short here, so a matching beginning is enough.
+ * the last streamed reply, even if the text differs. A matching beginning is enough: a reply may be cut short here.
  */
 export function unstoredReplies<Reply extends { text: string }>(streamed: Reply[], list: ChatMessage[]) {
   const last = list.at(-1);

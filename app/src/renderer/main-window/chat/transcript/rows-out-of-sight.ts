@@ -1,6 +1,5 @@
-// Rows out of sight aren't laid out, so that a long conversation opens fast, also when its width changes. The browser
-// only guesses the heights of these rows, which would mislead the scrollbar. So the rows are measured when there is
-// time.
+// Rows out of sight aren't laid out, so that a long conversation opens fast. The browser only guesses their heights,
+// which would mislead the scrollbar, so they are measured when there is time.
 import { framePainted } from '../../../shared/frame-painted.ts';
 import type { MessageRow } from './message-row.ts';
 
@@ -32,10 +31,7 @@ export function measureOutOfSight(scroller: HTMLElement, rows: HTMLElement) {
     }
   }
 
-  /**
-   * True if the row is in sight. Rows in sight are laid out already, and the browser holds the scroll position by one
-   * of them, so these rows must not be touched.
-   */
+  /** Don't touch a row in sight: it is laid out already, and the browser holds the scroll position by one of them. */
   function isInSight(row: Element) {
     const [view, { top, bottom }] = [scroller.getBoundingClientRect(), row.getBoundingClientRect()];
     return bottom > view.top && top < view.bottom;

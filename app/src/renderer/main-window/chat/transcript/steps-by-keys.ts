@@ -10,8 +10,8 @@ const CONTROL = 'a[href], button, summary';
 
 export function stepsByKeys(scroller: HTMLElement) {
   /**
-   * True if the focus came by the keyboard: after a click, the arrow keys scroll instead. The answer is stored, because
-   * any key makes `:focus-visible` match.
+   * Whether the focus came by the keyboard: after a click, the arrow keys scroll instead. Stored, because any key makes
+   * `:focus-visible` match.
    */
   let isByKeys = false;
   scroller.addEventListener('focusin', ({ target }) => {

@@ -64,8 +64,8 @@ export function stretchOf(messages: ChatMessage[], place: TranscriptPlace, rows?
   }
 
   /**
-   * Removes the rows from the page. Returns a function that removes the other elements between the rows. Call that
-   * function once everything that belongs to a removed row is gone.
+   * Removes the rows from the page. Returns a function that removes the elements between them, to be called once
+   * everything that belongs to a removed row is gone.
    */
   function leave() {
     const leaving = elements();

@@ -25,15 +25,9 @@ export interface Transcript {
   clear(): void;
   /** Shows start cards, "loading" or a failure instead of messages, until the first row is added. */
   showInstead(content: HTMLElement, afterMs?: number): void;
-  /**
-   * Shows a conversation's messages for the first time, and scrolls to their end. What the owner has sent meanwhile
-   * stays.
-   */
+  /** Shows a conversation's messages for the first time, at their end. What was sent meanwhile stays. */
   open(messages: ChatMessage[]): void;
-  /**
-   * Shows the messages again after a later read. Removes local rows and everything from `add`, except a reply that is
-   * still growing.
-   */
+  /** Shows the messages of a later read. Removes local rows and those from `add`, except a growing reply. */
   paint(messages: ChatMessage[]): void;
   /** Called with the platform's complete list after each paint, and with an empty list after `clear`. */
   onPainted(listener: (messages: ChatMessage[]) => void): void;
@@ -54,27 +48,18 @@ export interface Transcript {
   append(message: ChatMessage): HTMLElement;
   /** Adds another element, such as a note, which stays until the next paint. */
   add(element: HTMLElement): void;
-  /**
-   * Keeps an element before the row `before`, or after all rows, through every paint until the element is removed.
-   * Moving the element doesn't take its focus away.
-   */
+  /** Keeps an element before the row `before`, or after all rows, through every paint. It keeps its focus. */
   keepBetween(element: HTMLElement, before?: Element): void;
   startReply(): StreamedReply;
   /** Scrolls to the message written at `writtenAt`, even on an earlier page, and marks it for a moment. */
   leadTo(writtenAt: string): Promise<void>;
-  /**
-   * Shows the replies that the platform hasn't stored, before the answer. Call this after painting the messages of a
-   * finished run.
-   */
+  /** Shows replies that the platform hasn't stored. Call it after painting a finished run's messages. */
   keepStreamedReplies(streamed: StreamedReply[], messages: ChatMessage[]): void;
 
   /** Keeps a card below all rows, until it is removed or the transcript is cleared. */
   keepAtEnd(card: HTMLElement): void;
   paintTurnTail(): void;
-  /**
-   * Scrolls to the end. Not needed for growing content, which is followed anyway. Use `force` for a decision that the
-   * owner must see.
-   */
+  /** Scrolls to the end, which growing content does by itself. `force` is for a decision the owner must see. */
   pinToEnd(force?: boolean): void;
 }
 
@@ -224,10 +209,7 @@ export function makeTranscript(
     return reply;
   }
 
-  /**
-   * Whether a stored message above the element has this text. Only messages of the same turn count, because an agent
-   * may answer "Done." twice.
-   */
+  /** Whether this text is stored above, in the same turn: an agent may answer "Done." more than once. */
   function isStoredAbove(element: Element, text: string) {
     for (let above = element.previousElementSibling; above; above = above.previousElementSibling) {
       if (above.matches('.msg.user:not([data-joined])')) break;
@@ -247,10 +229,7 @@ export function makeTranscript(
     }
   }
 
-  /**
-   * The last message written up to `time`. An exact comparison would fail, because times are written in more than one
-   * way.
-   */
+  /** The last message written up to `time`. Not an exact comparison: times are written in more than one way. */
   const writtenBy = (time: number) =>
     list.messages().findLast(({ created_at }) => created_at && serverMs(created_at) <= time);
 

@@ -1,14 +1,14 @@
 import { paintOrder } from '../../ground/place/index.ts';
 
 /**
- * Steps that draw between the rows or in them, whenever rows were added, changed or removed. Messages far out of sight
- * have no row: a step counts them with `messages()`, draws on `rows()` and leads to one with `bringBack`.
+ * Steps that draw between or in the rows, whenever rows have changed. Messages far out of sight have no row: a step
+ * counts them with `messages()`, draws on `rows()` and leads to one with `bringBack`.
  */
 export const besideRows = paintOrder<void>()('steps', 'chapters', 'turnChips', 'failedTurns');
 
 /**
- * Steps that draw the end of the newest turn in `tail`, an element below the last row that is emptied first. These
- * steps run after `besideRows`, whenever the conversation has changed.
+ * Steps that draw the end of the newest turn in `tail`, an element below the last row that is emptied first. They run
+ * after `besideRows`.
  */
 export const turnTail = paintOrder<{ tail: HTMLElement }>()(
   'closedPlan',

@@ -10,9 +10,7 @@ import { prefersStillness } from '../../../shared/prefers-stillness.ts';
 export interface Chapter {
   /** The id of the message that begins the chapter. */
   request: string;
-  /**
-   * The element where the chapter begins: its divider, a row, or the placeholder of messages that have left the page.
-   */
+  /** Where the chapter begins: its divider, a row, or the placeholder of messages that have left the page. */
   element: Element;
   /** The chapter's name; empty if the first chapter has none. */
   topic: string;
@@ -20,10 +18,7 @@ export interface Chapter {
 
 /** Pixels below the transcript's top edge. The current chapter is the last one that begins above this line. */
 const readingLine = 24;
-/**
- * The longest distance that is scrolled to reach a chapter, in heights of the view. A chapter further away is shown at
- * once.
- */
+/** Scrolls to a chapter up to this many heights of the view away. One further away is shown at once. */
 const scrolledThrough = 8;
 
 let toc: ReturnType<typeof makeToc> | undefined;

@@ -42,10 +42,7 @@ const rowsById = () =>
     .rows()
     .map(({ message, element }) => [idOf(message), element] as const);
 
-/**
- * The topic of each request that begins a chapter, by the request's id. The very first request of a conversation gets
- * no divider.
- */
+/** The topic of each request that begins a chapter, by id. A conversation's first request has no divider. */
 function topicsByRequest() {
   const messages = transcript().messages();
   const topics = new Map<string, string>();

@@ -42,10 +42,7 @@ function closeOfLastTurn() {
   return last && !state.run.busy ? nextStepOf(last) : undefined;
 }
 
-/**
- * Shows the final state of the run's plan, which is stored with the turn: a run may end without marking its last steps
- * as done.
- */
+/** Shows the run's final plan, stored with the turn: a run may end without marking its last steps as done. */
 function closeTurnPlan() {
   const [shown, closed] = [state.run.plan, closeOfLastTurn()?.plan];
   if (shown && closed && checklistOf(shown) !== checklistOf(closed))

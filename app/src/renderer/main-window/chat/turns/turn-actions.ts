@@ -21,17 +21,14 @@ import { requestBefore } from './turn-close.ts';
 /** A conversation on screen with its own text box: the window's own, or one beside it. */
 export interface ChatView {
   transcript: Transcript;
-  /**
-   * The name of a conversation beside the window's own. The notices about such a conversation appear over the window's
-   * own one, so they begin with this name.
-   */
+  /** The name of a conversation beside the window's own. Its notices begin with it, since they cover the other. */
   name?(): string;
   isBusy(): boolean;
   /** Reads and paints the conversation again. Never fails. */
   reopen(): Promise<unknown>;
   /**
-   * Returns a function that puts the owner's message, with its files, back into the box, before what is already typed.
-   * The message goes to the conversation that is shown now, even if the owner has moved on.
+   * Returns a function that puts the owner's message and its files back into the box, before what is typed. It goes to
+   * the present conversation, even if the owner has moved on.
    */
   boxLater(): (message: string) => void;
   /** Sends a message and reports a failure by itself. `id` is the same for every retry. */
@@ -54,16 +51,10 @@ interface TakenBack {
   business: string;
 }
 
-/**
- * Views in which messages are being taken back. Each view allows one such action at a time: a second notice would
- * replace the first one's offer to restore.
- */
+/** Views in which messages are being taken back: one at a time, since each notice replaces the last. */
 const takingBack = new WeakSet<ChatView>();
 
-/**
- * Begins a new conversation with the messages up to this one. A second press is ignored while the first is under way,
- * even if the owner has looked elsewhere in between.
- */
+/** Begins a new conversation with the messages up to this one. A second press meanwhile is ignored. */
 export const branchFrom = (row: MessageRow) => once(`branch ${idOf(row.message)}`, () => makeBranch(row));
 
 async function makeBranch({ place: { agentId, conversationId }, message }: MessageRow) {
@@ -147,8 +138,8 @@ async function rewindTo(
 }
 
 /**
- * Asks the platform to hide the message and all later ones. If the answer is lost, checks whether the messages are
- * hidden: hidden messages then leave the screen, but can't be restored.
+ * Hides the message and all later ones. If the answer is lost, checks whether they are hidden: they then leave the
+ * screen, but can't be restored.
  */
 function takeBack({ agentId, conversationId }: TranscriptPlace, message: ChatMessage) {
   const own = qv2OfOpenBusiness();
@@ -165,10 +156,7 @@ function takeBack({ agentId, conversationId }: TranscriptPlace, message: ChatMes
   );
 }
 
-/**
- * Offers to restore the hidden messages. The notice shows whenever the owner is in their conversation, because there is
- * no other way to restore them.
- */
+/** Offers to restore the hidden messages, each time the owner is in their conversation: there is no other way. */
 function offerRestore(view: ChatView, done: TakenBack, instead: Notice = {}) {
   if (!done.rewindId) return;
   const { hidden, name } = done;

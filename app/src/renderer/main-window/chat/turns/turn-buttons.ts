@@ -17,18 +17,12 @@ import { branchFrom, retryAnswer, rewindFrom, type ChatView } from './turn-actio
 
 const views = new WeakMap<TranscriptPlace, ChatView>();
 
-/**
- * Offers all turn buttons in the transcript of a view. Call this before the first paint. Rows of any other transcript
- * only offer to branch.
- */
+/** Offers all turn buttons in this transcript. Call it before the first paint. Others only offer to branch. */
 export function offerTurnActions(view: ChatView) {
   views.set(view.transcript.place, view);
 }
 
-/**
- * Shows "Run again" only on the last stored message, and never while the agent works. Call this function when the last
- * message changes and when the agent begins or ends work.
- */
+/** Shows "Run again" only on the last stored message, and never while the agent works. Call it when either changes. */
 export function markNewestAnswer(view: ChatView) {
   const rows = view.transcript.rows();
   const last = view.isBusy() ? undefined : rows.at(-1);

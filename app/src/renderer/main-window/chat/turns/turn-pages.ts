@@ -8,10 +8,7 @@ export interface TurnPage {
   title: string;
 }
 
-/**
- * The pages that were visited. A page has only one row, even if it was reached with "www.", a closing slash, a query or
- * a part after "#".
- */
+/** The visited pages. Addresses that differ only in "www.", a last slash, query or "#…" are the same page. */
 export function turnPages(visited: readonly Pick<Artifact, 'url' | 'title' | 'tool'>[]): TurnPage[] {
   const pages = new Map<string, TurnPage>();
   for (const { url, title: given, tool } of visited) {

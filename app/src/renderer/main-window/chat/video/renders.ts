@@ -8,9 +8,7 @@ export interface Renders {
   finished?: RenderedVideo;
 }
 
-/**
- * The stages that only a render has. Reading a file reports progress too, but never its end, so its stages don't count.
- */
+/** The stages that only a render has. Reading a file reports progress too, but never its end. */
 const stagesOfRenderAlone: VideoStage[] = ['preparing', 'fetching', 'rendering', 'uploading'];
 
 /** Returns the same object if the event changes nothing. A finished render stays at 100% until its result arrives. */

@@ -24,10 +24,7 @@ const questions = new Map<string, WordKey>([
 ]);
 const undoWords = { usual: 'activity_undo', insisting: 'activity_undo_force' } as const;
 
-/**
- * The row of a changed file. The row is reused while its file is listed, so that a refresh neither folds it nor moves
- * what the owner reads.
- */
+/** The row of a changed file. A refresh reuses it, so that it stays unfolded and scrolled. */
 export function fileRow(file: WorkChange) {
   const name = writtenLtr(el('span', 'wd-name'));
   name.dataset.tip = inOwnDirection(file.path);
@@ -85,10 +82,7 @@ function othersMark(when: 'since' | 'beside') {
   return localize(mark, () => t(`${key}_tip`), 'tip');
 }
 
-/**
- * Undoes an agent's changes to one file. True if the owner may have changed the file too: then only `force` undoes
- * them.
- */
+/** Undoes an agent's changes to one file. True if the owner may have changed it too: then `force` is needed. */
 async function undoFile(path: string, force: boolean): Promise<boolean> {
   const answer = await askOfPlace((agentId, conversationId) =>
     qv2.workUndo(agentId, conversationId, path, { force }),

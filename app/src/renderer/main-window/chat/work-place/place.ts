@@ -103,8 +103,8 @@ export async function answerOf<Answer extends object>(
 }
 
 /**
- * Runs something that the owner wants from the open conversation's place. Null if it was refused, which the activity
- * line says, or if the owner has moved on.
+ * Asks something of the open conversation's folder. Null if it was refused, which the activity line says, or if the
+ * owner has moved on.
  */
 export async function askOfPlace<Answer extends object>(
   ask: (agentId: string, conversationId: string) => Promise<WorkAnswer<Answer>>,

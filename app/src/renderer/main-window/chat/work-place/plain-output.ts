@@ -8,9 +8,7 @@ export function plainOutput(output: string): string {
   return output.replace(controlSequence, '').split('\n').map(lastState).join('\n');
 }
 
-/**
- * The last lines of an output. Only as much output is cleaned as these lines need. An empty last line doesn't count.
- */
+/** The last lines of an output, without an empty one at the end. Cleans only as much as they need. */
 export function lastLines(output: string, count: number): string[] {
   let start = output.length;
   for (let found = 0; found <= count && start > 0; found++) start = output.lastIndexOf('\n', start - 1);
@@ -19,10 +17,7 @@ export function lastLines(output: string, count: number): string[] {
   return lines.slice(-count);
 }
 
-/**
- * What is left of a line with carriage returns: after one, new text overwrites the line. Until new text comes, the old
- * text stays.
- */
+/** What a terminal shows of a line with carriage returns: text after one overwrites the text before it. */
 function lastState(line: string): string {
   return line.split('\r').findLast(Boolean) ?? '';
 }

@@ -5,8 +5,8 @@ import { localize } from '../../../words/bound-texts.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 
 /**
- * A button for an action that may lose work. If `act` returns true, the button's text changes to `insisting`, and the
- * next click acts all the same.
+ * A button for an action that may lose work. If `act` returns true, its text becomes `insisting`, and the next click
+ * acts all the same.
  */
 export function secondClickButton(
   className: string,

@@ -25,10 +25,7 @@ import { paintTabBy, showTab } from './work-tabs.ts';
 import { changedFilesWords, lineCounts } from './work-words.ts';
 
 interface Row {
-  /**
-   * Unique for each row. The key has to include everything that `open` uses, because a row with the same key and look
-   * isn't replaced.
-   */
+  /** Unique for each row, with everything that `open` uses: a row with the same key and look isn't replaced. */
   key: string;
   icon: string;
   label: Words;

@@ -23,10 +23,7 @@ const isOpen = () => menu().matches(':popover-open');
 let navAdvancedOpen = false;
 let timeClockEnabled = false;
 
-/**
- * Prepares the "···" menu. The page's HTML lets the button open and close the menu, and the browser closes the menu on
- * a click elsewhere.
- */
+/** Prepares the "···" menu. The page's HTML lets the button open and close it. */
 export function startDestinationsMenu() {
   menu().addEventListener('beforetoggle', ({ newState }) => {
     const opens = newState === 'open';
@@ -47,9 +44,7 @@ export function closeNavMenu() {
   menu().hidePopover();
 }
 
-/**
- * Highlights the menu's button and shows the open panel's title on it. For "Waiting for you" the bell is highlighted.
- */
+/** Highlights the menu's button and shows the open panel's title on it. "Waiting for you" has the bell. */
 function setNavLabel(titleKey: WordKey | '') {
   localize($('nav-label'), () => t(titleKey || 'nav_menu_label'));
   trigger().classList.toggle('has-destination', titleKey !== '');

@@ -1,6 +1,5 @@
-// F6 moves the focus to the next part of the window, such as a list or a toolbar; Tab would stop at every control on
-// the way. Some screens are pages of their own, placed above this one: if such a page is visible, the first F6 is
-// handled by the shell and leads to that page.
+// F6 moves the focus to the next part of the window, such as a list or a toolbar. If a screen that is a page of its own
+// is visible above this page, the shell handles the first F6 and leads there.
 import { goToNewestMessage } from '../../chat/transcript/index.ts';
 import { isPageInSight, topOverlay } from '../../ground/layout/index.ts';
 import { $ } from '../../../shared/element.ts';
@@ -11,9 +10,7 @@ const TRANSCRIPT = '.transcript';
 const STOP = 'a[href], button, input, select, textarea, summary, [tabindex]';
 
 export function startNextPart() {
-  /**
-   * True when the focus has just returned from the placed page, so that the next F6 doesn't lead to that page again.
-   */
+  /** The focus has just returned from the placed page: the next F6 must not lead back there. */
   let hasLeftPage = false;
   let isPressing = false;
   const pointer = (type: string, isDown: boolean) =>

@@ -28,8 +28,8 @@ const entryOf = (id: DestinationId, picture = commandOf(id).icon): PaletteEntry 
 });
 
 /**
- * The commands listed before anything is typed, in order. "New conversation" comes first in the palette, the others
- * after people and places.
+ * The commands listed before anything is typed, in order. "New conversation" comes first, then people and places, then
+ * the others.
  */
 export const COMMANDS = destinationIds
   .flatMap((id) => {

@@ -6,10 +6,7 @@ let run = 0;
 
 export const choicesRun = () => run;
 
-/**
- * Runs a choice of a menu or the palette. Menu and palette have closed when a choice fails, so the activity line says
- * why.
- */
+/** Runs a choice of a menu or the palette. These have closed when it fails, so the activity line says why. */
 export async function runChoice(choice: DestinationId | (() => unknown)): Promise<void> {
   run++;
   try {

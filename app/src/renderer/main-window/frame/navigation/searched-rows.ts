@@ -13,10 +13,7 @@ export function searchField(placeholder: WordKey): HTMLInputElement {
   return localize(localize(field, words, 'placeholder'), words, 'ariaLabel');
 }
 
-/**
- * Connects a search field with its list: the arrow keys lead from the field into the list, Enter clicks the first row,
- * and typing returns to the field.
- */
+/** Joins a search field and its list: arrow keys lead into the list, Enter clicks its first row, typing leads back. */
 export function joinFieldAndRows(field: HTMLInputElement, list: HTMLElement, rows: string) {
   field.addEventListener('keydown', (event) => {
     if (isComposing(event) || !['ArrowDown', 'ArrowUp', 'Enter'].includes(event.key)) return;

@@ -62,10 +62,7 @@ export function workingShortcuts(): Shortcut[] {
   return SHORTCUTS.filter(({ choice }) => typeof choice !== 'string' || destinations.has(choice));
 }
 
-/**
- * The longest wait for keys that the owner typed in another page right after a shortcut. That page holds the keys back,
- * and never sends them if it is gone.
- */
+/** The longest wait for keys typed in another page right after a shortcut, in case that page is gone. */
 const mostLateMs = 5000;
 
 /** Listens to the keys in the capture phase, so that a list or the composer doesn't also react to Alt+↓. */
@@ -104,10 +101,7 @@ function act(press: KeyPress): Promise<void> | undefined {
   return runChoice(choice);
 }
 
-/**
- * Runs a shortcut that the owner pressed in another page. If it opened a palette or dialog that is closed without a
- * choice, the focus returns to that page.
- */
+/** Runs a shortcut pressed in another page. If what it opens is closed without a choice, the focus returns there. */
 async function pressedElsewhere(press: KeyPress, from: PlacedPageName | '') {
   const focused = document.activeElement;
   await act(press);

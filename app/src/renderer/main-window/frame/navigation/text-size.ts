@@ -6,10 +6,7 @@ import { lookupLanguage, t, type WordKey } from '../../../words/lookup.ts';
 
 type ZoomAction = Parameters<typeof qv2.zoom>[0];
 
-/**
- * The control for the text size. Call this function only once: the control reads the size whenever it becomes visible,
- * and follows changes by keys and mouse wheel.
- */
+/** The control for the text size. Call it only once: the control follows changes by itself. */
 export function textSizeControl(): HTMLElement {
   const size = el('output');
   const control = el('div', 'text-size');

@@ -30,10 +30,7 @@ export function startPlanCard() {
   document.addEventListener('visibilitychange', lookIfDue);
 }
 
-/**
- * Reads the plan again and updates the card. Call this when the plan may have changed. If the plan can't be read, the
- * card is hidden.
- */
+/** Reads the plan again and updates the card, or hides it if that fails. Call it when the plan may have changed. */
 export async function paintPlan(): Promise<void> {
   await Promise.allSettled([underWay]); // an answer on its way may still hold the old plan
   await Promise.allSettled([readPlan()]);

@@ -16,10 +16,7 @@ export function followPresses() {
   });
 }
 
-/**
- * The label of a button as the owner reads it. `innerText` puts spaces between separate parts, but is slow, so it is
- * used only for buttons with inner elements.
- */
+/** The label of a button. `innerText` puts spaces between its parts, but is slow, so only used if it has some. */
 const nameOf = (control: HTMLElement) =>
   (control.ariaLabel || (control.childElementCount ? control.innerText : control.textContent))
     .replace(/\s+/g, ' ')

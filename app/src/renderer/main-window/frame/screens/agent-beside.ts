@@ -20,10 +20,7 @@ export async function openAgentBeside(screen: ScreenRow, isStillOpen: () => bool
   else await ensureChatAgent();
 }
 
-/**
- * Makes sure that an agent is open, by default the manager or the first one. Returns the agent's id; empty if there are
- * no agents.
- */
+/** Opens the manager or the first agent if none is open. Returns the agent's id; empty if there are no agents. */
 export async function ensureChatAgent(): Promise<string> {
   const first = firstAgentId();
   if (!place.agentId && first) await loadIntoChat(first);

@@ -111,8 +111,8 @@ export function startScreenPane() {
 }
 
 /**
- * Opens a screen in place of the current one. Resolves once it is built or its failure is shown; does nothing if the
- * screen isn't available. A web screen takes a path as its argument: `openEmbed('phone', '/voice-agents?numbers=1')`.
+ * Opens a screen, if it is available. Resolves once it is built or its failure is shown. A web screen takes a path as
+ * its argument: `openEmbed('phone', '/voice-agents?numbers=1')`.
  */
 export async function openEmbed(name: ScreenName, argument?: unknown): Promise<void> {
   if (!loaders.has(name)) return;
@@ -124,10 +124,7 @@ export async function openEmbed(name: ScreenName, argument?: unknown): Promise<v
   await shown;
 }
 
-/**
- * Opens a link to the platform's website: in one of the app's screens if there is one for the link, else in a signed-in
- * window.
- */
+/** Opens a link to the platform's website in one of our screens, else in a signed-in window. */
 async function openPath(path: string): Promise<void> {
   const offered = screenNames.filter(screens.has);
   const way = wayOf(
@@ -155,9 +152,7 @@ export function embedFailed(name: ScreenName, failure: unknown) {
   frame().newHost(note);
 }
 
-/**
- * Opens the screen, or closes the live team if it is open: the live team has no close button, so its link does both.
- */
+/** Opens the screen. If it is the live team and open, closes it: it has no close button. */
 function goTo(name: ScreenName) {
   const leadsBack = name === 'team' && open?.name === name && frame().pane.checkVisibility();
   return leadsBack ? closeEmbed() : openEmbed(name);

@@ -12,10 +12,7 @@ import { ensureChatAgent } from './agent-beside.ts';
 
 type OfPane = Pick<ScreenWindow, 'openScreen' | 'openPath' | 'buildAnew' | 'backToChat'>;
 
-/**
- * The functions for one screen. Work that the screen has started may end after the screen was closed, and must no
- * longer open anything then.
- */
+/** The functions for one screen. Work that ends after the screen was closed can't open anything any more. */
 export function screenWindow(pane: OfPane, isOpen: () => boolean): ScreenWindow {
   const ledWhileOpen =
     <Values extends unknown[]>(lead: (...values: Values) => unknown) =>

@@ -23,10 +23,7 @@ const all: { state(): ReadState; readAgain(): Promise<void>; doubt(): void }[] =
 
 let own: BusinessCalls | undefined;
 
-/**
- * The calls of the business that was open when the settings were opened. The rows are built only once and must not
- * switch between businesses.
- */
+/** The calls of the business that was open with the settings. The rows are built once and mustn't switch. */
 export const ownCalls = () => (own ??= qv2OfOpenBusiness());
 
 /** A value from the platform that any number of rows can share. */

@@ -197,8 +197,8 @@ function addToggle<Value>(
 }
 
 /**
- * A text field in a row, saved when the owner leaves the field. Enter only leaves the field, so that nothing is saved
- * twice. Unfinished text is restored in the next window.
+ * A text field in a row. Saved when the owner leaves it, which Enter does too. Unfinished text is restored in the next
+ * window.
  */
 function addField<Value>(
   { row, slot, text: about }: SettingRow,

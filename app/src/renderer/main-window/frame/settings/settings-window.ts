@@ -71,10 +71,7 @@ function showCurrent() {
   backToTop();
 }
 
-/**
- * Scrolls the rows to the top. `isScrolled` avoids touching `scrollTop` without need, which would force an early
- * layout.
- */
+/** Scrolls the rows to the top. Touching `scrollTop` without need would force an early layout. */
 function backToTop() {
   if (isScrolled) $('settings-pane').scrollTop = 0;
 }

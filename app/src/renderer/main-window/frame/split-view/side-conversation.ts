@@ -38,10 +38,7 @@ export function visitSideConversation(
   let ended = false;
   let busy = false;
   let words: Words = '';
-  /**
-   * False until this visit follows the run itself. Earlier events belong to a previous visit, and would start in the
-   * middle of a sentence.
-   */
+  /** False until this visit follows the run itself. Earlier events would start in the middle of a sentence. */
   let listening = false;
 
   function say(nextWords: Words, nextBusy = busy) {
@@ -172,10 +169,7 @@ export function visitSideConversation(
 
 const thinking = () => t('thinking');
 const needsYou = () => t('split_needs_you');
-/**
- * The same text as `needsYou`, for a request on this computer: a function of its own, so that `hearCards` removes only
- * the text that it has set.
- */
+/** The text of `needsYou`, for a request on this computer. Its own function, so that `hearCards` removes only it. */
 const cardWaits = () => needsYou();
 const contactLost = () => t('run_lost');
 const writing = () => t('run_writing');

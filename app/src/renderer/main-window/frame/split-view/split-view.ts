@@ -24,9 +24,7 @@ interface Split {
   agentId: string;
   conversation: Named;
   visit: SideConversation;
-  /**
-   * The text field. The text in it is the draft of the conversation, and moves with the conversation to the other pane.
-   */
+  /** The text field. Its text is the conversation's draft, and moves with it to the other pane. */
   box: SecondBox;
 }
 
@@ -49,10 +47,7 @@ export function followSplit() {
   onPlace('entered', () => shows(place.agentId, place.conversationId) && closeSplit());
 }
 
-/**
- * Opens a conversation in the split pane; an open screen or panel is closed. Resolves once the conversation is painted
- * or its failure shown.
- */
+/** Opens a conversation in the split pane, in place of a screen or panel. Resolves once it or its failure is shown. */
 export async function openSplit(agentId: string, conversation: Named): Promise<void> {
   if (!agentId || !conversation.id || isOpen(agentId, conversation.id)) return;
   const reading = load(agentId, conversation);

@@ -12,9 +12,8 @@ export const businesses = {
 };
 
 /**
- * The calls to the open business. Call this function when a view is built or an action begins, and use its result until
- * the end: all calls then go to the same business, even if the owner opens another one meanwhile. Never call it again
- * after a wait.
+ * The calls to the open business. Call this when a view is built or an action begins, never after a wait, and keep the
+ * result: all calls then go to the same business, even if the owner opens another one.
  */
 export const qv2OfOpenBusiness = () => qv2In(businesses.selected);
 

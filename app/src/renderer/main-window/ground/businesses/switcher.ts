@@ -9,10 +9,7 @@ import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
 import { businessDisplayName, businesses } from './open-business.ts';
 
-/**
- * Shows the open business, with a menu of the others. A single business shows only its name, because there is nothing
- * to choose.
- */
+/** Shows the open business, with a menu of the others if there are any. */
 export function paintSwitcher(choose: (id: string) => unknown) {
   const open = businesses.items.find(({ id }) => id === businesses.selected);
   const name = el('span', 'name', () => (open ? businessDisplayName(open) : t('business_main')));

@@ -33,10 +33,7 @@ export function startDeviceState() {
   window.addEventListener('focus', () => build && lookAgain());
 }
 
-/**
- * Reads device and build from the main process, not from the platform. If reading fails, device and build stay as they
- * were.
- */
+/** Reads device and build from the main process. If that fails, they stay as they were. */
 export async function refreshAppInfo(): Promise<void> {
   const info = await readAppInfo();
   build = info;
@@ -64,10 +61,7 @@ export function versionText(): string {
   return joined(`v${version}`, build_sha.slice(0, 8), `p${protocol_version}`);
 }
 
-/**
- * The line with the device's name. Only for a view that is built once: the line follows the device for as long as the
- * page lives.
- */
+/** A line with the device's name, which it follows for good. So only for a view that is built once. */
 export function deviceLine(): HTMLElement {
   const line = el('span');
   const paint = () => {
@@ -100,8 +94,8 @@ export function reauthorizeButton(status: HTMLElement): HTMLButtonElement {
 }
 
 /**
- * Takes over what was read about the device. The notice is redrawn only if `revoked` has changed: otherwise each return
- * to the window would remove an error shown in the notice.
+ * Takes over what was read about the device. Redraws the notice only if `revoked` has changed, or each return to the
+ * window would remove an error shown in it.
  */
 function take(next: typeof known) {
   const turned = next.revoked !== known.revoked;

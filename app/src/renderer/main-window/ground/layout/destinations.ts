@@ -7,9 +7,7 @@ const offers = new Map<DestinationId, () => unknown>();
 const offered = listeners<DestinationId>();
 
 export const destinations = {
-  /**
-   * Offers a destination. If the page has a button with this id, the button becomes visible and opens the destination.
-   */
+  /** Offers a destination. If the page has a button with this id, it is shown and leads there. */
   offer(id: DestinationId, open: () => unknown) {
     if (offers.has(id)) throw new Error(`The destination "${id}" is offered twice`);
     offers.set(id, open);
@@ -26,10 +24,7 @@ export const destinations = {
   /** Opens a destination, if it is offered. Returns the result, to wait for it or to report a failure. */
   go: (id: DestinationId): unknown => offers.get(id)?.(),
 
-  /**
-   * A function that opens the destination; undefined if the destination isn't offered. A row is then left out, or isn't
-   * a button.
-   */
+  /** Opens the destination; undefined if it isn't offered, so that a row can be left out. */
   wayTo: (id: DestinationId): (() => unknown) | undefined =>
     offers.has(id) ? () => destinations.go(id) : undefined,
 

@@ -5,9 +5,7 @@ export interface Limits {
   max: number;
 }
 
-/**
- * The size within the limits, in whole pixels. If the room is smaller than the smallest size, the smallest size wins.
- */
+/** The size within the limits, in whole pixels. If they contradict each other, `min` wins. */
 export function clampSize(size: number, { min, max }: Limits): number {
   return Math.round(Math.max(min, Math.min(size, max)));
 }

@@ -1,8 +1,7 @@
-// What fills the area beside the sidebar. Panes don't watch each other: each pane takes the area with `giveMainArea`,
-// and closes when it has lost the area.
+// What fills the area beside the sidebar. Each pane takes it with `giveMainArea`, and closes when it has lost it.
 //
 // In a narrow window, or with large text, the sidebar folds first, then the chat gives way to the screen. In a low
-// window the list of agents keeps three rows, and what is around the list scrolls or folds.
+// window the list of agents keeps three rows, and what is around it scrolls or folds.
 import { $ } from '../../../shared/element.ts';
 import { listeners } from '../../../shared/listeners.ts';
 

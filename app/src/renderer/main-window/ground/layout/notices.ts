@@ -15,17 +15,11 @@ export interface Notice {
   title?: Words;
   body?: Words;
   tone?: '' | 'bad' | 'ok' | 'info';
-  /**
-   * True for a notice about something that can't go on without the owner: such a notice also shows over a panel or
-   * screen.
-   */
+  /** For something that can't go on without the owner: the notice also shows over a panel or screen. */
   everywhere?: boolean;
   /** Given for a notice about one conversation, which shows only while `isHere` returns true. */
   isHere?(): boolean;
-  /**
-   * True if the form in an open dialog can't be sent before the owner acts, so that the notice also shows in that
-   * dialog.
-   */
+  /** The form in an open dialog can't be sent before the owner acts: the notice also shows there. */
   overDialogs?: boolean;
   /** True to show the notice on one line, with the body as its tooltip. */
   compact?: boolean;
@@ -62,10 +56,7 @@ export function startNoticeBar() {
   );
 }
 
-/**
- * Returns the focus to where it was before the notice. Call this when the notice, and what its button has opened, are
- * gone.
- */
+/** Returns the focus to where it was before the notice. Call it when all that the notice opened is gone. */
 export function leaveNotice() {
   if (isFocusLost() && cameFrom instanceof HTMLElement) cameFrom.focus({ preventScroll: true });
 }

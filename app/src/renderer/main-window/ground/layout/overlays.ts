@@ -1,6 +1,5 @@
-// What lies over the window: dialogs, sheets and menus, the top one last. These overlays are recognised by their
-// elements (a native dialog, a prepared sheet, a popover), so none has to register. Close an overlay before removing it
-// from the page.
+// What lies over the window: dialogs, sheets and menus, the top one last. They are recognised by their elements, so
+// none has to register. Close an overlay before removing it from the page.
 import { closeMenu } from '../../../controls/floating-menu.ts';
 import { onSheet } from '../../../controls/sheets.ts';
 import { FLOATING } from '../../../controls/top-layer.ts';
@@ -21,8 +20,8 @@ export const isOverlayOpen = () => standing().length > 0;
 export const isDialogOpen = () => standing().some((overlay) => !overlay.matches(FLOATING));
 
 /**
- * Closes what lies over the window as Escape would, except a form that the owner is filling in. Called before a system
- * notice or the tray menu leads the owner to another place. Resolves once the focus has returned.
+ * Closes what lies over the window, except a form that is being filled in, before a system notice or the tray menu
+ * leads elsewhere. Resolves once the focus has returned.
  */
 export async function clearOverlays(): Promise<void> {
   const covering = standing().toReversed();

@@ -4,10 +4,7 @@ import type { PageRect } from '../../../../shared/page-rect.ts';
 import { onMainArea } from './main-area.ts';
 import { isOverlayOpen, onOverlays } from './overlays.ts';
 
-/**
- * The functions that show, move and hide the page, through the main process. Their failures are ignored unless the
- * functions catch them.
- */
+/** Shows, moves and hides the page through the main process. Failures that aren't caught here are ignored. */
 export interface PageMover {
   /** Shows the page. Called if the page was hidden or is new. */
   show(rect: PageRect): Promise<unknown>;

@@ -4,16 +4,10 @@ import { resetGrips } from './grip.ts';
 
 const reset = listeners();
 
-/**
- * Called when the layout is reset, for a pane that stores more than its size. By then, the pane's stored choices are
- * already deleted.
- */
+/** For a pane that stores more than its size. Called when its stored choices are already deleted. */
 export const onLayoutReset = reset.add;
 
-/**
- * Resets the layout. Open panes change at once. The panes of the team may not be built yet, so their stored choices are
- * deleted.
- */
+/** Resets the layout. Open panes change at once. Those of the team may not be built yet: their choices are deleted. */
 export function resetLayout() {
   forgetChoices('qv.team.');
   resetGrips();

@@ -2,10 +2,7 @@ const LINE = 40;
 /** The part of the visible height that Page Up and Page Down scroll. */
 const PAGE = 0.875;
 
-/**
- * Lets the keys that scroll work on the title of a panel or screen too. The title has the focus when the view opens,
- * but isn't in the part that scrolls.
- */
+/** Lets keys scroll from the title of a panel or screen, which has the focus first but doesn't scroll itself. */
 export function scrollFromTitle(title: HTMLElement) {
   title.addEventListener('keydown', (event) => {
     const content = title.closest('header')?.nextElementSibling;

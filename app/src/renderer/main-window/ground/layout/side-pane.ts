@@ -49,9 +49,9 @@ export const sidePane = {
   hide,
 
   /**
-   * Announces another pane beside the chat. `needs` returns the smallest width of that pane and the chat together, or 0
-   * while the pane is closed. If the window is too narrow for all three, the pane that was opened last is shown. If the
-   * side pane was opened last, the layout has the class `side-crowded`, and the other pane is hidden.
+   * Announces another pane beside the chat. `needs` returns the smallest width of pane and chat together, or 0 while
+   * the pane is closed. If there is no room for all three, the pane opened last is shown. If that is the side pane, the
+   * layout has the class `side-crowded`, and the other pane is hidden.
    */
   shareRoomWith: (needs: () => number) => void neighbours.push(needs),
   /** Call this when the width that another pane needs has changed. */
@@ -69,10 +69,7 @@ export const sidePane = {
     return body;
   },
 
-  /**
-   * Moves the focus to the current tab. Call this only for a tab that the owner has opened: a tab that an agent brings
-   * up must not take the focus.
-   */
+  /** Focuses the current tab. Only for a tab that the owner has opened, not for one that an agent brings up. */
   takeFocus() {
     if (!isOpen || built?.pane.contains(document.activeElement)) return;
     cameFrom = document.activeElement;
@@ -97,10 +94,7 @@ export const sidePane = {
     return body;
   },
 
-  /**
-   * Call this whenever the live view of the agent's browser changes. If the view is visible, its tab comes to the
-   * front; if it is hidden, the pane closes.
-   */
+  /** Call this when the live view of the agent's browser changes: its tab comes to the front, or the pane closes. */
   adoptLive(view: HTMLElement) {
     const { browserNote } = build();
     const visible = !view.classList.contains('hidden');

@@ -91,10 +91,7 @@ function fold(on: boolean) {
   measureAgain();
 }
 
-/**
- * Gives an icon or picture in the folded strip its name as a tooltip. The tooltip is set when the pointer or focus
- * enters, so that rows added later have one too.
- */
+/** Gives an icon in the folded strip its name as a tooltip. Set on entering, so that later rows have one too. */
 function nameInStrip({ target }: Event) {
   const row = (target as Element).closest<HTMLElement>('.agent-item, .side-link');
   if (!row || !sideFold.folded()) return;

@@ -1,7 +1,7 @@
 // The frame of every panel. A panel takes the place of the chat, beside the list of agents.
 //
 // A panel is a module that is loaded late and calls `openPanel`. The `index.ts` of its folder offers it with
-// `offerPanel`; `panels/goals/` is an example. Use `lateWithWords` for a panel with words of its own, and
+// `offerPanel`; `panels/goals/` is an example. `lateWithWords` is for a panel with words of its own, and
 // `openWithRoster` for one that needs the list of agents. A panel reads with `panelRead`, keeps its rows with
 // `panelList`, makes a change with `oneWrite`, and is built of `controls/panel-parts.ts`, `panel-card.ts` and
 // `panel-form.ts`.
@@ -43,8 +43,8 @@ export function untilPanelLeaves(...stops: (() => void)[]) {
 }
 
 /**
- * Call this when work begins in the open panel. The returned function reports a failure of this work at the bottom of
- * the window, but only if the owner has left the panel by then: the panel itself shows the failure too.
+ * Call this when work begins in the open panel. The returned function reports its failure at the bottom of the window
+ * if the owner has left the panel, which else shows it itself.
  */
 export function tellingAfterLeave(): (failure: unknown) => void {
   const panel = view;
@@ -56,10 +56,7 @@ export function tellingAfterLeave(): (failure: unknown) => void {
 /** Called with the key of the panel's title, or with an empty text when the panel has closed. */
 export const onPanel = changed.add;
 
-/**
- * Opens a panel and returns a new body for its content. An answer that comes late paints an old body, which is no
- * longer on the page.
- */
+/** Opens a panel and returns a new body for its content. A late answer paints an old body, unseen. */
 export function openPanel(titleKey: WordKey, options: { view?: WordKey; sub?: string } = {}): HTMLElement {
   const before = view;
   const hadFocus = $('workspace-body').contains(document.activeElement);
@@ -84,9 +81,7 @@ export function refreshPanel() {
   if (view) void (refreshInPlace ?? VIEW_REFRESH[view])?.();
 }
 
-/**
- * Lets the refresh button of the panel that has just opened only read the data again, so that forms keep their text.
- */
+/** Lets the refresh button of the panel just opened only read the data again, so that forms keep their text. */
 export function refreshWith(read: () => unknown) {
   const here = stillHere('agent');
   refreshInPlace = () => (here() ? read() : view && VIEW_REFRESH[view]?.());

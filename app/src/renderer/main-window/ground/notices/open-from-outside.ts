@@ -23,10 +23,7 @@ export interface Places {
   openUpdates(): unknown;
 }
 
-/**
- * True once the main view is shown and its first agent is open. A panel opened earlier would be closed when that agent
- * is opened.
- */
+/** The main view and its first agent are shown. Opening that agent would close a panel opened earlier. */
 let isReady = false;
 /** What to open once that is possible. Of several clicks on notices, the last one counts. */
 let pendingOpen: (() => unknown) | undefined;

@@ -7,9 +7,7 @@ import { t, tf, type WordKey } from '../../../words/lookup.ts';
 import { permissionMode, policy } from '../policy/index.ts';
 import { timeLeftText } from './time-left.ts';
 
-/**
- * Called with the mode that the owner has chosen. `hours` is how long a bypass lasts; 0 means until it is switched off.
- */
+/** Called with the chosen mode. `hours` is how long a bypass lasts; 0 means until it is switched off. */
 export type ChooseMode = (mode: PermissionMode, hours?: number) => unknown;
 
 /** The `data-tone` of each mode, which colours its `.mode-dot` and the button in the chat's head. */
@@ -45,10 +43,7 @@ export function bypassUntilText(): string {
   return left === undefined ? t('perm_bypass_forever') : tf('perm_bypass_left', { time: timeLeftText(left) });
 }
 
-/**
- * Adds a radio item for the mode to `host`. The item for bypass only unfolds its durations; choosing a duration chooses
- * the mode.
- */
+/** Adds a radio item for the mode to `host`. That for bypass unfolds its durations, which choose the mode. */
 export function modeRow(mode: PermissionMode, host: HTMLElement, choose: ChooseMode): HTMLButtonElement {
   const row = button('list-row mode-row', undefined, () => choose(mode));
   row.role = host.role === 'menu' ? 'menuitemradio' : 'radio';

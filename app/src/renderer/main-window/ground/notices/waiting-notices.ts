@@ -54,10 +54,7 @@ function showSessionNotice() {
   });
 }
 
-/**
- * Call this when the first card comes into sight or leaves it. The notice only leads to this card, so it is hidden
- * while the owner sees the card.
- */
+/** Call this when the first card comes into sight or leaves it: the notice that leads to it hides meanwhile. */
 export function noteCardInSight(inSight: boolean) {
   isCardInSight = inSight;
   followCards();

@@ -3,10 +3,7 @@ import { conversationKey, place } from './open-place.ts';
 
 let seeking: { agentId: string; newest: Promise<string> } | undefined;
 
-/**
- * Notes the request while it is under way. `newest` resolves to the conversation's id, or to an empty text if the agent
- * has none.
- */
+/** Notes the request while it is under way. `newest` resolves to the conversation's id, empty if there is none. */
 export function seekNewest(agentId: string, newest: Promise<string>) {
   const own = { agentId, newest };
   const isKnown = () => void (seeking === own && (seeking = undefined));

@@ -1,11 +1,11 @@
-// Where the owner is: the open business, agent and conversation. Every move begins a new visit, even a move back to the
-// same conversation, so that work begun in an earlier visit can tell that it came too late.
+// Where the owner is: the open business, agent and conversation. Every move begins a new visit, even one back to the
+// same conversation, so that earlier work can tell that it came too late.
 //
 // A conversation begins with its first message. Until the platform has given it an id, the window calls it `begun:…`.
-// `conversationKey()` returns the id or this name. The conversation's draft, queue, folder, plan mode and unsent
-// messages are kept under that key; `rename` tells their features when the id comes. Use `isOpen` to ask whether
-// something belongs to the open conversation, and `stillHere` only before painting something late. What takes a while,
-// such as choosing a file or speaking, goes to the draft in which it was begun (`editLater`).
+// `conversationKey()` returns the id or this name, under which draft, queue, folder, plan mode and unsent messages are
+// kept; `rename` tells their features when the id comes. `isOpen` says whether something belongs to the open
+// conversation; `stillHere` is only for painting something late. What takes a while, such as choosing a file, goes to
+// the draft in which it was begun (`editLater`).
 import { BEGUN } from '../../../../shared/records/chat.ts';
 import { listeners } from '../../../shared/listeners.ts';
 
@@ -16,10 +16,7 @@ export interface Renamed {
   agentId: string;
   from: string;
   to: string;
-  /**
-   * True if the old key had no conversation: only text was written under it, which now belongs to an existing
-   * conversation.
-   */
+  /** True if only text was written under the old key, which now belongs to an existing conversation. */
   isJoined?: boolean;
 }
 
@@ -40,8 +37,8 @@ const renamed = listeners<Renamed>();
 export const place: Readonly<Pick<typeof open, 'agentId' | 'conversationId'>> = open;
 
 /**
- * The key of the open conversation, under which everything that belongs to it is kept: its id, or a name of our own
- * from its first message until the platform has given it an id. Empty before the first message.
+ * The key under which everything of the open conversation is kept: its id, or our own name until the platform has given
+ * it one. Empty before the first message.
  */
 export const conversationKey = () => open.conversationId || open.begun;
 export const isBegun = (conversation: string) => conversation.startsWith(BEGUN);
@@ -74,18 +71,12 @@ export function moveTo(agentId: string, conversation = '') {
   events.entered.tell();
 }
 
-/**
- * Gives the new conversation a key. Call this when its first message is sent, so that the next new conversation with
- * the agent gets a key of its own.
- */
+/** Gives the new conversation a key. Call it when the first message is sent; the next one gets another key. */
 export function beginConversation() {
   if (!conversationKey()) rename({ agentId: open.agentId, from: '', to: BEGUN + crypto.randomUUID() });
 }
 
-/**
- * Gives a conversation another key. Called when the platform has given it an id, or when its text has gone to an
- * existing conversation.
- */
+/** Gives a conversation another key: the platform's id, or that of an existing one that its text has gone to. */
 export function rename({ agentId, from, to, isJoined }: Renamed) {
   if (from === to) return;
   const isOpenNow = isOpen(agentId, from);
@@ -111,10 +102,7 @@ export function moveToBusiness(change: () => void) {
   events.entered.tell();
 }
 
-/**
- * The number of the present visit to the business, agent or conversation. Every move that ends the visit increases the
- * number.
- */
+/** The number of the present visit to the business, agent or conversation. It grows with every move away. */
 export function visitOf(scope: Scope): number {
   return visits[scope];
 }

@@ -24,10 +24,7 @@ export const paintOrder =
     };
   };
 
-/**
- * Steps after a conversation was opened. Each step gets the conversation's messages, or null for a new conversation and
- * if reading has failed.
- */
+/** Steps after a conversation was opened. They get its messages; null if it is new or couldn't be read. */
 export const whenOpened = paintOrder<ConversationMessages | null>()(
   'messages',
   'plan',

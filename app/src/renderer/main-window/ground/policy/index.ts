@@ -5,10 +5,7 @@ import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { whenSignedIn } from '../sign-in/index.ts';
 
-/**
- * The longest wait for the end of a bypass, because timers can't run for more than 24 days. A timer that ends early
- * starts the next one.
- */
+/** The longest wait for the end of a bypass, after which the next begins: timers can't run for over 24 days. */
 const longestWait = 24 * 3_600_000;
 
 const changed = listeners();

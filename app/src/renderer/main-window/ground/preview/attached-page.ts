@@ -7,10 +7,7 @@ const RADIUS = 14;
 
 let guest: PageHolder | undefined;
 
-/**
- * Shows the page on an element. True once the page is visible. False if the page fails, is detached or is attached to
- * another element before that.
- */
+/** Shows the page on an element. True once it is visible; false if it fails or is moved away before that. */
 export async function attach(element: HTMLElement, url: string): Promise<boolean> {
   if (!isWebAddress(url)) return false;
   return new Promise((resolve) => {

@@ -28,10 +28,7 @@ export function documentPaper({ kind, blocks, text = '' }: DocumentContent, smal
   return paper;
 }
 
-/**
- * The part of a Markdown text that is drawn. The text ends with "…" before a table or line that has too many parts to
- * be laid out at once.
- */
+/** The part of a Markdown text that is drawn: it ends with "…" before anything too large to be laid out at once. */
 function drawableMarkdown(text: string, mostLines: number): string {
   const lines = text.split('\n', mostLines).map((line) => cut(line, MARKDOWN.lettersOfLine));
   let marks = 0;
@@ -96,8 +93,7 @@ const rowsLeftOut = (rows: string[][], all: number) =>
   );
 
 /**
- * Draws a picture from a data URL. The URL itself isn't used: a large one would be read and checked several times, and
- * block the window.
+ * Draws a picture from a data URL, by way of a blob: a large data URL would be read several times and block the window.
  */
 function drawPicture(dataAddress: string): HTMLElement {
   const [type, base64 = ''] = dataAddress.slice('data:'.length).split(';base64,');

@@ -32,10 +32,7 @@ export function fileCard(url: string, title: string, small: boolean, whyNot?: Wo
   return card;
 }
 
-/**
- * Saves the file to the downloads and opens it. A file that could be a program is only shown in its folder. True if the
- * file was saved.
- */
+/** Saves the file to the downloads and opens it; a possible program is only shown there. True if it was saved. */
 export async function openFile(url: string, title = ''): Promise<boolean> {
   const saved = await qv2OfOpenBusiness()
     .downloadArtifact({ url, title, save_as: false })

@@ -24,9 +24,7 @@ export async function boot() {
   showSignIn();
 }
 
-/**
- * Loads the texts in the owner's language before anything else, so that any later failure is reported in this language.
- */
+/** Loads the texts in the owner's language first, so that any later failure is reported in it. */
 async function speakOwnersLanguage() {
   const lang = detectLang();
   await loadWords(lang);

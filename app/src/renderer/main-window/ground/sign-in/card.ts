@@ -4,10 +4,7 @@ import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
 import { show } from '../views.ts';
 
-/**
- * Shows the sign-in view and focuses the field that the owner fills in next. Without a focus, typed letters would
- * choose the language.
- */
+/** Shows the sign-in view and focuses the next empty field: without a focus, letters would choose the language. */
 export function showSignIn() {
   show('view-connect');
   focusSignIn();

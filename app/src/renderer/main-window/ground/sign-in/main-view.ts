@@ -9,18 +9,12 @@ type Step = () => unknown;
 const waited: Step[] = [];
 const unwaited: Step[] = [];
 
-/**
- * Registers `run`, which is called each time the main view opens: just before the view is shown or, with `wait`, after
- * that. The steps with `wait` run one after the other.
- */
+/** Registers `run`, called each time the main view opens: just before or, with `wait`, after that, in order. */
 export function whenSignedIn(run: Step, { wait }: { wait: boolean }) {
   (wait ? waited : unwaited).push(run);
 }
 
-/**
- * Fills and shows the main view. After a change of account the page reloads instead, and the new page calls this
- * function again.
- */
+/** Fills and shows the main view. After a change of account the page reloads instead and calls this again. */
 export async function openMainView(user: Account) {
   if (!noteAccount(user.id ?? '')) return;
   state.user = user;

@@ -7,10 +7,7 @@ import { focusSignIn, newAttempt } from './card.ts';
 
 let over: HTMLDialogElement | undefined;
 
-/**
- * Shows the sign-in card over everything that is open, without signing out first. Unfinished work stays, and this
- * device stays authorized. Escape closes the card.
- */
+/** Shows the sign-in card over everything, without signing out: unfinished work stays. Escape closes it. */
 export function signInAgain() {
   if (over) return focusSignIn();
   newAttempt();

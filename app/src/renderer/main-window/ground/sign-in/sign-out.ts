@@ -6,10 +6,7 @@ import { t } from '../../../words/lookup.ts';
 
 const lastSteps: (() => Promise<void>)[] = [];
 
-/**
- * Registers something to save before a sign-out. `save` runs while the owner is still signed in, and signing out waits
- * for it.
- */
+/** Registers something to save before a sign-out, which waits for it. */
 export function beforeSignOut(save: () => Promise<void>) {
   lastSteps.push(save);
 }

@@ -14,17 +14,12 @@ const ORDER = [
   'mail_received',
 ];
 const GOOD_WHEN_LOWER = ['work_failed', 'waiting_for_answer', 'mail_unread'];
-/**
- * The smallest number whose change is shown in percent: for smaller numbers a percentage would exaggerate the change.
- */
+/** From here on a change is shown in percent, which would exaggerate that of a smaller number. */
 const COMPARED_FROM = 10;
 
 const rank = ({ key }: BusinessNumber) => (ORDER.includes(key) ? ORDER.indexOf(key) : ORDER.length);
 
-/**
- * The figures worth showing, in order. The number of things that wait for the owner is left out, because the list at
- * the top shows them.
- */
+/** The figures worth showing, in order. What waits for the owner is in the list at the top instead. */
 export const counted = ({ numbers }: BusinessStanding) =>
   (numbers?.numbers ?? [])
     .filter(({ key, now, before }) => key !== 'waiting_for_owner' && (now || before))

@@ -17,9 +17,7 @@ export interface Way {
   draft?: string;
 }
 
-/**
- * Opens a place in any business. If switching to the business fails, nothing else opens; the switcher shows the reason.
- */
+/** Opens a place in any business. If switching fails, nothing else opens; the switcher shows the reason. */
 export async function goTo({ businessId, agentId, agentName = '', conversationId, draft }: Way) {
   if (businessId && businessId !== businesses.selected) {
     await switchBusiness(businessId);
@@ -33,8 +31,8 @@ export async function goTo({ businessId, agentId, agentName = '', conversationId
 }
 
 /**
- * Opens the agent's business, unless it is open already, and then runs `go`. Use this for something that names only an
- * agent, such as a request on this computer. If the business can't be opened, `go` isn't run.
+ * Opens the agent's business and then runs `go`, if that worked. For something that names only an agent, such as a
+ * request on this computer.
  */
 export async function inBusinessOf(agentId: string, go: () => Promise<void>) {
   const businessId = await businessOf(agentId);

@@ -10,10 +10,7 @@ import { forgetOldSettled, onSettled } from '../waiting/index.ts';
 import { isFresh } from './freshness.ts';
 
 const changed = listeners();
-/**
- * The time at which a thing was settled, by id. A settled thing no longer counts, but stays in the list until the next
- * answer.
- */
+/** When a thing was settled, by id. It no longer counts, but stays in the list until the next answer. */
 const settled = new Map<string, number>();
 let items: BusinessWaitingItem[] | undefined;
 
@@ -29,10 +26,7 @@ export function startWaitingAnywhere() {
   whenSignedIn(() => requestIdleCallback(() => void catchUp(), { timeout: 2000 }), { wait: true });
 }
 
-/**
- * Reads the list once at the start: the main process's first update may have come before this page listened, and the
- * next update is minutes away.
- */
+/** Reads the list once at the start: the first update may have come too early, and the next takes minutes. */
 async function catchUp() {
   if (items || businesses.items.length < 2) return;
   const answer = await qv2.businessAll().catch(() => null); // if this fails, the next update brings the list

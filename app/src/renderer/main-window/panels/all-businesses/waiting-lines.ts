@@ -2,10 +2,7 @@
 import type { BusinessWaitingItem } from '../../../../shared/records/business.ts';
 import { plainText } from '../../../shared/plain-text.ts';
 
-/**
- * Selects `n` items: the first of each business, then the second of each, and so on, so that a busy business doesn't
- * hide the others. Keeps the order of the list.
- */
+/** Selects `n` items in the list's order, taking from each business in turn, so that a busy one doesn't hide others. */
 export function someOfEachBusiness<Item extends Pick<BusinessWaitingItem, 'business_id'>>(
   items: Item[],
   n: number,

@@ -15,8 +15,8 @@ export interface Source {
 }
 
 /**
- * Reads the overview regularly. `onAnswer` is called after every read, even a failed one, which keeps the last data.
- * `onTick` is called every second, to update the displayed age.
+ * Reads the overview regularly. `onAnswer` follows every read, even a failed one; `onTick` comes every second, to
+ * update the displayed age.
  */
 export function liveReading({ businessId, load }: Source, onAnswer: () => void, onTick: () => void) {
   const known = { model: undefined as OverviewModel | undefined, lastSuccess: 0, failed: false, busy: false };

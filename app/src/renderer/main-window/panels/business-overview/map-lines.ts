@@ -1,6 +1,5 @@
-// The lines of the map. A large team has a hundred lines, each thousands of pixels long, so drawing them must be cheap.
-// Moving lines have a layer of their own. Resting lines get their dashes from a striped gradient, since real dashes are
-// slow.
+// The lines of the map. A large team has a hundred, thousands of pixels long, so drawing them must be cheap: moving
+// lines have a layer of their own, and resting ones get their dashes from a gradient.
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { linePath, type Position } from './overview-layout.ts';
 import type { OverviewEdge } from './overview-model.ts';

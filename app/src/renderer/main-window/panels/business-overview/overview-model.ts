@@ -139,9 +139,7 @@ function teamNode(agent: Fields, summary: Fields | undefined, lastAt: string, no
   };
 }
 
-/**
- * Finds who reports to whom. The agent manager has no card, so the agents that report to the manager are at the top.
- */
+/** Finds who reports to whom. Agents that report to the manager, which has no card, are at the top. */
 function reportingLines(team: Map<string, OverviewNode>, managers: Set<string>) {
   const parents = new Map<string, string>();
   const issues: OverviewIssue[] = [];

@@ -44,9 +44,7 @@ export const workLine = (
   at,
 });
 
-/**
- * A line with the state of an agent, for an agent without work in the feed: the feed is limited and may leave work out.
- */
+/** The state of an agent, if the feed shows no work of it: the feed is limited and may leave work out. */
 export const stateLine = ({ id, name, lastError, state, lastAt }: OverviewNode): Line => ({
   id,
   leadsTo: id,

@@ -49,9 +49,7 @@ export function tokenForm(entry: CatalogEntry, opener: HTMLElement, readAgain: (
   return form;
 }
 
-/**
- * The form that adds an MCP server. After a server was added, the form is replaced by the number of the server's tools.
- */
+/** The form that adds an MCP server. Then the number of the server's tools takes its place. */
 export function mcpForm(afterVerified: () => Promise<void>) {
   const own = qv2OfOpenBusiness();
   const url = h('input', { type: 'url', required: true, placeholder: 'https://', ...unremembered });

@@ -60,14 +60,11 @@ export function pluginDialog(entry: CatalogEntry, readAgain: () => Promise<void>
   const markOld = () => void (old.hidden = false);
   return {
     closed,
-    /**
-     * Says that the shown accounts may be outdated. Call this when reading failed: the panel says so too, but this
-     * dialog covers the panel.
-     */
+    /** Says that the accounts may be outdated. Call it when reading failed: this dialog hides the panel's notice. */
     markOld,
     /**
-     * Updates the dialog. A service known only by its accounts disappears from the catalogue with its last account, and
-     * is then shown without accounts.
+     * Updates the dialog. A service known only by its accounts leaves the catalogue with the last one, and is then
+     * shown without accounts.
      */
     follow(entries: CatalogEntry[], isPartial: boolean) {
       const latest = entries.find(({ id }) => id === entry.id);

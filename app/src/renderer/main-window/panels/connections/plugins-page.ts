@@ -27,10 +27,7 @@ const tabHolds = {
 type Tab = keyof typeof tabHolds;
 const TABS = Object.keys(tabHolds) as Tab[];
 
-/**
- * How many cards are shown at first: about as many as fit in the window. More cards are added when the owner scrolls
- * near the end.
- */
+/** How many cards are shown at first, about as many as fit. Scrolling near the end adds more. */
 const CARDS_AT_ONCE = 24;
 
 const unfiltered = { tab: 'all' as Tab, category: 'all' as Category | 'all', query: '' };

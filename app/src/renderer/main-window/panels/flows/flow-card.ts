@@ -54,10 +54,7 @@ export function flowCard(flow: Flow, readAgain: () => Promise<void>): LiveRow<Fl
     ),
   );
 
-  /**
-   * Moves a step. Moves are sent one after the other. Each move sends the whole order, including steps that agents have
-   * added meanwhile.
-   */
+  /** Moves a step. Moves are sent in turn, each with the whole order, including steps that agents have added. */
   function reorderStep(stepId: string, delta: number) {
     const moved = lastMove.then(async () => {
       const now = (await own.listFlows()).flows?.find(({ id }) => id === flow.id);

@@ -108,10 +108,7 @@ export function mailComposer(compose: Compose): Reading {
   return { node, update, focus: () => (kind === 'reply' ? body : to).focus() };
 }
 
-/**
- * The choice of the sender. The list of senders is updated while the form is open, because new emails may reveal more
- * senders or addresses.
- */
+/** The choice of the sender. Updated while the form is open, because new emails may reveal more senders. */
 function senderChoice(compose: Compose) {
   const node = h('select', { name: 'from' });
   node.onchange = () => {

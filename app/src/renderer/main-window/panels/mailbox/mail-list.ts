@@ -93,10 +93,7 @@ function open(mail: MailMessage) {
   changeMail({ openId: mail.id, flashUntil: 0 });
 }
 
-/**
- * Marks an email as read. The row changes at once, but the counts only after the platform has saved the change. If
- * saving fails, the email becomes unread again without a message.
- */
+/** Marks an email as read at once; the counts follow when it is saved. If that fails, it is unread again. */
 async function markRead(mail: MailMessage) {
   const own = mailState();
   const { counts, agentCounts } = own;

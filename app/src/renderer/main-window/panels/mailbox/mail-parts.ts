@@ -37,10 +37,7 @@ export const mailAvatar = (mail: MailMessage) =>
     mailInitial(mail),
   );
 
-/**
- * The content of the reading pane. While the pane shows the same email or form, its scroll position and typed text are
- * kept.
- */
+/** The content of the reading pane. For the same email or form, scroll position and typed text are kept. */
 export interface Reading {
   node: HTMLElement;
   /** Called after every change of the mailbox's state. */

@@ -28,10 +28,7 @@ interface Sender {
   address: string;
 }
 
-/**
- * The folder and the search, kept until the sign-out. All businesses share these choices, which contain no data of any
- * business.
- */
+/** The folder and the search, for all businesses, kept until the sign-out. */
 export const mailChoice = { folder: 'inbox' as MailFolder, search: '' };
 
 export const mailState = stateOfVisit('business', () => ({

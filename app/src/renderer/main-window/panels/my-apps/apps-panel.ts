@@ -41,10 +41,7 @@ type Filter = keyof typeof filterWords;
 type Mode = keyof typeof modeWords;
 const FILTERS = Object.keys(filterWords) as Filter[];
 
-/**
- * The panel's settings, so that the panel reopens as it was left. Only the view, grid or list, is kept for the next
- * window.
- */
+/** The panel's settings, kept while the window lives; the view, grid or list, also for the next window. */
 const appsPreferences = {
   search: '',
   filter: 'all' as Filter,

@@ -86,10 +86,7 @@ const withMode = (subject: string) =>
     t(mode === 'browser' ? 'control_mode_browser' : 'control_mode_computer'),
   );
 
-/**
- * The button that undoes an action with one click. If the file has changed since, the row warns, and a second click
- * confirms.
- */
+/** Undoes an action with one click. If the file has changed since, the row warns, and a second click confirms. */
 function undoButton(id: string, warn: (warns: boolean) => void, onUndone: () => void) {
   const control = el('button', 'activity-undo', () => t('activity_undo'));
   const forced = secondClick(control, (armed) => {

@@ -43,10 +43,7 @@ export function listSection<Item extends { id: string }>(
       latest = [];
       showFailure(failedNote(reason, retry));
     },
-    /**
-     * Shows the latest items. Rows are added and moved only if `mayMove` is true. Returns how many rows wait to be
-     * added.
-     */
+    /** Shows the latest items. Adds and moves rows only if `mayMove`. Returns how many wait to be added. */
     paint(mayMove: boolean): number {
       if (latest && !mayMove) return rows.updateShown(latest);
       rows.show(latest ?? []);

@@ -1,7 +1,4 @@
-/**
- * Returns `soon`, which runs the work at once, or, during the pause after the last run, a single time when the pause
- * ends.
- */
+/** Returns `soon`, which runs the work at once, or, if called during the pause after it, once at its end. */
 export function paced(work: () => unknown, pauseMs: number) {
   let pause: ReturnType<typeof setTimeout> | undefined;
   let isWanted = false;

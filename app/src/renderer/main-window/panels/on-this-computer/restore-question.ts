@@ -86,9 +86,7 @@ function tickLine(file: PlannedFile, chosen: Set<PlannedFile>) {
   return line;
 }
 
-/**
- * A box that ticks all files of a section. Ticking clicks the box of each file, so that the file's own handler runs.
- */
+/** A box that ticks all files of a section, by clicking the box of each, so that its own handler runs. */
 function tickAll(section: HTMLElement) {
   const all = Object.assign(el('input'), { type: 'checkbox' });
   all.onchange = () => {

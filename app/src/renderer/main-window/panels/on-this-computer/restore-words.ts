@@ -45,10 +45,7 @@ export const inUseText = (files: InUse) =>
 export const countsText = ({ came_back, removed }: RestoreCounts) =>
   tf('restore_point_done', { restored: came_back, removed });
 
-/**
- * The text about files that couldn't be restored; empty if nothing failed. Each entry of `failed` is a file name, ": "
- * and the system's reason.
- */
+/** The text about files that couldn't be restored; empty if there are none. `failed` has "name: reason". */
 export function failedText(failed: string[], count: number): string {
   const names = failed.map((file) => file.replace(/: [^:]*$/, ''));
   return count ? tf('restore_point_failed', { n: count, names: fileNames({ names, count }) }) : '';

@@ -1,10 +1,7 @@
 import { el } from '../../../shared/element.ts';
 import { messageTime } from '../../../words/relative-time.ts';
 
-/**
- * A row's title with the date and time. The time is shown for earlier days too, since only the time distinguishes
- * restore points of the same folder.
- */
+/** A row's title with date and time, even for earlier days: restore points of a folder differ only in the time. */
 export function rowTitle(words: () => string, at: string): HTMLElement {
   const title = el('p', 'panel-row-title');
   title.dataset.rowName = '';

@@ -11,9 +11,7 @@ const capabilityNames = ['command_guard', 'sandbox', 'checkpoints', 'multi_step'
 export type CapabilityName = (typeof capabilityNames)[number];
 
 export interface CapabilitySwitches {
-  /**
-   * A `.set-row` for each of `capabilityNames`. The rows are shown at once, but disabled until their state was read.
-   */
+  /** A `.set-row` for each of `capabilityNames`, disabled until their state was read. */
   rows: HTMLElement[];
   /** Reads the switches and updates the rows in place. Throws if they can't be read. */
   paintCapabilities(): Promise<void>;

@@ -16,7 +16,7 @@ export interface PolicySection {
 
 /**
  * Changes the permissions. Controls show a change only once it is in force. After a failure the policy is read again,
- * and the failure is shown in the control's row, or below the section if that row is gone.
+ * and the failure shows in the control's row, or below the section if that row is gone.
  */
 export function changePolicy(control: HTMLElement, change: () => Promise<PolicyView>) {
   const section = control.closest<HTMLElement>('.panel-section');
@@ -40,10 +40,7 @@ export function sectionFoot(...content: HTMLElement[]): HTMLElement {
   return foot;
 }
 
-/**
- * Reads the permissions after a change has failed. If reading fails too, that is only logged: the owner sees the first
- * failure.
- */
+/** Reads the permissions after a failed change. A second failure is only logged: the owner sees the first. */
 export function readAfterFailure() {
   return refreshPolicy().catch((failure) => console.error('The permissions were not read', failure));
 }

@@ -126,10 +126,7 @@ export function runSkillForm(skill: Skill, opener: HTMLElement) {
   return { form, follow };
 }
 
-/**
- * The choice of an agent, initially the open one. The manager can't run skills: if the manager is open, no agent is
- * selected.
- */
+/** The choice of an agent, initially the open one; none for the manager, which can't run skills. */
 function agentPicker() {
   const agents = state.roster.agents.map(({ agent }) => agent);
   const chosen = place.agentId ? agents.find(({ id }) => id === place.agentId) : agents[0];

@@ -88,9 +88,7 @@ export function openHierarchy() {
   return read();
 }
 
-/**
- * Reads all agents of the business through one of them: the platform's answer for any agent's team lists all agents.
- */
+/** Reads all agents of the business: the platform's answer for any agent's team lists them all. */
 async function readAgents(): Promise<Agent[]> {
   const own = qv2OfOpenBusiness();
   const team = await readTeam();

@@ -31,10 +31,7 @@ export function placedAgents(roster: Agent[]): PlacedAgent[] {
   return roster.filter((agent) => !ids.has(managerIdOf(agent))).flatMap((root) => branch(root, 0));
 }
 
-/**
- * Whether the dragged agent can report to the target: the target isn't its manager already, and isn't below the dragged
- * agent.
- */
+/** Whether the dragged agent can report to the target: not if it does already, or if the target is below it. */
 export function canDrop(roster: Agent[], dragId: string, targetId: string): boolean {
   const dragged = roster.find(({ id }) => id === dragId);
   if (!dragged || dragId === targetId || managerIdOf(dragged) === targetId) return false;

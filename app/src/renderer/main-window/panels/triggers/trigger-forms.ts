@@ -133,10 +133,7 @@ export function watchForm(opener: HTMLElement, create: Create, next: CopyPlace) 
   return form;
 }
 
-/**
- * Suggests the connected services for the field and lists them below it. The list isn't essential, so a failure isn't
- * shown.
- */
+/** Suggests the connected services for the field and lists them below it. Without them the form works too. */
 function connectedServices(service: HTMLInputElement) {
   const suggestions = h('datalist', { id: `services-${crypto.randomUUID()}` });
   const note = h('p.panel-hint.watch-services');

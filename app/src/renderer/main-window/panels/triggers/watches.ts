@@ -16,10 +16,7 @@ export const BLANK_WATCH = {
 
 export type TypedWatch = typeof BLANK_WATCH;
 
-/**
- * Presets for a watch. The names and instructions of the presets are in the word table, as `watch_<key>_name` and
- * `watch_<key>_instructions`.
- */
+/** Presets for a watch. Their words are `watch_<key>_name` and `watch_<key>_instructions` in the word table. */
 export const WATCH_PRESETS = {
   gmail: { provider: 'gmail', path: 'users/me/messages?q=in:inbox is:unread', item_path: 'messages' },
   calendar: {

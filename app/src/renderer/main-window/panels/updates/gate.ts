@@ -61,18 +61,13 @@ function makeGate() {
   return { paint };
 }
 
-/**
- * The failure that the dialog shows. A failed check isn't shown as long as the owner can still try the full installer.
- */
+/** The failure that the dialog shows. Not that of a check, while the full installer can still be tried. */
 function failureOf({ phase, error, update, install }: UpdateStatus, isBusy: boolean) {
   if (phase === 'error' && !isBusy && !update?.download_url) return failedBecause(error);
   return install?.phase === 'error' ? failedBecause(install.error) : '';
 }
 
-/**
- * Returns a function: with `true` it shows the dialog and keeps it above everything else, with `false` it closes the
- * dialog.
- */
+/** Returns a function: `true` shows the dialog and keeps it on top, `false` closes it. */
 function keepOnTop(dialog: HTMLDialogElement) {
   let isShut = false;
   function raise() {

@@ -6,10 +6,7 @@ import { mayDropWork } from '../../../shared/unsaved-work.ts';
 import { refreshUpdateState, updateFailure } from '../../ground/notices/index.ts';
 import { t } from './words.ts';
 
-/**
- * How long after "Update now" the button works again. Normally the app has restarted by then, or closed for the
- * installer.
- */
+/** How long "Update now" is locked. Normally the app has restarted by then, or closed for the installer. */
 const GONE_WITHIN_MS = 60_000;
 
 const changed = listeners();

@@ -28,10 +28,7 @@ export function loginCard(login: VaultLogin, readAgain: () => Promise<void>): Li
   const notDeleted = h('p.panel-row-line.bad', { role: 'alert' });
   let editor: GrantEditor | undefined;
 
-  /**
-   * Shares the login with an agent, or stops sharing it. Starts from the platform's current grants, because the key
-   * vault changes the same secrets.
-   */
+  /** Shares the login with an agent, or stops it. Starts from the platform's grants: the key vault changes them too. */
   async function share(agentId: string, isWanted: boolean) {
     const own = qv2OfOpenBusiness();
     let latest: VaultLogin | undefined;

@@ -29,10 +29,7 @@ export function loginsOf(secrets: CloudSecret[] = []): VaultLogin[] {
   return [...groups].map(([id, secrets]) => ({ id, secrets }));
 }
 
-/**
- * The login's secrets whose names this panel never uses for saving. Something else may rely on these secrets, so they
- * are kept.
- */
+/** The login's secrets whose names this panel never uses. Something else may rely on them, so they are kept. */
 export const madeElsewhere = ({ id, secrets }: VaultLogin) =>
   secrets.filter(({ name }) => !Object.values(VAULT_SUFFIXES).some((suffix) => name === id + suffix));
 

@@ -100,10 +100,7 @@ function loginForm(readAgain: () => Promise<void>) {
   return form;
 }
 
-/**
- * Whether saving may go ahead. Asks before it replaces an existing login: two sites can have the same namespace, and an
- * overwritten password is lost.
- */
+/** Asks before saving replaces an existing login: two sites can share a namespace, and its password would be lost. */
 async function mayBeWritten(own: BusinessCalls, namespace: string, signal: AbortSignal) {
   const logins = await readLogins(own).catch(() => undefined);
   const known = logins?.find(({ id }) => id === namespace);

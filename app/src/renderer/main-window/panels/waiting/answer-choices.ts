@@ -7,10 +7,7 @@ import { place } from '../../ground/place/index.ts';
 import { answersOf } from './answer-order.ts';
 import { controlRow } from './waiting-row.ts';
 
-/**
- * Makes a button for each answer that the question offers. The buttons are disabled after a click, unless `pick`
- * returns false.
- */
+/** A button for each answer that the question offers. A click disables them, unless `pick` returns false. */
 export function answerChoices(
   question: WaitingQuestion,
   pick: (label: string) => Promise<unknown>,
@@ -36,8 +33,8 @@ export function answerChoices(
 }
 
 /**
- * Sends an answer after `open` has opened the question's conversation. If the owner leaves that conversation while it
- * loads, the answer is sent all the same. Returns whether the question is settled.
+ * Sends an answer after `open` has opened the question's conversation, even if the owner leaves it meanwhile. Returns
+ * whether the question is settled.
  */
 export async function answerInConversation(
   {

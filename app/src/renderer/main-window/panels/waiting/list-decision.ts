@@ -34,10 +34,7 @@ interface Outcome {
   onDecided(): void;
 }
 
-/**
- * The two buttons, with a note that later takes their place. The row keeps its height, because the owner may already be
- * clicking in the next row.
- */
+/** The two buttons, later a note. The row keeps its height: the owner may already be clicking in the next. */
 export function decisionControls(decide: (decision: Decision) => unknown) {
   const element = el('div', 'decision-line');
   const controls = controlRow();

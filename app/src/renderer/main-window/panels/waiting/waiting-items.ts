@@ -20,10 +20,7 @@ import { decideInList, decisionControls, type Decision } from './list-decision.t
 import { itemFrame, waitingRow, type Item } from './waiting-row.ts';
 import { dropSettled, settle, tellWaiting, whatWaits } from './what-waits.ts';
 
-/**
- * Notes and answers by id. Both are kept outside of the rows, because the owner may close and reopen the list while an
- * answer is being sent.
- */
+/** Notes and answers by id, kept outside of the rows: the list may be reopened while an answer is being sent. */
 const underWay = stateOfVisit('business', () => ({
   decisions: new Map<string, Note>(),
   answers: new Set<string>(),

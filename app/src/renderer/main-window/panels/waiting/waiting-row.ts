@@ -26,10 +26,7 @@ export function itemFrame(icon: string, className: string) {
 
 let rowsMade = 0;
 
-/**
- * The content of a row, which opens with a click anywhere. For the keyboard the title is a button, because the texts
- * may contain other buttons.
- */
+/** The content of a row, which opens with a click anywhere; for the keyboard its title is a button. */
 export function waitingRow(open: () => unknown) {
   const element = el('div', 'waiting-row');
   const head = element.appendChild(el('button', 'waiting-head panel-row-title'));
@@ -52,10 +49,7 @@ export function waitingRow(open: () => unknown) {
   return { element, show };
 }
 
-/**
- * A row of buttons. When the buttons are removed or disabled, the focus stays in the row, so that Tab continues from
- * there.
- */
+/** A row of buttons. When they are removed or disabled, it keeps the focus, so that Tab continues from there. */
 export function controlRow(className = 'card-actions') {
   const element = el('div', className);
   element.tabIndex = -1;

@@ -21,10 +21,7 @@ import { localWaiting, onLocalWaiting } from '../../ground/notices/index.ts';
 import { stateOfVisit, onPlace } from '../../ground/place/index.ts';
 import { whenSignedIn } from '../../ground/sign-in/index.ts';
 
-/**
- * A list may be this old when it arrives. If a list that arrives later still names a settled thing, the thing really
- * waits again.
- */
+/** How old a list may be when it arrives. If a later one still names a settled thing, that waits again. */
 const ON_ITS_WAY_MS = 60_000;
 
 type Kind = 'approvals' | 'requests' | 'questions';
@@ -37,10 +34,7 @@ export interface WhatWaits {
   read: { approvals: boolean; attention: boolean };
   /** The error of the last read that this window has made. */
   failure?: unknown;
-  /**
-   * When the owner settled a thing, by id. A settled thing no longer counts, but stays in its list until the next
-   * answer.
-   */
+  /** When the owner settled a thing, by id. It no longer counts, but stays in the list until the next answer. */
   settled: Record<Kind, Map<string, number>>;
   /** The time at which this business was opened, or the page loaded. */
   since: number;
@@ -86,7 +80,7 @@ export function startWhatWaits() {
 }
 
 /**
- * The number shown on the bell and in the menu. The tray and the live team have counts of their own, in
+ * The number on the bell and in the menu. The tray and the live team count for themselves, in
  * `windows/waiting-watcher.ts` and `live-team/waiting/waiting-list.ts`.
  */
 export function waitingTotal(): number {

@@ -28,9 +28,7 @@ export interface RowWiring {
 
 type RowFacts = ReturnType<typeof factsOf>;
 
-/**
- * The row of one agent. `list` is the list that an agent dropped on this row moves to; empty if the row takes no drops.
- */
+/** The row of one agent. Agents dropped on it move to `list`; an empty `list` means that it takes no drops. */
 export function agentRow({ row: summary, depth }: PlacedAgent, list: string, wiring: RowWiring): HTMLElement {
   const facts = factsOf(summary, wiring);
   const row = keptRow(`agent ${summary.agent.id}`, facts, () => buildRow(facts, wiring.onOpen));

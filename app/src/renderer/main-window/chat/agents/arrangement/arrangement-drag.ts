@@ -8,10 +8,7 @@ import { dropBefore } from './sorting-and-nesting.ts';
 const AGENT = 'text/x-qv-agent';
 const SECTION = 'text/x-qv-section';
 
-/**
- * Lets the owner drag the row of an agent, and drop other agents on the row. Its `data-list` names the list that the
- * row is in; a row without `data-list` takes no drops.
- */
+/** Lets the owner drag an agent's row, and drop other agents on it if it has a `data-list`. */
 export function dragAgent(row: HTMLElement, ownId: string) {
   dragAs(row, AGENT, ownId);
   const drop = (agentId: string) => {

@@ -12,10 +12,7 @@ import { renameSection } from './naming.ts';
 import { sideChanged } from './open-layout.ts';
 import type { AgentGroup } from './sorting-and-nesting.ts';
 
-/**
- * The header of a group. The header is built once and then updated in place, so that its focused button keeps the
- * focus.
- */
+/** The header of a group. It is built once and then updated in place, so that its button keeps the focus. */
 export function groupHeader({ key, kind, label, collapsed, agents }: AgentGroup): HTMLElement {
   const header = keptRow(`header ${key}`, { key, kind, language: lookupLanguage() }, buildHeader);
   const write = (selector: string, text: string) => {

@@ -13,10 +13,7 @@ export { renderBulkBar } from './bulk-bar.ts';
 export { applyNavLayout } from './menu-links.ts';
 export { loadSidebarLayout } from './open-layout.ts';
 
-/**
- * Starts the arrangement of the sidebar. `onChange` must redraw the sidebar, and `reloadRoster` must read the agents
- * again and then redraw the sidebar.
- */
+/** Starts the arrangement of the sidebar. `onChange` must redraw it; `reloadRoster` must read the agents and redraw it. */
 export function startArrangement(given: { onChange: () => void; reloadRoster: () => Promise<void> }) {
   startOpenLayout(given.onChange);
   startBulkBar(given.reloadRoster);

@@ -15,18 +15,12 @@ export function startOpenLayout(redraw: () => void) {
   window.addEventListener('pagehide', () => keepers.forEach((keeper) => keeper.saveLast()));
 }
 
-/**
- * The arrangement of the business that is open now. Keep the returned functions for a change that takes a while: the
- * change then reaches this business, even if another one is open by then.
- */
+/** The arrangement of the open business. Keep the result for slow changes: another business may be open by then. */
 export const layoutHere = () => openKeeper();
 
 export const sideLayout = () => openKeeper().layout();
 
-/**
- * Changes the arrangement: shows the change at once and saves it a moment later. Every change goes through this
- * function.
- */
+/** Makes any change to the arrangement: shows it at once and saves it a moment later. */
 export const sideChanged = (change: LayoutChange) => openKeeper().change(change);
 
 export const loadSidebarLayout = () => openKeeper().load();

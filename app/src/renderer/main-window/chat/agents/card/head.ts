@@ -42,10 +42,7 @@ export function headSection(agent: Agent): HTMLElement {
   return top;
 }
 
-/**
- * The button that pauses or resumes the agent. A press redraws only button and badge: redrawing the card would lose a
- * persona that is being typed.
- */
+/** Pauses or resumes the agent. Redraws only button and badge: a persona that is being typed would get lost. */
 function runControl(agent: Agent, badge: HTMLElement) {
   const own = qv2OfOpenBusiness();
   const isPaused = () => agent.status === 'paused';

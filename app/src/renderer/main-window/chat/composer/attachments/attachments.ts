@@ -16,19 +16,13 @@ const previewed = /^image\/(png|jpe?g|gif|webp|bmp)$/i;
 const largestPreviewed = 8 * 1024 * 1024;
 
 const changed = listeners<Attachment>();
-/**
- * The end of the last upload in the conversation. Each conversation uploads one file at a time, so that a slow upload
- * doesn't delay other conversations.
- */
+/** The end of the last upload. Each conversation uploads one file at a time and doesn't delay the others. */
 const line = stateOfVisit('conversation', () => ({ last: Promise.resolve() }));
 const waiting = new Set<Attachment>();
 /** Running uploads, each with the function that cancels it. */
 const underWay = new Map<Attachment, () => void>();
 
-/**
- * Called when an attachment has changed. Attachments are changed in place, so that the upload's answer reaches them
- * even in another draft.
- */
+/** Called when an attachment has changed. They change in place, so that an upload's answer reaches any draft. */
 export const onAttachmentChanged = changed.add;
 
 export function startAttachments() {
@@ -37,9 +31,7 @@ export function startAttachments() {
 
 export const addFiles = (files: Iterable<File>) => addFilesLater()(files);
 
-/**
- * Returns a function that attaches files to the draft that is open now. For files that are still being chosen or made.
- */
+/** Returns a function that adds files to the present draft later, when they have been chosen or made. */
 export function addFilesLater(): (files: Iterable<File>) => void {
   const { agentId } = place;
   const [own, ownLine, edit] = [qv2OfOpenBusiness(), line(), editLater()];

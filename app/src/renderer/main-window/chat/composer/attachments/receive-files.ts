@@ -26,10 +26,7 @@ export function pickFiles() {
   box().focus();
 }
 
-/**
- * Whether the composer takes files dropped or pasted at `target`: only while the chat is visible, and not near a drop
- * zone.
- */
+/** Whether the composer takes files at `target`: only while the chat shows, and not near a drop zone. */
 const takesFilesAt = (target: EventTarget | null) =>
   place.agentId !== '' && isChatShown() && !isDialogOpen() && !isNearDropZone(target);
 
@@ -50,10 +47,7 @@ function foldLongPaste(event: ClipboardEvent) {
 }
 
 function takeDroppedFiles() {
-  /**
-   * How many nested elements the drag is in. `dragenter` of a child comes before `dragleave` of its parent, so only
-   * this count shows when the drag has left the window.
-   */
+  /** How many nested elements the drag is in. `dragenter` of a child comes before `dragleave` of its parent. */
   let entered = 0;
   let enteredLast: EventTarget | null = null;
   /** True while something from this page is dragged: a picture of the page counts as a file too. */

@@ -35,10 +35,7 @@ async function attachRegion() {
   }
 }
 
-/**
- * Lets the owner select a part of the picture. Returns the part in the picture's own pixels, or nothing if the owner
- * cancels.
- */
+/** Lets the owner select a part of the picture, in the picture's own pixels. Undefined if cancelled. */
 async function askForPart(picture: HTMLImageElement): Promise<Rectangle | undefined> {
   const dialog = makeDialog(
     { title: () => t('region_title'), body: () => t('region_hint') },

@@ -7,9 +7,7 @@ export interface CaretToken {
   end: number;
 }
 
-/**
- * The mention or command before the caret. A mention may begin at any word; a command must be the only text in the box.
- */
+/** The mention or command before the caret. A command must be the only text in the box. */
 export function tokenAtCaret(text: string, caret: number): CaretToken | undefined {
   const before = text.slice(0, caret);
   const mention = /(?<!\S)@([^\s@]{0,40})$/.exec(before);

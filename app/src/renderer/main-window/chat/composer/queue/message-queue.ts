@@ -41,9 +41,7 @@ import {
   type WaitingMessage,
 } from './waiting-messages.ts';
 
-/**
- * The pause before the next message is sent: the end of the run has to show, and a question or another run may appear.
- */
+/** The pause before the next message is sent, in which a question or another run may still appear. */
 const releasePause = 120;
 /** A queued message may contain a whole file, so only its beginning is shown. */
 const longestShown = 400;
@@ -101,10 +99,7 @@ export function resumeQueues() {
   }
 }
 
-/**
- * Registers `waits`. While it returns true, no queued message is sent, because the agent waits for something else from
- * the owner.
- */
+/** Registers `waits`. While it returns true, the queue waits, because the agent needs something else first. */
 export function holdQueueWhile(waits: () => boolean) {
   holds.push(waits);
 }
@@ -187,10 +182,7 @@ async function sendQueued(place: DraftPlace, index: number) {
   paintQueue();
 }
 
-/**
- * Holds a message while the agent is busy in its conversation with a run begun elsewhere. The message is sent once that
- * run has ended.
- */
+/** Holds a message until a run that was begun elsewhere has ended. */
 function waitForEnd(place: DraftPlace, id: string) {
   holdMessages(place, (one) => (one.id === id ? undefined : one.held));
   void goOn(place);
@@ -198,9 +190,7 @@ function waitForEnd(place: DraftPlace, id: string) {
 
 const callsOf = ({ business }: WaitingMessage) => qv2In(business || businesses.selected);
 
-/**
- * Continues a queue whose run ended unseen: asks the platform whether the conversation is free and how the run ended.
- */
+/** Continues a queue whose run ended unseen: the platform is asked how it ended. */
 async function goOn(place: DraftPlace) {
   const next = readQueue(place).find(waitsForItsTurn);
   const { agentId, conversationId } = place;

@@ -11,8 +11,8 @@ import type { DraftPlace } from '../draft-keeper.ts';
 export const mostWaiting = 20;
 
 /**
- * Why a message isn't sent automatically: the turn before it was stopped, failed, or asks the owner something; or the
- * message is old, or one before it wasn't sent.
+ * Why a message isn't sent automatically: the turn before it was stopped, failed or asks something; or the message is
+ * old, or one before it wasn't sent.
  */
 export type Hold = 'stopped' | 'failed' | 'asked' | 'old' | 'unsent';
 const HOLDS: readonly unknown[] = ['stopped', 'failed', 'asked', 'old', 'unsent'] satisfies Hold[];
@@ -23,10 +23,7 @@ export interface WaitingMessage {
   business: string;
   /** When the message was queued. */
   at: number;
-  /**
-   * The message's id, set on the first try to send it. The message stays queued until the platform has answered, so
-   * that it can't get lost.
-   */
+  /** Set on the first try to send. The message stays queued until the platform has answered. */
   id?: string;
   held?: Hold;
 }

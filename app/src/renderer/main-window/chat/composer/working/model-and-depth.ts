@@ -10,10 +10,7 @@ import { sayAside } from '../../run/index.ts';
 export const DEPTHS = ['fast', 'normal', 'deep'] as const;
 
 const changed = listeners();
-/**
- * What is known of the agent's model. `turn` grows with each read and each choice, so that a slow read can't overwrite
- * a newer choice.
- */
+/** What is known of the agent's model. `turn` grows with each read and choice: a slow read can't undo a choice. */
 const known = stateOfVisit('agent', () => ({ choice: {} as ModelChoice, turn: 0 }));
 
 export const onModelChanged = changed.add;

@@ -50,10 +50,7 @@ function paintButton() {
   localize(settingsButton(), name, 'ariaLabel');
 }
 
-/**
- * The names of the choices that differ from the default, for the button. If none differs, the button shows just its
- * icon.
- */
+/** The names of the choices that differ from the default. Without any, the button shows just its icon. */
 function unusualChoices() {
   const [mode, model, depth] = [shownMode(), ownModel(), shownDepth()];
   return joined(

@@ -55,10 +55,7 @@ export async function refreshUsage() {
 /** Identifies the work of `continueInNew`, so that it still shows as running after the conversation is reopened. */
 const continuing = () => `continue ${place.agentId} ${place.conversationId}`;
 
-/**
- * Continues in a new conversation, whose summary can take a minute. If the owner has moved on by then, the new
- * conversation is in the list.
- */
+/** Continues in a new conversation. Its summary can take a minute; an owner who moved on finds it in the list. */
 export async function continueInNew() {
   if (place.conversationId && !state.run.busy) await once(continuing(), beginNew);
 }

@@ -6,9 +6,7 @@ import { onThisSystem } from '../../../../words/system-words.ts';
 import { textSizeControl } from '../../navigation/index.ts';
 import { row, type Row } from '../row.ts';
 
-/**
- * The rows of the section "Appearance". The language picker is already in the page's HTML, and is moved into its row.
- */
+/** The rows of "Appearance". The language picker comes from the page's HTML and is moved into its row. */
 export function appearanceRows(): Row[] {
   return [
     row({
