@@ -196,10 +196,7 @@ export function connectSheet(to: { host: CardHost; corner: CardCorner; attention
   ({ host, corner, attention } = to);
 }
 
-/**
- * Call when the main window has become able or unable to show cards. The card moves to the other window; the delay
- * before its buttons work doesn't begin again.
- */
+/** Moves the card to the other window. Call when the main window has become able or unable to show cards. */
 export function showWaitingCard() {
   if (queue.length) showHead();
 }
@@ -318,9 +315,7 @@ function tell(event: SheetEvent) {
   attempt(() => attention?.(event));
 }
 
-/**
- * Runs a step that uses a window or a listener. A failure is only logged: the asking action must not be left waiting.
- */
+/** Runs a step that uses a window or a listener. A failure is only logged: the asking action must go on. */
 function attempt(step: () => void): boolean {
   try {
     step();

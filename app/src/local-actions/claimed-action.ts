@@ -219,10 +219,7 @@ async function judgeAndRun(claim: Claim): Promise<Outcome> {
   }
 }
 
-/**
- * Waits for earlier edits of the same conversation: they would change the files that the card shows, and the owner
- * would be asked again.
- */
+/** Waits for earlier edits of the conversation: if they changed the card's files, the owner would be asked again. */
 async function earlierEdits({ editOrder }: Claim, { dependsOn }: KindRow) {
   if (dependsOn) await inTime(EDITED_WITHIN_MS, Promise.all(editOrder.earlierIdle()));
 }

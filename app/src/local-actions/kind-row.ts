@@ -98,10 +98,7 @@ export function absolutePath(named: unknown): string | undefined {
 /** The file or folder that a request is about, as the agent named it; empty when the agent named none. */
 export const namedPlace = ({ path, cwd }: PolicyRequest) => path ?? cwd ?? '';
 
-/**
- * Whether a place is the one that was judged. A path on another computer isn't resolved before the owner has agreed, so
- * its letter case may differ.
- */
+/** Whether a place is the judged one. On another computer it wasn't resolved then, so its letter case may differ. */
 const isSamePlace = (place: string, judged: string) =>
   place === judged || (serverOf(place) !== '' && writtenForm(place) === writtenForm(judged));
 

@@ -26,10 +26,7 @@ export const seenFilesAt = (paths: readonly string[]): Promise<SeenFile[]> =>
     }),
   );
 
-/**
- * Lists the files that have changed since `before`, not those saved with the same text. `places`: the files that the
- * request names now.
- */
+/** Lists which of the files that the request names now (`places`) have another content than in `before`. */
 export async function changesSince(
   before: readonly SeenFile[],
   places: readonly string[] = [],

@@ -1,7 +1,4 @@
-/**
- * Finds the files that will be run by this app, by its AI programs or at the start of a shell. An agent that changes
- * them changes what runs next.
- */
+/** Finds the files that this app, its AI programs or a starting shell will run: to change them changes what runs. */
 import { existsSync, readdirSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
@@ -20,10 +17,7 @@ import { mcpServers } from './mcp/servers.ts';
 const SCRIPTS = /\.([cm]?[jt]sx?|py|rb|php|pl|sh|go|cs(proj)?|jar|dll)$/i;
 const PROGRAM_MARKS = ['package.json', 'pyproject.toml', 'requirements.txt', 'go.mod', 'Cargo.toml'];
 const RUN_OTHERS = [MULTIPLEXERS, SHELLS, INTERPRETERS, WRAPPERS];
-/**
- * Matches words after which a package, program or module is named. With `uv` and `python`, an option's value may come
- * first.
- */
+/** Matches words after which a program or module is named. With `uv` and `python`, an option's value may come first. */
 const RUNS_NEXT =
   /(^| )((npx|uvx|bunx|pipx|npm exec|(pnpm|yarn) dlx|bun x)( -\S+)*|uv (.* )?run|py(thon)? (.* )?-\w*m)$/;
 /** Variables from whose paths programs load code. */

@@ -39,10 +39,7 @@ export function openActivityLog(profileFolder: string) {
   return sweepBackups();
 }
 
-/**
- * Adds a row to the log. Never rejects: a row that can't be written, as on a full disk, is only reported on the
- * console.
- */
+/** Adds a row to the log. Never rejects: if it can't be written, as on a full disk, only the console says so. */
 export function record(entry: ActivityEntry): Promise<ActivityRow> {
   return append(entry);
 }
@@ -115,10 +112,7 @@ async function append<Entry extends ActivityEntry | UndoEntry>(entry: Entry): Pr
   return row;
 }
 
-/**
- * The newest rows that are wanted. Reads only as far as needed: an undo's row always comes after the row that it
- * undoes.
- */
+/** The newest rows that are wanted. Reads only as far as needed: an undo's row is newer than what it undoes. */
 export async function newestRows(most: number, isWanted: (row: ActivityRow) => boolean) {
   const rows: Omit<ListedActivity, 'can_undo'>[] = [];
   const undoneAt = new Map<string, string>();

@@ -22,10 +22,7 @@ export function openBackups(profileFolder: string) {
   folder = join(profileFolder, 'backups');
 }
 
-/**
- * Keeps a copy of the file; returns `{}` when no plain file is there. If the copy can't be made, the file must not be
- * overwritten.
- */
+/** Keeps a copy of the file; `{}` when there is none. If it throws, the file must not be overwritten. */
 export async function backupBeforeOverwrite(path: string): Promise<KeptVersion> {
   const found = await unlessMissing(stat(path));
   if (!found?.isFile()) return {};
@@ -51,10 +48,7 @@ export async function backupBeforeOverwrite(path: string): Promise<KeptVersion> 
   }
 }
 
-/**
- * Deletes the oldest backups until age and total size are within their limits. Deletes none if the folder can't be
- * read.
- */
+/** Deletes the oldest backups until age and total size are within their limits. */
 export async function sweepBackups({ now = Date.now(), largestTotal = LARGEST_TOTAL } = {}) {
   sweptAt = now;
   const backups = await oldestFirst().catch(() => []);
@@ -71,10 +65,7 @@ export async function sweepBackups({ now = Date.now(), largestTotal = LARGEST_TO
   return { removed };
 }
 
-/**
- * All backups, sorted by the time in their names. A backup's file time is that of the original's last change, maybe
- * years ago.
- */
+/** All backups, sorted by the time in their names. The file time is that of the original's last change. */
 async function oldestFirst() {
   const backups = [];
   for (const { name } of await entriesOf(folder)) {

@@ -22,9 +22,8 @@ const SYSTEMS = /^\/(dev|sys|boot|lib\w*)(\/|$)/;
 const IN_REPOSITORY = /[\\/]\.git([\\/].*)?$/;
 
 /**
- * Takes restore points before an agent's action. If the action runs a program, the saved folders are watched until the
- * returned function is called. The saved folders are the work folder that holds `changedFolder`, and others in which
- * the program plainly works or writes.
+ * Takes restore points before an agent's action: of the work folder that holds `changedFolder`, and of others in which
+ * its program plainly works or writes. If it runs a program, they are watched until the returned function is called.
  */
 export async function beforeStep(changedFolder: string, origin: ActionOrigin, request: PolicyRequest) {
   const folder = await realFolder(workFolderFor(changedFolder, request.place));
@@ -104,10 +103,7 @@ async function otherFolders(changedFolder: string, workFolder: string, request: 
 
 const isWithin = (folder: string, other: string) => folder === other || Boolean(pathBelow(other, folder));
 
-/**
- * Whether a folder may hold work of the owner. The whole home folder doesn't count, nor do folders of the system or of
- * programs.
- */
+/** Whether a folder may hold the owner's work. Not the whole home folder, nor those of system and programs. */
 async function isOwnersWork(folder: string): Promise<boolean> {
   const isHidden = /^\.|[\\/]\./.test(pathBelow(realPath(homedir()), folder));
   if (isHidden || folder === dirname(folder) || SYSTEMS.test(folder) || protectionOf(folder)) return false;

@@ -1,6 +1,4 @@
-/**
- * Brings the changes made in a private copy into the owner's folder. If one file fails, the others are still brought.
- */
+/** Brings the changes made in a private copy into the owner's folder. If one file fails, the others still come. */
 import { join, sep } from 'node:path';
 import { exactPlace, pathBelow } from '../foundation/real-path.ts';
 import { openIn, ownersWriters, refuseWhileOpen, writersBelow } from '../foundation/programs-there.ts';
@@ -25,10 +23,7 @@ import { before } from './restore-points.ts';
 import { noteChanges, stateNow } from './step-changes.ts';
 import { sawWrite } from './step-watch.ts';
 
-/**
- * Only one copy at a time is brought back into a folder, so that a second copy is compared with the folder as the first
- * has left it.
- */
+/** Brings back one copy at a time, so that the next is compared with what it has left. */
 const folderTurns = makeTurns();
 
 interface Bringing {
@@ -38,9 +33,7 @@ interface Bringing {
   folder: string;
 }
 
-/**
- * Brings a copy's changes into the folder. A file changed in both stays as the folder has it, unless `take` names it.
- */
+/** Brings a copy's changes into the folder. A file changed in both stays as it is there, unless `take` names it. */
 export function bringBack(whose: Whose, { take = [] }: { take?: string[] } = {}): Promise<BroughtBack> {
   return inTurn(whose, async () => {
     const place = placeOf(whose);
@@ -122,10 +115,7 @@ async function bringOne({ whose, copy, folder }: Bringing, change: CopyChange, i
   return digest;
 }
 
-/**
- * The path of a changed file in the owner's folder. Throws if the file may not be changed, or has changed since it was
- * compared.
- */
+/** A changed file's path in the owner's folder. Throws if it may not be changed, or has changed meanwhile. */
 async function targetOf(folder: string, { rel, inFolder }: CopyChange): Promise<string> {
   const target = join(folder, rel);
   if (!pathBelow(folder, exactPlace(target))) throw new Error('outside the folder');

@@ -1,7 +1,4 @@
-/**
- * The files that a conversation changed: those that its agent wrote, from the activity log, and those that programs
- * changed, from comparing folders.
- */
+/** The files that a conversation changed: its agent's writes, from the log; those of programs, by comparing folders. */
 import { basename, dirname, join } from 'node:path';
 import { sha256File } from '../foundation/file-digest.ts';
 import { existsSync, onDisk } from '../foundation/exact-names.ts';
@@ -108,10 +105,7 @@ export function undo(whose: Whose, path: string, { force = false } = {}): Promis
   });
 }
 
-/**
- * Undoes the writes to a file, the newest first: a write can only be undone while the file has the content that it
- * left.
- */
+/** Undoes the writes to a file, the newest first: each can only be undone while the file is as it left it. */
 async function undoRows({ rowIds }: ChangedFile, force: boolean) {
   let answer = refusal('nothing_to_undo');
   for (const id of rowIds.toReversed()) {
@@ -121,10 +115,7 @@ async function undoRows({ rowIds }: ChangedFile, force: boolean) {
   return answer;
 }
 
-/**
- * Restores the version from before the first change in one step. The replaced content stays in the activity log's
- * backups or in the recycle bin.
- */
+/** Restores the version from before the first change. What it replaces stays in the backups or the recycle bin. */
 async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Promise<WorkUndone> {
   const { owner } = whose;
   const { place, created, before } = file;
@@ -168,10 +159,7 @@ interface PartOfPoint {
   isWanted(rel: string): boolean;
 }
 
-/**
- * Finds the set of inseparable files to which a file belongs, such as the files of one database, and a restore point
- * that has them.
- */
+/** Finds the inseparable files to which a file belongs, such as those of a database, and a restore point with them. */
 async function savedFileSet({ place }: ChangedFile, whose: Whose): Promise<PartOfPoint | undefined> {
   const ids = (await changedFiles(whose)).flatMap(({ before }) => savedAt(before)?.id ?? []);
   for (const id of new Set(ids)) {
@@ -185,9 +173,7 @@ async function savedFileSet({ place }: ChangedFile, whose: Whose): Promise<PartO
   return undefined;
 }
 
-/**
- * Undoes changes by restoring a part of a restore point. Such a restore can replace a database while programs use it.
- */
+/** Undoes changes by restoring a part of a restore point, even a database that programs are using. */
 async function undoFromPoint(
   place: string,
   { id, isWanted }: PartOfPoint,
@@ -312,10 +298,7 @@ async function isBack({ created, before }: ChangedFile, now: FileState): Promise
   return created ? !now : Boolean(before) && isSameState(await stateNow(before), now);
 }
 
-/**
- * Whether an agent's change began with the version that the agent had left. If not, the owner has worked on the file in
- * between.
- */
+/** Whether an agent's change began with the version that it had left. If not, the owner has worked on the file. */
 async function isVersion({ was, before }: Pick<Change, 'was' | 'before'>, left: ChangedFile['left']) {
   if (!was || !left) return true; // the file was made anew, or its version wasn't recorded
   if (typeof was === 'string' && typeof left === 'string') return was === left;

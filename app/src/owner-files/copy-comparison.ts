@@ -1,7 +1,4 @@
-/**
- * Finds the changes that only a private copy has, by comparing copy and folder with the state in which both were last
- * equal.
- */
+/** Finds the changes that only a private copy has, by comparing copy and folder with their last common state. */
 import { randomUUID } from 'node:crypto';
 import { tmpdir } from 'node:os';
 import { join, sep } from 'node:path';
@@ -19,10 +16,7 @@ import { realFolder } from './restore-plan.ts';
 
 const LINK = 'leads to ';
 
-/**
- * A file's digest, a large file's size and time, or a link's target. Empty for a file that can't be read, undefined if
- * there is none.
- */
+/** A file's digest, a large file's size and time, or a link's target. Empty if unreadable, undefined if missing. */
 export type Version = string | undefined;
 
 export interface CopyChange {
@@ -31,16 +25,11 @@ export interface CopyChange {
   list: keyof CopyComparison;
   inCopy?: Version;
   inFolder?: Version;
-  /**
-   * The set of inseparable files to which this one belongs. The files of a set are brought back together or not at all.
-   */
+  /** The set of inseparable files to which this one belongs. They are brought back together or not at all. */
   fileSet?: string;
 }
 
-/**
- * The versions of all files. Folders with files in `start` are always read, even if they now look like folders that a
- * tool made.
- */
+/** The versions of all files. Folders with files in `start` are read even if a tool seems to have made them. */
 export async function fingerprint(folder: string, start: Record<string, string> = {}) {
   const earlier = { files: Object.keys(start).map((name) => name.replaceAll('/', sep)) };
   const found = await survey(folder, { earlier });
@@ -145,10 +134,7 @@ async function versionOfOne(path: string): Promise<string> {
   return size > LARGEST_BACKUP ? `${size} bytes of ${Math.round(mtimeMs / 100)}` : sha256File(path);
 }
 
-/**
- * Whether two databases have the same content. Their files may still differ, since a program that only reads a database
- * may rewrite its files.
- */
+/** Whether two databases have the same content. Even a program that only reads may rewrite their files. */
 async function isSameInside(copy: string, place: string): Promise<boolean> {
   const { size = Infinity } = (await unlessMissing(lstat(copy)).catch(() => undefined)) ?? {};
   if (size > LARGEST_BACKUP || !(await isDatabase(copy)) || !(await isDatabase(place))) return false;

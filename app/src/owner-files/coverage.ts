@@ -10,10 +10,7 @@ import { pieceOf } from './file-sets.ts';
 /** The most bytes that one copy may write, to limit its time and disk space. */
 const MOST_WRITTEN = 256 * 1024 ** 2;
 const SHARE_OF_FREE_SPACE = 0.1;
-/**
- * The part of the free space that copies may take if they share blocks with the original: such a copy takes space only
- * once the original changes.
- */
+/** The part of the free space for copies that share blocks, and take space only once the original changes. */
 const SHARED_PART = 0.5;
 const MOST_FILES = 20_000;
 const MOST_NAMED = 5;
@@ -126,10 +123,7 @@ async function roomFor(pieces: Piece[], found: FolderSurvey, { from, into, isHel
   return room;
 }
 
-/**
- * Whether copies on this disk share blocks with the original. One file is copied to find out, since no system call
- * tells.
- */
+/** Whether copies on this disk share blocks with the original. Copies one file, since no system call tells. */
 async function sharesBlocks(from: string, into: string, { files }: FolderSurvey): Promise<boolean> {
   const sample = files.find(({ size }) => size > 0);
   if (!sample) return false;

@@ -1,7 +1,7 @@
 /**
- * SQLite databases. A database's data is in its file and its journals together, so these are saved, compared and
- * restored as one. While a program has the database open, all this happens under SQLite's own locks, or the program's
- * next write would damage the database. Node 20 has no SQLite, so the system's Python does the work.
+ * SQLite databases. The data is in the file and its journals together, so these are saved, compared and restored as
+ * one. While a program has the database open, this happens under SQLite's own locks, or the program's next write would
+ * damage it. Node 20 has no SQLite, so the system's Python does the work.
  */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -113,9 +113,7 @@ export async function haveSameContent(saved: string, present: string, scratch: s
   return said === 'same';
 }
 
-/**
- * Restores a database in use; its programs then read the saved content. Throws if a program keeps the database locked.
- */
+/** Restores a database in use; its programs then read the saved content. Throws if one keeps it locked. */
 export async function restoreInUse(saved: string, present: string, scratch: string) {
   await ask('restore', [saved, present, scratch]);
 }
@@ -128,16 +126,12 @@ export async function filledJournals(path: string): Promise<string[]> {
   return filled;
 }
 
-/**
- * Moves the journals' data into the database's own file, which then has all data. Throws if a program prevents that.
- */
+/** Moves the journals' data into the database's own file. Throws if a program prevents that. */
 export async function foldJournals(path: string) {
   if ((await filledJournals(path)).length && (await isDatabase(path))) await run('fold', [path]);
 }
 
-/**
- * Deletes a database's journals. Call before the database is replaced: the old journals would damage the new version.
- */
+/** Deletes a database's journals. Call before it is replaced: old journals would damage the new version. */
 export async function dropJournals(path: string) {
   for (const ending of [...JOURNALS, SHARED]) await rm(path + ending, { force: true });
 }

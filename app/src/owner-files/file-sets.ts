@@ -1,7 +1,7 @@
 /**
- * Files that are useless without each other, such as those of a database server. Such files are saved, chosen and
- * restored together or not at all, and only while no program writes to them. A set is identified by the beginning that
- * all its paths share.
+ * Files that are useless without each other, such as those of a database server. They are saved, chosen and restored
+ * together or not at all, and only while no program writes to them. A set is identified by the beginning that all its
+ * paths share.
  */
 import { basename, dirname, join, sep } from 'node:path';
 import { programsIn, writersBelow } from '../foundation/programs-there.ts';
@@ -10,23 +10,16 @@ import { besideJournal, isDatabase } from './databases.ts';
 /** Names of files that lie at the top of a database's own folder, and hardly anywhere else. */
 const MARK =
   /^(PG_VERSION|ibdata1|aria_log_control|WiredTiger|CURRENT|service\.properties|KEYREGISTRY|__db\.001|log\.\d{10}|segments_\w+|iam(glass|chert|honey)|.+\.aof\.manifest)$/;
-/**
- * Folders of version control programs such as Bazaar, Jujutsu and Darcs. Git, Mercurial and Subversion are handled
- * elsewhere.
- */
+/** Folders of Bazaar, Jujutsu, Pijul and Darcs. Git, Mercurial and Subversion are handled elsewhere. */
 const ARCHIVE = /^(.*[/\\])?(\.bzr|\.jj|\.pijul|_darcs)[/\\]/;
 /** Endings of databases whose files lie side by side and differ only in the ending. */
 const ONE_OF_SEVERAL = /\.(script|dbf|MYI|pag|dir|idx)$/i;
 /** Endings of a journal that lies beside its database. SQLite's databases are looked after in `databases.ts`. */
 const JOURNAL = /(\.wal|-wal|-journal)$/;
-/**
- * Files in which a server saves its memory. The server reads them only when it starts, and overwrites them at any time.
- */
+/** Files in which a server saves its memory. It reads them only at its start, and overwrites them at any time. */
 const COPY_OF_MEMORY = { file: /\.(rdb|aof)$/, program: /^(redis|valkey|keydb)/ };
 
-/**
- * Returns a function that finds the set to which a path belongs; undefined for most paths. `files` are all known paths.
- */
+/** Returns a function that finds a path's set; undefined for most paths. `files` are all known paths. */
 export function fileSetOf(files: Iterable<string>): (rel: string) => string | undefined {
   const all = new Set(files);
   const sets = new Set<string>();
@@ -58,10 +51,7 @@ export function pieceOf(files: string[]): (rel: string) => string {
   return (rel) => belongsTo(rel) ?? (all.has(besideJournal(rel)) ? besideJournal(rel) : rel);
 }
 
-/**
- * The names by which the owner reads about files: a set in a folder of its own is named by that folder. `known` are all
- * files that may belong to a set.
- */
+/** The files' names for the owner: a set in a folder of its own has the folder's name. `known`: the sets' files. */
 export function namesOfFileSets(files: string[], known = files): string[] {
   const belongsTo = fileSetOf(known);
   const nameOf = (rel: string) => {
@@ -72,10 +62,7 @@ export function namesOfFileSets(files: string[], known = files): string[] {
   return [...new Set(files.map(nameOf))];
 }
 
-/**
- * Finds the programs that would overwrite restored files, and lists them by the path of each such file. `copyOf`
- * returns the path of a file's saved copy.
- */
+/** Finds the programs that would overwrite restored files, by path. `copyOf` returns a file's saved copy. */
 export async function writersOfFileSets(
   folder: string,
   rels: string[],

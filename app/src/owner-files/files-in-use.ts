@@ -1,7 +1,4 @@
-/**
- * Files that programs have open. Some can't be replaced while they are open: before a restore the owner is told which
- * programs to close.
- */
+/** Files that programs have open. Before a restore the owner is told which of these programs to close. */
 import { join } from 'node:path';
 import { open, readingStream } from '../foundation/exact-names.ts';
 import { openForWriting } from '../foundation/open-elsewhere.ts';
@@ -15,7 +12,7 @@ const MOST_NAMED = 5;
 
 /**
  * How a file in use is restored. "database": through the database's own locks. "in place": by overwriting the content
- * of the same file, to which a program goes on adding. `closeFirst`: only when these programs are closed.
+ * of a file to which a program goes on adding. `closeFirst`: only when these programs are closed.
  */
 export type WayBack = 'database' | 'in place' | { closeFirst: string[] };
 
@@ -89,10 +86,7 @@ export async function inUse(
   return { programs: [...programs], names: names.slice(0, MOST_NAMED), count: names.length };
 }
 
-/**
- * Overwrites the content of a file without replacing the file, so that what a program adds next comes after the new
- * content.
- */
+/** Overwrites a file's content in place, so that what a program adds next comes after it. */
 export async function writeInPlace(copy: string, place: string) {
   const file = await open(place, 'r+');
   try {

@@ -12,10 +12,7 @@ const MODE = 0o7777;
 /** The relative path by which the saved folder itself is listed. */
 const ITSELF = '.';
 
-/**
- * Existing folders whose permissions, access lists or tags differ from the restore point. Missing folders aren't listed
- * here.
- */
+/** Existing folders whose permissions, access lists or tags differ from the restore point. */
 export async function foldersThatDiffer({ point, folder }: Saved): Promise<Difference[]> {
   const differences: Difference[] = [];
   const isMarked = await markedAsSaved({ point, folder });
@@ -37,10 +34,7 @@ export async function bringBackFolder({ point, folder }: Saved, rel: string) {
   if (saved) await setPermissions(path, saved, point);
 }
 
-/**
- * Makes the missing folders above a file, with their saved permissions. Folders that the restore point lacks aren't
- * made.
- */
+/** Makes the missing folders above a file, with their saved permissions, if the restore point has them. */
 export async function bringBackFoldersAbove(saved: Saved, rel: string) {
   const missing: string[] = [];
   for (let parent = dirname(rel); parent !== '.'; parent = dirname(parent))
@@ -49,27 +43,19 @@ export async function bringBackFoldersAbove(saved: Saved, rel: string) {
     if (saved.point.folders?.some((folder) => folder.rel === parent)) await bringBackFolder(saved, parent);
 }
 
-/**
- * Makes a folder, and the missing folders above it. Only this account may enter new folders until `settleFolders` sets
- * their permissions.
- */
+/** Makes a folder and those above it. Only this account may enter them until `settleFolders`. */
 export function makeFolder({ folders }: Checkpoint, path: string) {
   return mkdir(path, { recursive: true, ...(folders && { mode: 0o700 }) });
 }
 
-/**
- * Folders that are made accessible for a while, by path: how many tasks need the access now, and the mode to set
- * afterwards.
- */
+/** Folders that are made accessible for a while: how many tasks need it now, and the mode to set afterwards. */
 const opened = new Map<string, { users: number; mode: number }>();
 
 /** A folder's own mode, also while the folder is made accessible for a while. */
 export const modeOf = (path: string, present: Pick<SurveyedFolder, 'mode'>) =>
   opened.get(path)?.mode ?? present.mode & MODE;
 
-/**
- * Makes a folder writable while `work` runs. If the folder is missing, the nearest folder above it is made writable.
- */
+/** Makes a folder, or the nearest existing one above it, writable while `work` runs. */
 export async function inOpenFolder<Result>(wanted: string, work: () => Promise<Result>): Promise<Result> {
   let path = wanted;
   while (path !== dirname(path) && !(await isThere(path).catch(() => true))) path = dirname(path);
@@ -77,10 +63,7 @@ export async function inOpenFolder<Result>(wanted: string, work: () => Promise<R
   return work().finally(close);
 }
 
-/**
- * Makes the folders at `rels` readable while `work` runs. After a command such as `chmod -R 644` not even their owner
- * can see what is in them.
- */
+/** Makes folders readable while `work` runs: after `chmod -R 644` not even their owner can see what is in them. */
 export async function withFoldersOpen<Result>(
   folder: string,
   rels: Iterable<string>,
@@ -97,10 +80,7 @@ export async function withFoldersOpen<Result>(
   }
 }
 
-/**
- * Gives the account that owns a folder all rights in it, unless the account has `rights` already. The returned function
- * restores the folder's old mode.
- */
+/** Gives a folder's account all rights in it, unless it has `rights` already. The returned function undoes this. */
 async function openFor(path: string, rights: number): Promise<() => Promise<void>> {
   const found = await lstat(path).catch(() => undefined);
   const isOwn = found?.isDirectory() && found.uid === process.getuid?.();
@@ -121,8 +101,8 @@ async function openFor(path: string, rights: number): Promise<() => Promise<void
 }
 
 /**
- * Sets the saved permissions and times of all folders except those for which `isKept` is true. This is the last step of
- * a restore, since each changed file gives its folder a new time. Returns the failures, each with its reason.
+ * Sets the saved permissions and times of all folders except those for which `isKept` is true. The last step of a
+ * restore, since each changed file gives its folder a new time. Returns the failures, each with its reason.
  */
 export async function settleFolders({ point, folder }: Saved, isKept: (rel: string) => boolean) {
   const failed: string[] = [];

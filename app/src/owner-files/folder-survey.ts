@@ -16,9 +16,7 @@ import { madeByTools } from './made-by-tools.ts';
 
 /** A folder with more files is probably a whole disk. */
 const MOST_FILES = 50_000;
-/**
- * How long files are looked up with blocking calls, which are three times as fast, before the windows get their turn.
- */
+/** How long files are looked up with blocking calls, three times as fast, before the windows get their turn. */
 const LONGEST_TURN_MS = 8;
 const HISTORY = ['.git', '.hg', '.svn'];
 /** Errors for files and folders that can't be read: locked by a program, another user's, or with too long a path. */
@@ -26,10 +24,7 @@ export const CLOSED = ['EACCES', 'EPERM', 'EBUSY', 'ENAMETOOLONG'];
 const RECYCLE_BIN = /^(\.Trash(es|-\d+)?|Trash)$/;
 /** The system's own folder at the top of a disk. */
 const SYSTEMS_OWN = 'lost+found';
-/**
- * Lock files, which only say that somebody has the file beside them open. A restored lock file would keep the owner out
- * of that file.
- */
+/** Files that only say that somebody has the one beside them open. Restored, they would keep the owner out of it. */
 const SIGN_OF_USE = /^(\.~lock\..+#|~\$.+|\.#.+|.+\.(lck|laccdb))$/i;
 
 export interface SurveyedFile extends FileFacts {
@@ -68,9 +63,7 @@ export interface FolderSurvey {
   complete: boolean;
   /** Sorted by their paths. */
   files: SurveyedFile[];
-  /**
-   * The folders of repositories: `.git` and the like, entered or not, and bare repositories, which may have any name.
-   */
+  /** The folders of repositories: `.git` and the like, and bare repositories, which may have any name. */
   repositories: string[];
   /** The files inside the repositories. */
   history: SurveyedFile[];
@@ -84,10 +77,7 @@ export interface FolderSurvey {
   remade: string[];
 }
 
-/**
- * The files and folders that an earlier survey listed or skipped. The new survey decides about them in the same way,
- * even if the files beside them have changed.
- */
+/** What an earlier survey listed or skipped. The new one decides the same, even if files beside it have changed. */
 export interface EarlierSurvey {
   files: Iterable<string>;
   remade?: Iterable<string>;
@@ -112,10 +102,7 @@ interface Place {
   repository?: string | undefined;
 }
 
-/**
- * Whether two files have the same time, to the millisecond, which copies keep. A coarser comparison would miss an
- * agent's second quick change.
- */
+/** Whether two times are the same millisecond. A coarser comparison would miss an agent's second quick change. */
 export function isSameTime(a: { mtimeMs: number }, b: { mtimeMs: number }): boolean {
   return Math.abs(a.mtimeMs - b.mtimeMs) < 1;
 }

@@ -1,7 +1,4 @@
-/**
- * The git commands that restore a repository's branches, tags, notes, stashes and HEAD. These commands never lose a
- * commit: a branch that has new commits stays as it is.
- */
+/** The git commands that restore branches, tags, notes, stashes and HEAD, and never lose a newer commit. */
 import { join } from 'node:path';
 import { readFile } from '../foundation/exact-names.ts';
 import { isThere } from '../foundation/file-errors.ts';
@@ -10,10 +7,7 @@ import { gitIn } from './git.ts';
 /** The arguments of one git command. */
 type Step = string[];
 
-/**
- * A repository's refs by name. `commits` has the object that a ref names; `aliases` has the other ref for which a ref
- * stands.
- */
+/** A repository's refs by name. `commits` has the object that each names, `aliases` the ref for which it stands. */
 interface Refs {
   commits: Map<string, string>;
   aliases: Map<string, string>;
@@ -28,10 +22,7 @@ interface Head {
 const STASH = 'refs/stash';
 
 interface StepsBack {
-  /**
-   * Commands that bring back missing branches, tags, notes and stashes. These commands only add, so the owner loses
-   * nothing.
-   */
+  /** Commands that bring back missing branches, tags, notes and stashes. They only add, so nothing is lost. */
   steps: Step[];
   /** Commands that check out the saved branch and commit again. */
   checkout: Step[];
@@ -39,10 +30,7 @@ interface StepsBack {
   beside: Step[];
 }
 
-/**
- * The commands that restore a repository. `saved` and `present` are `.git` folders. There are no commands if `present`
- * has everything that `saved` had.
- */
+/** The commands that restore a repository; none if `present` has all that `saved` had. Both are `.git` folders. */
 export async function stepsBack(saved: string, present: string): Promise<StepsBack> {
   const steps: Step[] = [];
   const checkout: Step[] = [];
@@ -84,8 +72,8 @@ export async function isAtSameCommit(saved: string, present: string): Promise<bo
 }
 
 /**
- * Compares the indexes of two repositories: the staged files, and the files in which the owner told git to ignore
- * changes. File times don't count. "lost" means that git can't read the present index.
+ * Compares the staged files of two repositories, and those in which git is told to ignore changes. File times don't
+ * count. "lost" means that git can't read the present index.
  */
 export async function compareIndex(saved: string, present: string): Promise<'same' | 'changed' | 'lost'> {
   if (!(await isThere(join(present, 'index')))) return 'lost';
@@ -221,10 +209,7 @@ async function isHeld(repository: string, commit: string): Promise<boolean> {
   );
 }
 
-/**
- * The name under which a saved ref can come back. Git can't have a branch "shop" beside "shop/prices", so one of two
- * such names is changed.
- */
+/** The name under which a saved ref can come back, changed if needed: git can't have "shop" beside "shop/prices". */
 function freeName(ref: string, commit: string, { commits }: Refs): string {
   if (commits.has(ref)) return ref;
   const isTaken = [...commits.keys()].some(

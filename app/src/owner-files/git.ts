@@ -42,10 +42,7 @@ export async function dropUnusedBranch(folder: string, branch: string) {
   await git(folder, ['branch', '-q', '-d', branch]);
 }
 
-/**
- * Runs a git command. `repository` is a `.git` folder or a saved copy of one. The files beside that folder aren't
- * touched.
- */
+/** Runs a git command in a `.git` folder or a saved copy of one. The files beside it aren't touched. */
 export function gitIn(repository: string, args: string[]): Promise<string> {
   return git(repository, [`--git-dir=${repository}`, `--work-tree=${repository}`, ...args]);
 }
@@ -86,8 +83,8 @@ async function git(folder: string, args: string[]): Promise<string> {
 }
 
 /**
- * The environment for git. Git uses only the folder's own repository, and fetches no missing files, because fetching
- * would run a program named in the repository's settings.
+ * The environment for git. It uses only the folder's own repository, and fetches no missing files: that would run a
+ * program named in the repository's settings.
  */
 function environmentFor(folder: string): NodeJS.ProcessEnv {
   const inherited = Object.entries(process.env).filter(([name]) => !name.startsWith('GIT_'));

@@ -8,10 +8,7 @@ import { repositoryAmong } from './folder-survey.ts';
 import { savedCopy, type Checkpoint, type Difference, type Saved } from './point-store.ts';
 import { bringBackRepository, repositoryDifferences } from './repositories.ts';
 
-/**
- * Differences in links, folders and repositories. A repository is one difference, but its settings are compared as
- * ordinary files.
- */
+/** Differences in links, folders and repositories. Only a repository's settings are compared file by file. */
 export async function otherDifferences(saved: Saved): Promise<Difference[]> {
   const { links = [], empty_folders = [], repositories } = saved.point;
   const repositoryOf = repositoryAmong(repositories);
@@ -40,9 +37,7 @@ export async function bringBackOther(saved: Saved, difference: Difference) {
   if (link.mtimeMs !== undefined) await lutimes(path, link.mtimeMs / 1000);
 }
 
-/**
- * Whether the folder existed when the restore point was taken. True also for older points, which don't list folders.
- */
+/** Whether the folder existed at the restore point. True for older points, which don't list folders. */
 export async function wasThere(point: Checkpoint, folder: string): Promise<boolean> {
   const { excluded = [], links = [], empty_folders, folders, remade = [] } = point;
   if (folders?.some(({ rel }) => rel === folder)) return true;

@@ -24,10 +24,7 @@ const TOOLS_FOLDERS: ToolsFolder[] = [
   },
 ];
 
-/**
- * Whether a tool can make a folder again. It isn't enough that a repository ignores the folder: owners also ignore
- * passwords, databases and uploads, which no tool can make again.
- */
+/** Whether a tool can make a folder again. Owners also ignore passwords, databases and uploads in repositories. */
 export function madeByTools(name: string, beside: readonly string[]): 'yes' | 'if ignored' | 'no' {
   const row = TOOLS_FOLDERS.find(
     (each) => each.names.test(name) && beside.some((file) => each.beside.test(file)),

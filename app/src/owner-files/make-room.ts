@@ -1,6 +1,6 @@
 /**
  * Frees space before a restore. On a disk that an agent has filled, nothing can be brought back, and the recycle bin is
- * on the same disk. That is why the largest new or grown files of agents are deleted for good.
+ * on the same disk. So the largest new or grown files of agents are deleted for good.
  */
 import { dirname, join } from 'node:path';
 import { lstat, rm, stat, statfs } from '../foundation/exact-names.ts';
@@ -27,10 +27,7 @@ interface Gain {
   bytes: number;
 }
 
-/**
- * If a disk has too little space for the restore, deletes or shrinks files and returns them. `mayTouch` is asked just
- * before each file is changed.
- */
+/** Deletes or shrinks files if the disk is too full for the restore. `mayTouch` is asked just before each. */
 export async function makeRoom(
   target: Restorable,
   mayTouch: (rel: string) => Promise<boolean>,
@@ -83,9 +80,7 @@ export async function makeRoom(
 const surestFirst = (a: Gain, b: Gain) =>
   Number(Boolean(a.file.yours)) - Number(Boolean(b.file.yours)) || b.bytes - a.bytes;
 
-/**
- * The disks in the folder, each with a place on it: a memory stick or another disk may be mounted inside the folder.
- */
+/** The disks in the folder, each with a place on it: another disk may be mounted inside. */
 async function disksIn({ point, folder }: Restorable): Promise<Map<number, string>> {
   const disks = new Map([[(await stat(folder)).dev, folder]]);
   for (const { rel } of point.folders ?? []) {

@@ -1,6 +1,6 @@
 /**
- * Marks of links, folders and repositories, by which changes are noticed. The marks that an agent's command changed are
- * recorded, so that a restore can tell these changes from the owner's.
+ * Marks of links, folders and repositories, by which changes are noticed. Those that an agent's command changed are
+ * recorded, so that a restore can tell them from the owner's changes.
  */
 import { basename, dirname, join, sep } from 'node:path';
 import { entriesOf, lstat, lstatSync, readlink } from '../foundation/exact-names.ts';
@@ -25,10 +25,7 @@ const SMALL = 64 * 1024;
 const MOST_AT_ONCE = 3;
 const OTHER_HISTORY = /^\.(hg|svn)$/i;
 
-/**
- * The marks of everything in a folder, quick to make. They can be compared with each other, but not with a mark of
- * `markAt`.
- */
+/** The marks of everything in a folder, quick to make. Compare them with each other, not with `markAt`. */
 export async function marksOf(folder: string, found: FolderSurvey): Promise<Marks> {
   const marks: Marks = new Map(found.links.map(({ rel, target }) => [rel, target]));
   const isInRepository = repositoryAmong(found.repositories);
@@ -59,8 +56,8 @@ export const isRepositoryYounger = (marks: Marks, time: number) =>
 
 /**
  * Compares two results of `marksOf`. Each difference has the path by which a restore would list it, and its present
- * `markAt`. `checkouts` has the known marks of repositories' `HEAD`s, and is brought up to date. A missing mark is read
- * from one of the restore points in `points`, because asking git about every repository beforehand would take seconds.
+ * `markAt`. `checkouts` has the known marks of repositories' `HEAD`s, and is brought up to date. A missing one is read
+ * from a restore point in `points`: asking git about every repository beforehand would take seconds.
  */
 export async function marksChanged(
   folder: string,
@@ -81,9 +78,7 @@ export async function marksChanged(
   return found.filter(([, mark, earlier]) => mark !== earlier);
 }
 
-/**
- * The mark that a `HEAD` had at the time of `was`; undefined for other files, and if no restore point holds that state.
- */
+/** The mark that a `HEAD` had at the time of `was`; undefined for other files, and if no restore point has it. */
 async function savedCheckout(rel: string, was: Marks, points: string[]): Promise<string | undefined> {
   const repository = dirname(rel);
   if (basename(rel) !== 'HEAD' || !isRepository(repository, was)) return undefined;
@@ -103,10 +98,7 @@ async function savedCheckout(rel: string, was: Marks, points: string[]): Promise
 const isRepository = (place: string, marks: Marks) =>
   ['HEAD', 'config'].every((name) => marks.has(join(place, name)));
 
-/**
- * The paths by which a restore lists a changed file. A commit, merge or checkout is listed as a change to the
- * repository's `HEAD`.
- */
+/** The paths by which a restore lists a changed file. A commit, merge or checkout is a change to `HEAD`. */
 function listedAs(rel: string, marks: Marks): string[] {
   let repository = dirname(rel);
   while (repository !== '.' && !isRepository(repository, marks)) {

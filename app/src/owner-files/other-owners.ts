@@ -1,6 +1,6 @@
 /**
  * Ownership of restored files. A deleted file of a web server or a colleague can only be restored as this account's
- * own; an access list then gives the former owner and group the rights that they had.
+ * own; an access list then gives the former owner and group their rights.
  */
 import { chmod, lchown, lstat } from '../foundation/exact-names.ts';
 import {
@@ -27,8 +27,8 @@ const isAnothers = ({ uid }: Owned, present: Present) => uid !== undefined && ui
 const isOtherGroups = ({ gid }: Owned, present: Present) => gid !== undefined && gid !== present.gid;
 
 /**
- * The mode that a restored file has. If the file couldn't be given back to its former account, that account gets its
- * rights by an access list, and the system then shows the list's largest right as the group's.
+ * The mode that a restored file has. If it couldn't be given back to its former account, that account gets its rights
+ * by an access list, and the system then shows the list's largest right as the group's.
  */
 export const modeBack = (owned: Owned, present: Present) =>
   (isAnothers(owned, present) ? owned.mode | ((owned.mode & 0o700) >> 3) : owned.mode) & MODE;
@@ -79,9 +79,6 @@ export async function giveTo(
 
 const withoutList = ({ [ACCESS_LIST]: _, ...others }: Attributes = {}) => others;
 
-/**
- * Whether this account may give files to the group. Only root may use any group; other accounts may use only their own
- * groups.
- */
+/** Whether this account may give files to the group: root to any group, others only to their own. */
 const mayGiveTo = (gid: number) =>
   process.getuid?.() === 0 || process.getgid?.() === gid || process.getgroups?.().includes(gid) === true;

@@ -23,14 +23,14 @@ const MODE = 0o7777;
 const PERMISSIONS = 0o777;
 
 /**
- * Whether the owner made these changes, by an undo or a restore. An agent's changes always name a conversation, even if
- * only by an empty text, as when a trigger started the run.
+ * Whether the owner made these changes, by an undo or a restore. An agent's always name a conversation, if only by an
+ * empty text, as when a trigger started the run.
  */
 const isByOwner = ({ conversation_id }: StepChanges) => conversation_id === undefined;
 
 /**
- * Returns a test for files that agents' programs made, or that a restore brought back, and that are unchanged since.
- * The files' times don't show this, because unpacked, moved and restored files keep old ones.
+ * Returns a test for files that agents' programs made, or a restore brought back, and that are unchanged since. File
+ * times don't show this: unpacked, moved and restored files keep old ones.
  */
 export async function madeByAgents(
   folder: string,
@@ -92,10 +92,7 @@ interface Version {
   copy?: string | undefined;
   /** Whether this version contains work of the owner that is newer than the restore point. */
   yours?: 'yes' | 'maybe' | undefined;
-  /**
-   * If an agent deleted newer work of the owner before this version: where a copy of that work is kept; empty if there
-   * is none.
-   */
+  /** Where a copy of the owner's newer work is kept, if an agent deleted it before this version; else empty. */
   deleted?: string | undefined;
 }
 
@@ -118,15 +115,14 @@ interface Change {
 
 interface OwnersChanges {
   /**
-   * Whether a file contains work that the owner did after `since`, even if an agent has changed the file afterwards. If
-   * an agent has deleted such work, also says where a copy is kept. `saved` is the file's copy from the time `since`;
-   * empty for a new file. `isMarked` is set for links, folders and other things that are compared by their marks
-   * (`marks.ts`).
+   * Whether a file contains work that the owner did after `since`, even if an agent has changed it afterwards; if an
+   * agent has deleted that work, also where a copy is kept. `saved` is the file's copy from the time `since`; empty for
+   * a new file. `isMarked` is set for links, folders and other things that are compared by their marks (`marks.ts`).
    */
   of(place: string, saved: string, isMarked?: boolean): Promise<Pick<Version, 'yours' | 'deleted'>>;
   /**
-   * The narrower mode that the owner has given a file since it was saved with `mode`, so that others can't read the
-   * file. Undefined if an agent has set the present mode, or if nothing is known.
+   * The narrower mode that the owner has given a file since it was saved with `mode`, so that others can't read it.
+   * Undefined if an agent has set the present mode, or if nothing is known.
    */
   narrowed(place: string, mode: number): Promise<number | undefined>;
   /** Files that were deleted by the last change that is recorded for them. */
@@ -135,7 +131,7 @@ interface OwnersChanges {
 
 /**
  * Finds the owner's changes since a time. `folder` is a real path. If some program's changes weren't recorded, any file
- * may contain work of the owner; if the whole folder is gone, no file does.
+ * may contain the owner's work; if the whole folder is gone, none does.
  */
 export async function ownersChanges(folder: string, since: number): Promise<OwnersChanges> {
   await catchUp();
@@ -262,10 +258,7 @@ async function isSameVersion(a: Version, b: Version): Promise<boolean> {
   return Boolean(first) && first === second;
 }
 
-/**
- * The size and time of a version. If they aren't recorded, they are read from the version's copy, since a backup keeps
- * the time of its file.
- */
+/** The size and time of a version, if needed from its copy: a backup keeps the time of its file. */
 async function stateOf(version: Version): Promise<FileState | undefined> {
   if (version.state === undefined && version.copy)
     version.state = (await stateNow(version.copy)) ?? undefined;

@@ -1,7 +1,4 @@
-/**
- * Restores a point for the owner, and logs the restore. If the app is killed during a restore, the next start finishes
- * it.
- */
+/** Restores a point for the owner, and logs it. If the app is killed meanwhile, the next start finishes it. */
 import { join } from 'node:path';
 import { partFiles } from '../foundation/atomic-write.ts';
 import { filesAside } from '../foundation/known-replace.ts';
@@ -24,8 +21,8 @@ interface CutRestore {
 }
 
 /**
- * Finishes the restores during which the app was killed. Only files to which the owner had agreed are changed, and only
- * in the versions that the owner saw.
+ * Finishes the restores during which the app was killed. Changes only files to which the owner had agreed, and only in
+ * the versions that the owner saw.
  */
 export const cutRestores = leftovers<CutRestore>('restore', async (begun) => {
   const { id, owner_id, folder, confirmed, planned } = begun;

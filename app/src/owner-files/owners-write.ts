@@ -59,10 +59,7 @@ export async function writeAsOwner({ source, digest, target, replaces, keepsTime
   }
 }
 
-/**
- * Copies a file that is too large for memory, or whose name isn't valid text. Keeps the file's time, by which large
- * files are compared.
- */
+/** Copies a file that is too large for memory, or whose name isn't valid text, with its time. */
 async function copyAsFile(
   source: string,
   target: string,
@@ -89,10 +86,7 @@ function entryOf(subject: string, row: OwnersWrite['row'] & LocalFacts) {
   return { type: 'action', kind: 'write_file', subject, ...row, ...decision } as const;
 }
 
-/**
- * Moves a file that is too large for a backup to the recycle bin. Without a recycle bin this throws, and the file
- * stays.
- */
+/** Moves a file that is too large for a backup to the recycle bin. Without one this throws, and the file stays. */
 async function recycleWhatNoBackupHolds(target: string): Promise<boolean> {
   const present = await unlessMissing(stat(target));
   if (!present?.isFile() || present.size <= LARGEST_BACKUP) return false;

@@ -8,9 +8,7 @@ import type { WorkRefusal } from '../shared/records/work.ts';
 
 const MOST_PLACES = 400;
 
-/**
- * A conversation of an owner with an agent. `conversation` is empty until the platform has accepted the first message.
- */
+/** A conversation with an agent. `conversation` is empty until the platform has accepted the first message. */
 export interface Whose {
   owner: string;
   agent: string;
@@ -43,10 +41,7 @@ export interface PlaceRecord {
   places: Record<string, WorkPlace>;
   /** The folders that owners chose lately, the newest first. */
   recent: { owner: string; folder: string }[];
-  /**
-   * The paths of private copies that are being made, each with the path of its folder. The next start deletes copies
-   * that a crash left unfinished.
-   */
+  /** The private copies that are being made, each with its folder. The next start deletes those left by a crash. */
   unfinished?: Record<string, string>;
 }
 
@@ -86,9 +81,7 @@ export function changePlaces(change: (record: PlaceRecord) => void) {
   tellPolicy(written);
 }
 
-/**
- * Runs changes to a conversation's folder and files one after the other, since git and the recycle bin take their time.
- */
+/** Runs changes to a conversation's folder and files one after the other. */
 export function inTurn<Result>(
   whose: Whose | Whose[],
   work: () => Result | Promise<Result>,
@@ -106,10 +99,7 @@ function tellPolicy({ places }: PlaceRecord) {
   );
 }
 
-/**
- * Removes the oldest places above the limit. A place with a private copy always stays, because no other record says
- * where the copy is.
- */
+/** Removes the oldest places above the limit, but never the only record of where a private copy is. */
 function dropOldest({ places }: PlaceRecord) {
   const all = Object.entries(places);
   const oldestFirst = all.filter(([, { copy }]) => !copy).sort(([, a], [, b]) => a.at - b.at);

@@ -28,10 +28,7 @@ import type { Owned } from './other-owners.ts';
 import { namesOfFileSets, fileSetOf } from './file-sets.ts';
 
 const MOST_POINTS = 40;
-/**
- * How many points are kept that aren't the first of their run. A run's first point shows the folder as it was before
- * the run.
- */
+/** How many points are kept that aren't the first of their run, which shows the folder as it was before the run. */
 const MOST_AGAIN = 10;
 /** How often a file is copied again when a program writes to it meanwhile. */
 const MOST_TRIES = 5;
@@ -63,10 +60,7 @@ export interface Checkpoint extends Omit<CheckpointSummary, 'has_manifest'> {
   folder_attributes?: Record<string, Attributes>;
   /** The folders left out because a tool can make them again. */
   remade?: string[];
-  /**
-   * Only in a point that was taken before a restore: the files that this restore brought back. They have old times, but
-   * are newer than the point.
-   */
+  /** In a point taken before a restore: the files that it brought back, with old times but newer than the point. */
   brought_back?: string[];
 }
 
@@ -123,9 +117,7 @@ export function laterCopy(id: string): string {
   return join(home, id, 'later', randomUUID());
 }
 
-/**
- * Takes a restore point. `request.folder` is a real path. Throws only when not even the point's record can be written.
- */
+/** Takes a restore point. `request.folder` is a real path. Throws only if the point's record can't be written. */
 export async function takePoint(request: PointRequest): Promise<Checkpoint> {
   const point = await newPoint(request);
   await mkdir(join(home, point.id), { recursive: true, mode: 0o700 });
@@ -190,10 +182,7 @@ export function summaryOf(point: Checkpoint): CheckpointSummary {
   return { ...summary, has_manifest: Array.isArray(manifest) };
 }
 
-/**
- * A point's summary, from memory if possible: the lists of a large folder take long to read, and each new point needs
- * the summaries of all others.
- */
+/** A point's summary, from memory if possible: each new point needs all others', and long lists are slow to read. */
 async function readSummary(id: string): Promise<CheckpointSummary | undefined> {
   const known = summaries.get(id);
   if (known) return known;
@@ -215,10 +204,7 @@ export async function usingPoint<Result>(id: string, work: () => Promise<Result>
 
 export const isRestoring = () => inUse.length > 0;
 
-/**
- * Deletes old and surplus points. A point's age is read from its id, so that half-made points of a crash are deleted
- * too.
- */
+/** Deletes old and surplus points. The id tells a point's age, so that half-made ones of a crash go too. */
 export async function sweepPoints() {
   const points = await allPoints();
   const kept = await keptPoints(points);
@@ -255,10 +241,7 @@ async function removePoint(id: string) {
   }
 }
 
-/**
- * Finds a file's repository by the names `.git`, `.hg` and `.svn`. Older restore points need this: they don't list
- * their repositories, and hold only those with such names.
- */
+/** Finds a file's repository by `.git`, `.hg` and `.svn`, for older restore points without a list of repositories. */
 const repositoryByName = (rel: string) => /^(?:.*?[/\\])??\.(?:git|hg|svn)(?=[/\\]|$)/i.exec(rel)?.[0] ?? '';
 
 async function storedIds(): Promise<string[]> {
@@ -413,8 +396,8 @@ async function attributesAt(folder: string, all: { rel: string }[]): Promise<Rec
 }
 
 /**
- * Copies files again that changed while they were copied, since such a copy may mix two versions. Databases are locked
- * meanwhile. Files that keep changing are added to `closed`.
+ * Copies files again that changed meanwhile: such a copy may mix two versions. Databases are locked for this. Files
+ * that keep changing are added to `closed`.
  */
 export async function copyWrittenAgain(
   folder: string,
@@ -456,10 +439,7 @@ export async function copyWrittenAgain(
   return [...saved.values()];
 }
 
-/**
- * Copies a file again until it doesn't change while it is copied; undefined if it always does. The copy of a file that
- * only grows is accepted, because such a file is complete at any moment.
- */
+/** Copies a file again until it doesn't change meanwhile; undefined if it always does. It may grow. */
 async function copyAtRest(
   folder: string,
   copyOf: (rel: string) => string,
@@ -485,10 +465,7 @@ async function copyAtRest(
   return undefined;
 }
 
-/**
- * Copies a database to `copy` with all that its journals hold. Returns false if programs never stopped writing to the
- * database.
- */
+/** Copies a database to `copy` with all that its journals hold. False if programs never stopped writing to it. */
 export async function copyDatabase(folder: string, rel: string, copy: string): Promise<boolean> {
   const parts = ['', ...JOURNALS].map((ending) => rel + ending);
   const copied = await copyWhole(folder, (part) => copy + part.slice(rel.length), rel, parts);
@@ -496,10 +473,7 @@ export async function copyDatabase(folder: string, rel: string, copy: string): P
   return copied !== undefined;
 }
 
-/**
- * Copies a database with its journals while it is locked. Undefined if it couldn't be locked and was written to
- * meanwhile.
- */
+/** Copies a database with its journals, locked if possible. Undefined if not, and it was written to meanwhile. */
 async function copyWhole(folder: string, copyOf: (rel: string) => string, rel: string, parts: string[]) {
   const look = async () => {
     const found = await Promise.all(parts.map((part) => unlessMissing(lstat(join(folder, part)))));

@@ -29,16 +29,10 @@ import {
 import { copyWrittenAgain } from './point-store.ts';
 import { realFolder } from './restore-plan.ts';
 
-/**
- * Larger files, such as films, may be missing from a copy. Smaller files may not be missing, because an agent needs
- * them.
- */
+/** Larger files, such as films, may be missing from a copy. Smaller ones may not: an agent needs them. */
 const LARGE = 25 * 1024 * 1024;
 
-/**
- * Makes a private copy of the conversation's folder as it is now, with uncommitted changes. If a copy is already open,
- * returns that one.
- */
+/** Makes a private copy of the conversation's folder, with uncommitted changes, or returns the one already open. */
 export function openCopy(whose: Whose): Promise<WorkCopy> {
   return inTurn(whose, async () => {
     const place = placeOf(whose);
@@ -89,10 +83,7 @@ export function copyState(whose: Whose): Promise<CopyState | null> {
   });
 }
 
-/**
- * Closes a private copy. A copy with changes that the folder lacks stays open, unless `discard` is set. The copy's
- * branch stays, with its commits.
- */
+/** Closes a private copy, but not one with changes that the folder lacks, unless `discard` is set. */
 export function closeCopy(whose: Whose, { discard: givesUp = false } = {}): Promise<CopyClosed> {
   return inTurn(whose, async (): Promise<CopyClosed> => {
     const place = placeOf(whose);
@@ -122,10 +113,7 @@ export function isInClosedCopy(path: string): boolean {
 const copiesFolder = () =>
   realPath(process.env['QV_DESKTOP_COPIES'] || join(homedir(), 'Zevovozo', 'copies'));
 
-/**
- * Makes the folder for a private copy. The folder is always new and closed to other users, so that deleting it can't
- * delete anybody's work.
- */
+/** Makes a new folder for a private copy, closed to other users. Deleting it can't delete anybody's work. */
 async function makeCopyFolder(root: string, folder: string): Promise<string> {
   const name = basename(folder).replace(/[<>:"/\\|?*]/g, '_') || 'folder';
   const path = join(root, `${name}-${randomUUID().slice(0, 6)}`);
@@ -153,9 +141,7 @@ async function removeWithBranch(path: string, folder: string) {
 /** The name of a copy's branch, without characters that git forbids in branch names. */
 const branchOf = (path: string) => `work/${basename(path).replace(/[\s~^[]|^\.|\.\.|@\{/g, '_')}`;
 
-/**
- * Makes the copy a working tree of git. Returns the copy's branch; empty when git is missing or nothing is committed.
- */
+/** Makes the copy a working tree of git. Returns its branch; empty without git or commits. */
 async function checkOut(folder: string, path: string): Promise<string> {
   const branch = branchOf(path);
   try {
@@ -194,8 +180,8 @@ async function leftOut(uncovered: string[], path: string) {
 }
 
 /**
- * Copies the files, except those in protected places such as keys and browser profiles, because nothing would guard
- * these in the copy. Returns the files that this account can't read, or that programs never stopped writing.
+ * Copies the files, except those in protected places such as keys and browser profiles, which nothing would guard in
+ * the copy. Returns those that this account can't read, or that programs never stopped writing.
  */
 async function copyFiles(files: SurveyedFile[], folder: string, path: string): Promise<string[]> {
   const closed: string[] = [];
@@ -224,10 +210,7 @@ async function copyFiles(files: SurveyedFile[], folder: string, path: string): P
   return closed;
 }
 
-/**
- * Copies links and empty folders. Links that lead out of the folder aren't copied, because they would lead an agent out
- * of its copy.
- */
+/** Copies empty folders, and links, except those that would lead an agent out of its copy. */
 async function copyLinksAndEmptyFolders(found: FolderSurvey, folder: string, path: string) {
   const { links, emptyFolders } = found;
   const repositoryOf = repositoryAmong(found.repositories);

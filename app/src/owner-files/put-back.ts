@@ -33,17 +33,12 @@ import { fileSetOf } from './file-sets.ts';
 
 /** How many files are copied at once. Node's remaining file threads are for the windows. */
 const MOST_AT_ONCE = 3;
-/**
- * How often the restore's changes are recorded. After a crash, unrecorded changes would count as the owner's own work.
- */
+/** How often the restore's changes are recorded. After a crash, others would count as the owner's own work. */
 const NOTED_MS = 1000;
 
 export type Begins = (folder: string, planned: FileChange[]) => void;
 
-/**
- * Restores a point's files. With `confirmed`, a file is only changed if it is still in the version that the owner saw
- * and agreed to lose.
- */
+/** Restores a point's files; with `confirmed` only in the versions that the owner agreed to lose. */
 export async function putBack(
   target: Restorable,
   confirmed?: ConfirmedFile[],
@@ -84,10 +79,7 @@ export async function putBack(
     begins(folder, planned);
   }
 
-  /**
-   * Whether a file may be changed. Asked just before each change, since the owner may save a file during a long
-   * restore.
-   */
+  /** Whether a file may be changed. Ask just before each change: the owner may save it during a long restore. */
   async function mayTouch(rel: string): Promise<boolean> {
     const file = agreed?.get(rel);
     if (!agreed || file?.keep) return !agreed;
@@ -234,10 +226,7 @@ export async function putBack(
   };
 }
 
-/**
- * Takes a restore point with which this restore can be undone. The point is always a new one, even if the restore is
- * itself an undo: the owner may have worked since.
- */
+/** Takes a new restore point, to undo this restore. Needed even for an undo: the owner may have worked since. */
 async function takeUndoPoint({ point, folder }: Restorable): Promise<Checkpoint | undefined> {
   const reason = `undo restore of ${point.id}`;
   const taken = await takePoint({ folder, reason, runId: `restore_${point.id}`, ownerId: point.owner_id });
@@ -286,8 +275,8 @@ interface HowBack {
 const ownedWith = (owned: Owned, mode = owned.mode): Owned => ({ ...owned, mode });
 
 /**
- * Restores a file. Returns whether anything but the file's time was restored. A file that is as saved isn't touched, so
- * that programs that have it open and its hard links notice nothing.
+ * Restores a file. Returns whether more than its time was restored. One that is as saved isn't touched: programs that
+ * have it open and hard links notice nothing.
  */
 async function restoreFile(
   { point, folder }: Restorable,
@@ -329,10 +318,7 @@ async function restoreBelowProgram(
   if (!isOwnedSo(owned, present)) await chmod(path, modeBack(owned, present));
 }
 
-/**
- * Sends the present version of a file to the recycle bin if the undo point lacks it: the version was too large, or
- * saved just now.
- */
+/** Sends the present version of a file to the recycle bin if the undo point lacks it: too large, or just saved. */
 async function recycleUnlessHeld(path: string, undoCopy: string | undefined) {
   const present = await unlessMissing(lstat(path));
   if (!present?.isFile()) return;

@@ -33,9 +33,7 @@ interface Repository {
 const PASSING =
   /^((ORIG|FETCH)_HEAD|COMMIT_EDITMSG|gc\.(log|pid)|info\/refs|objects\/(info\/(packs|commit-graph.*)|pack\/(multi-pack-index.*|.*\.(bitmap|rev|mtimes|keep|promisor)|tmp_.*)))$|\.lock$/;
 const HISTORY = /^(objects|refs|logs|reftable|worktrees|packed-refs$|HEAD$|shallow$)/;
-/**
- * Files with the state of a merge, rebase or commit in preparation. This state only fits the commit on which it began.
- */
+/** The state of a merge, rebase or commit in preparation. It only fits the commit on which it began. */
 const UNDER_WAY =
   /^(index|sharedindex\..*|MERGE_\w+|AUTO_MERGE|SQUASH_MSG|(CHERRY_PICK|REVERT|REBASE)_HEAD|BISECT_\w+|(rebase-merge|rebase-apply|sequencer)(\/.*)?)$/;
 /** The logs of branches. The log of stashes is restored by git's own commands. */
@@ -63,8 +61,8 @@ const MOST_AT_ONCE = 4;
 const CHECKOUT = 'HEAD';
 
 /**
- * Finds out how repositories differ from the restore point. Settings, hooks and the checkout are listed by their own
- * paths, all other differences by the path of the repository's folder.
+ * How repositories differ from the restore point. Settings, hooks and the checkout are listed by their own paths, all
+ * else by the repository's folder.
  */
 export async function repositoryDifferences(saved: Saved): Promise<Difference[]> {
   /** Missing repositories, which are restored with everything inside. */
@@ -95,10 +93,7 @@ export async function repositoryDifferences(saved: Saved): Promise<Difference[]>
   return found.flatMap(({ rel, differences }) => (isInGone(rel) ? [] : differences));
 }
 
-/**
- * Whether nothing in the repository was written since the point was taken, which is so for most repositories. Git
- * needn't be asked about such a repository, which would take a second.
- */
+/** Whether nothing in the repository was written since the point, which saves asking git for a second. */
 async function isUntouched({ rel, files, present, saved }: Repository, point: Saved['point']) {
   const folders = (point.folders ?? []).filter((each) => each.rel === rel || each.rel.startsWith(rel + sep));
   if (!folders.length && files[0] !== '') return false;
@@ -115,8 +110,8 @@ async function isUntouched({ rel, files, present, saved }: Repository, point: Sa
 }
 
 /**
- * Whether the path stands for a git repository's commits, or is a large file that belongs to a commit. Restoring either
- * only adds to the repository, so the owner loses nothing.
+ * Whether the path stands for a git repository's commits, or is a large file that belongs to one. Restoring these only
+ * adds to the repository, so nothing is lost.
  */
 export const isOfCommits = ({ history = [] }: Saved['point'], rel: string) =>
   history.includes(join(rel, 'HEAD')) || (LARGE_FILE.test(rel) && history.includes(rel));
@@ -126,8 +121,8 @@ export const isCheckout = ({ history = [] }: Saved['point'], rel: string) =>
   basename(rel) === CHECKOUT && history.includes(join(dirname(rel), 'config'));
 
 /**
- * Restores a repository or its checkout; `rel` is the path that stands for one of the two. The repository's settings
- * have been restored already. When only the repository is restored, a sound checkout stays as it is.
+ * Restores a repository or its checkout; `rel` is the path that stands for one of the two. Its settings have been
+ * restored already. When only the repository is restored, a sound checkout stays as it is.
  */
 export async function bringBackRepository(saved: Saved, { rel, isDamaged }: Difference) {
   const all = repositoriesIn(saved);
@@ -253,10 +248,7 @@ async function isReadable(present: string): Promise<boolean> {
   );
 }
 
-/**
- * A digest of what is checked out, staged or being merged. `git status` and background fetches don't change this
- * digest.
- */
+/** A digest of what is checked out, staged or being merged. `git status` and background fetches don't change it. */
 export async function checkoutMark(repository: string): Promise<string> {
   const staged = ['ls-files', '--stage', '-v', '-z'];
   const head = await headOf(repository).catch(() => undefined);
@@ -398,10 +390,7 @@ async function dropShortcuts({ present }: Repository) {
       if (SHORTCUT.test(name)) await rm(join(folder, name), { recursive: true, force: true });
 }
 
-/**
- * The lost files of a repository of Mercurial or the like. Its files only fit together, but commits are only ever
- * added.
- */
+/** The lost files of a repository of Mercurial or the like. They only fit together, but commits are only ever added. */
 async function lostOfOthers(repository: Repository): Promise<string[]> {
   const { files, present, saved } = repository;
   const hasNewCommits = await goesOn(join(saved, COMMITS), join(present, COMMITS));
@@ -445,8 +434,8 @@ async function isMissed(repository: Repository, file: string): Promise<boolean> 
 }
 
 /**
- * The commits at which a shallow repository's history must end, if `git fetch --depth` has moved the end since: git
- * then hides earlier commits that are still there. Undefined if the end hasn't moved.
+ * The commits at which a shallow repository's history must end, if `git fetch --depth` has moved the end since and
+ * hides earlier commits. Undefined if it hasn't.
  */
 async function boundaryBack(repository: Repository): Promise<string | undefined> {
   const { present, saved } = repository;
@@ -520,8 +509,8 @@ async function compare({ saved, present, savedAt }: Repository, file: string) {
 }
 
 /**
- * Compares a branch's log with the saved one. The log is often the only way back to a lost commit. Old lines don't
- * count, because git drops them itself.
+ * Compares a branch's log with the saved one: it is often the only way back to a lost commit. Old lines don't count,
+ * because git drops them itself.
  */
 async function logsOf({ present, saved }: Repository, file: string) {
   const [had = [], has = []] = await Promise.all(

@@ -28,10 +28,7 @@ const inOrder = new Intl.Collator(undefined, { numeric: true });
 /** How many files are compared at once. Node's remaining file threads are for the windows. */
 const MOST_AT_ONCE = 3;
 
-/**
- * A restore point that has files, and the present real path of its folder. The folder may have been deleted, if it can
- * be made again.
- */
+/** A restore point that has files, and its folder's present real path, which may be missing if it can be made again. */
 export interface Restorable {
   point: Checkpoint & { manifest: string[] };
   folder: string;
@@ -77,8 +74,8 @@ export async function realFolder(path: string): Promise<string> {
 }
 
 /**
- * Whether the folder is still the one that was saved. A folder that was made again counts if it holds a saved file. A
- * different folder to which a link now leads doesn't count.
+ * Whether the folder is still the one that was saved. One that was made again counts if it holds a saved file; a
+ * different one to which a link now leads doesn't.
  */
 export async function isSameFolder({ point, folder }: Restorable): Promise<boolean> {
   const { birthtimeMs = point.folder_born } = (await unlessMissing(stat(folder))) ?? {};
@@ -90,8 +87,8 @@ export async function isSameFolder({ point, folder }: Restorable): Promise<boole
 
 /**
  * Lists every file that a restore would change, and marks those that the owner may have changed. If an agent deleted
- * work that the owner did after the point was taken, this work comes back too: `newer` says where the copies are.
- * `narrowed` has the modes of files that the owner has closed to others since.
+ * the owner's work from after the point, that comes back too: `newer` says where the copies are. `narrowed` has the
+ * modes of files that the owner has closed to others since.
  */
 export async function planRestore(target: Restorable) {
   const { point, folder } = target;
@@ -181,7 +178,7 @@ export async function planRestore(target: Restorable) {
 
 /**
  * Repositories made since the restore point, which the restore removes. Agents' commits look like the owner's, so the
- * owner is asked about a repository if there is also work of the owner beside that repository.
+ * owner is asked if there is also work of the owner beside a repository.
  */
 async function asNewRepositories(rels: string[], files: PlannedFile[], { point, folder }: Restorable) {
   const isAgents = rels.length ? await repositoriesOfAgents(folder, point.at_ms) : undefined;
@@ -193,9 +190,7 @@ async function asNewRepositories(rels: string[], files: PlannedFile[], { point, 
   });
 }
 
-/**
- * Marks inseparable files alike: if one file may have the owner's work, all files of its set are marked like that one.
- */
+/** Marks inseparable files alike: if one may have the owner's work, its whole set is marked like it. */
 function asChosenTogether(files: PlannedFile[], saved: string[]): PlannedFile[] {
   const belongsTo = fileSetOf([...saved, ...files.map(({ rel }) => rel)]);
   const yours = new Map<string, PlannedFile['yours']>();
@@ -238,10 +233,7 @@ export async function isSameDatabase(copy: string, path: string, pointId: string
   return haveSameContent(copy, path, laterCopy(pointId));
 }
 
-/**
- * A text that differs between two versions of a file, made without reading the file. Empty if the file is missing or
- * can't be seen.
- */
+/** A text that differs between two versions of a file, made without reading it. Empty if it can't be seen. */
 export async function versionMark(path: string): Promise<string> {
   const found = await lstat(path).catch(() => undefined);
   // a folder's time isn't used, because it changes with every file in the folder
@@ -259,10 +251,7 @@ async function isClosed({ point, folder }: Restorable, rel: string): Promise<boo
   return present.size === saved.size && isSameTime(present, saved);
 }
 
-/**
- * Which new files a restore removes. In doubt a file stays: a file that was moved in with an old time is probably the
- * owner's.
- */
+/** Which new files a restore removes. In doubt a file stays: one moved in with an old time is probably the owner's. */
 export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
   const { point, folder } = target;
   const { manifest, excluded = [], links = [], remade = [], repositories = [] } = point;
@@ -310,9 +299,7 @@ function amongUnsavedSets({ manifest = [], excluded = [] }: Checkpoint) {
   return (rel: string) => belongsTo(rel) !== undefined && unsaved.has(belongsTo(rel));
 }
 
-/**
- * Which of the folders are new. They are looked up in the point's lists, because a renamed folder keeps its old time.
- */
+/** Which of the folders are new. The point's lists tell, because a renamed folder keeps its old time. */
 async function newFolders(point: Checkpoint, rels: string[]): Promise<string[]> {
   const found: string[] = [];
   for (const rel of rels) if (!(await wasThere(point, rel))) found.push(rel);
@@ -330,10 +317,7 @@ async function lostSince({ point, folder }: Restorable): Promise<{ lost?: Uncove
   return uncovered ? { lost: uncovered } : {};
 }
 
-/**
- * Finds files that were only renamed. Such a file keeps its old time, and has the time and content of a saved file that
- * is gone.
- */
+/** Finds files that were only renamed: they have the time and content of a saved file that is gone. */
 async function renamedAmong(files: SurveyedFile[], target: Restorable): Promise<Set<SurveyedFile>> {
   const { point, folder } = target;
   const renamed = new Set<SurveyedFile>();
@@ -362,8 +346,8 @@ async function renamedAmong(files: SurveyedFile[], target: Restorable): Promise<
 export type SavedFileState = 'same' | 'changed' | 'missing' | 'unclear';
 
 /**
- * Compares a file with its saved copy. Reads the file only if its size is as saved and the file was written since. The
- * file's own time doesn't prove that it is unchanged: photo programs keep this time when they change a file.
+ * Compares a file with its saved copy. Reads it only if its size is as saved and it was written since. The file's own
+ * time proves nothing: photo programs keep it when they change a file.
  */
 export async function stateOf({ point, folder }: Restorable, rel: string): Promise<SavedFileState> {
   const [path, copy] = [join(folder, rel), savedCopy(point.id, rel)];

@@ -21,31 +21,20 @@ import { isSameFolder, planRestore, realFolder, restorable, type Restorable } fr
 import { openStepChanges } from './step-changes.ts';
 
 const REUSED_MS = 15 * 60_000;
-/**
- * The most files in a folder that is saved only because an agent's command names it. Saving more would take too long.
- */
+/** The most files in a folder that is saved only because a command names it. More would take too long. */
 const MOST_FILES_ELSEWHERE = 20_000;
 
-/**
- * Only one restore point or restore of a folder runs at a time. The actions' locks don't ensure this: a command and a
- * write have different locks.
- */
+/** One restore point or restore of a folder at a time. The actions' locks differ for commands and writes. */
 const folderTurns = makeTurns();
 
-/**
- * Points can be listed at once, also while restore points are switched off. The promise is fulfilled when old points
- * are deleted.
- */
+/** Points can be listed at once, even while they are switched off. Resolves when old ones are deleted. */
 export function openRestorePoints(profileFolder: string): Promise<void> {
   store.openPointStore(profileFolder);
   openStepChanges(profileFolder);
   return store.sweepPoints();
 }
 
-/**
- * Takes the restore point of a folder before an action. `isOther`: the folder isn't a work folder, so it may be too
- * large to save.
- */
+/** Takes the restore point of a folder before an action. `isOther`: no work folder, so it may be too large. */
 export function saveFolder(
   folder: string,
   origin: ActionOrigin,
@@ -78,9 +67,9 @@ export async function uncoveredBy(
 }
 
 /**
- * Takes a restore point, or returns a recent one of the same run, unless `again` is set. Undefined if restore points
- * are switched off or the folder doesn't exist. If the folder can't be copied, the point's record says why; this throws
- * only if the record can't be written.
+ * Takes a restore point, or returns a recent one of the same run, unless `again` is set. Undefined if they are switched
+ * off or the folder doesn't exist. If the folder can't be copied, the point's record says why; this throws only if the
+ * record can't be written.
  */
 export async function before(request: store.PointRequest): Promise<CheckpointSummary | undefined> {
   const folder = await realFolder(request.folder);
@@ -118,10 +107,7 @@ async function planFor(target: Restorable): Promise<RestorePreview> {
   return { ok: true, id, folder, at, ...counts, total, files, ...(in_use && { in_use }), ...plan };
 }
 
-/**
- * Restores all saved files and removes new ones, after taking a point with which the restore can be undone. `begins` is
- * called just before the first file changes.
- */
+/** Restores all saved files and removes new ones, after taking a point for an undo. `begins` is called in between. */
 export function restore(
   id: string,
   confirmed?: ConfirmedFile[],
@@ -156,10 +142,7 @@ async function putBackUnlessInUse(target: Restorable, confirmed?: ConfirmedFile[
   return putBack(target, confirmed, begins);
 }
 
-/**
- * Resolves when all running restores have ended; undefined when none is running. Quitting during a restore would leave
- * the folder half restored.
- */
+/** Resolves when all running restores have ended, since quitting would cut them short; undefined without any. */
 export const restoresUnderway = () => (store.isRestoring() ? folderTurns.ended() : undefined);
 
 /** Deletes every point, after running saves and restores have ended. */

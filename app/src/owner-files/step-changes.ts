@@ -47,10 +47,7 @@ export interface StepChanges {
   marks?: ChangedMark[];
 }
 
-/**
- * A changed link, folder or file of a repository, with its mark after the change (`marks.ts`). For a repository's
- * `HEAD` there is also the mark before the change.
- */
+/** A changed link, folder or file of a repository, with its mark (`marks.ts`); for `HEAD` also the one before. */
 export type ChangedMark = [rel: string, mark: string, was?: string];
 
 let record = openLineLog('', LARGEST_RECORD);
@@ -76,9 +73,7 @@ export async function changesSince(at: number, isWanted: (changes: StepChanges) 
   return found.reverse();
 }
 
-/**
- * The present state of a file; null also for a link or a folder. A database's journals count as part of the database.
- */
+/** The present state of a file; null also for a link or a folder. A database includes its journals. */
 export async function stateNow(path: string): Promise<FileState> {
   const found = await lstat(path).catch(() => undefined);
   if (!found?.isFile()) return null;

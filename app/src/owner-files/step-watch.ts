@@ -89,10 +89,7 @@ interface Watched {
   files: Map<string, FileState>;
   /** When the last comparison began, in milliseconds since 1970. */
   seenAt: number;
-  /**
-   * When each file was last written, or moved into the folder, in milliseconds since 1970. Programs can't set this
-   * time, unlike a file's own.
-   */
+  /** When each file was last written, or moved here, in milliseconds since 1970. Programs can't set this time. */
   touchedAt: Map<string, number>;
   /** The disks that were mounted inside the folder. */
   disks: Map<string, string>;
@@ -111,10 +108,7 @@ interface Watched {
   /** Copies of files newer than the restore point, which the next step may destroy. */
   kept: Map<string, { state: FileState; path: string }>;
   keptBytes: number;
-  /**
-   * Second names of files that programs had open, so that an agent's deletion doesn't destroy what these programs
-   * write.
-   */
+  /** Second names of files that programs had open: an agent's deletion can't destroy what they write. */
   held: Map<string, string>;
   /** The app was killed or the folder was away when the programs ended. */
   wasKilled?: true;
@@ -153,8 +147,8 @@ export const stepLooks = {
 };
 
 /**
- * Call before a program runs in `folder`, which is a real path. Call the returned function when the program has ended.
- * `saveAgain` gets the changes made since the restore point, or since the last program ran.
+ * Call before a program runs in `folder`, a real path, and the returned function when it has ended. `saveAgain` gets
+ * the changes made since the restore point, or since the last program ran.
  */
 export async function watchStep(
   folder: string,
@@ -196,9 +190,7 @@ async function lookForOthers(folder: string, step: Step) {
   if (!step.sawOthers && (await othersAreIn(folder, [], { since, before }))) step.sawOthers = true;
 }
 
-/**
- * Records what running programs have changed so far. Without `conversation`, the programs of all conversations count.
- */
+/** Records what running programs have changed so far, those of all conversations if none is given. */
 export async function catchUp(conversation?: string) {
   await stepLooks.clear();
   const isWanted = ({ conversation_id }: Step) => !conversation || conversation_id === conversation;
@@ -248,10 +240,7 @@ async function begin(folder: string, step: Step, pointAt = Infinity): Promise<Fo
   return younger;
 }
 
-/**
- * Returns a test: whether a restore point lacks a file for which it had room. Such a file was moved into the folder
- * since. Its times don't show that, because moved files keep them.
- */
+/** Returns a test for files moved into the folder since a restore point: it had room for them, but lacks them. */
 async function lackedBy(point: string): Promise<(rel: string) => boolean> {
   const { manifest, excluded = [] } = (await readPoint(point)) ?? {};
   const known = new Set([...(manifest ?? []), ...excluded]);
@@ -291,10 +280,7 @@ function dropLook(it: Watched) {
   delete it.note;
 }
 
-/**
- * Compares a folder after the app was killed. Changes since then may be the owner's as well as the programs', and are
- * marked as doubtful.
- */
+/** Compares a folder after the app was killed. Changes may also be the owner's, and are marked as doubtful. */
 async function compareAfterKill({ files, links, marks, checkouts, running, kept, held, ...look }: NotedLook) {
   await processGroups.clear();
   if (!isFolder(look.folder)) return;
@@ -436,9 +422,9 @@ function modeIn(marks: Marks, rel: string): Pick<FileChange, 'mode'> {
 }
 
 /**
- * Returns a test: whether the running programs may have changed a file. A file that was saved between the last
- * comparison and the programs' start, or after their end, is certainly the work of somebody else. Times from before the
- * last comparison prove nothing, because the files of a renamed folder keep their times.
+ * Returns a test: whether the running programs may have changed a file. One saved between the last comparison and the
+ * programs' start, or after their end, is certainly somebody else's work. Times from before the last comparison prove
+ * nothing, because the files of a renamed folder keep theirs.
  */
 function changedWhileRunning({ folder, running, wasKilled, seenAt }: Watched, files: SurveyedFile[]) {
   const steps = [...running, ...overlapping(folder).flatMap((other) => [...other.running])];
@@ -455,8 +441,8 @@ function changedWhileRunning({ folder, running, wasKilled, seenAt }: Watched, fi
 }
 
 /**
- * Returns a test: whether a path lies on a disk that was mounted or removed since the last comparison. The disk's files
- * came or went with it, and no program made or deleted them.
+ * Returns a test: whether a path lies on a disk that was mounted or removed since the last comparison. Its files came
+ * or went with it, and no program made or deleted them.
  */
 function amongSwappedDisks({ folder, disks: were }: Watched, disks: Map<string, string>) {
   const places = [...new Set([...were.keys(), ...disks.keys()])];
@@ -479,8 +465,8 @@ function touchedAmong(files: SurveyedFile[]): Map<string, number> {
 const targetsOf = (links: SurveyedLink[]) => new Map(links.map(({ rel, target }) => [rel, target]));
 
 /**
- * Finds files that were changed although they have the same size and time, as photo programs leave them. Such a change
- * shows only in the content, so an earlier version must have been kept.
+ * Finds files that were changed but have the same size and time, as photo programs leave them. Only the content shows
+ * it, so an earlier version must have been kept.
  */
 async function rewrittenAmong(files: SurveyedFile[], it: Watched): Promise<FileChange[]> {
   const rewritten: FileChange[] = [];
@@ -561,8 +547,8 @@ async function isOlderThan(time: number, folder: string, changes: FileChange[]):
 }
 
 /**
- * Whether more was written into these files than the command wrote in all (`wrote`): some of the changes are then the
- * work of somebody else, such as mail that arrived or a document that an editor saved.
+ * Whether more was written into these files than the command wrote in all (`wrote`): some changes are then somebody
+ * else's, such as mail that arrived or a document saved in an editor.
  */
 async function neededMore(folder: string, changes: FileChange[], beganAt: number, wrote: Written) {
   if (sharesBlocks(folder)) return false;
@@ -599,8 +585,8 @@ async function keptVersion(
 }
 
 /**
- * Gives files that programs have open a second name, so that an agent can't destroy them by deleting the first. On
- * another disk than the app's data this isn't possible.
+ * Gives files that programs have open a second name, so that an agent can't destroy them by deleting the first. Not
+ * possible on another disk than the app's data.
  */
 async function holdOpenFiles(it: Watched, point: string) {
   for (const place of await ownersOpenFiles(it.folder)) {
@@ -641,10 +627,7 @@ async function movedByPrograms({ folder, held }: Watched, changes: FileChange[])
   return moved;
 }
 
-/**
- * Keeps copies of files that are newer than the restore point. If a file can't be copied, the agent's command runs all
- * the same, and "Changes" shows no earlier version.
- */
+/** Keeps copies of files newer than the restore point. Without one, "Changes" shows no earlier version. */
 async function keepVersions(it: Watched, point: string, files: Pick<FileChange, 'rel' | 'now'>[]) {
   for (const { rel, now } of files) {
     if (!now || it.keptBytes + now.size > MOST_KEPT_BYTES) continue;

@@ -17,10 +17,7 @@ import { sawWrite } from './step-watch.ts';
 
 export type WrittenFile = KeptVersion & Required<Omit<LocalFacts, keyof KeptVersion>>;
 
-/**
- * Only one write or undo of a file runs at a time, so that no write comes between an undo's check and the moment when
- * the undo replaces the file.
- */
+/** One write or undo of a file at a time, so that no write comes between an undo's check and its replacing the file. */
 const fileTurns = makeTurns();
 
 interface WriteOptions {
@@ -35,8 +32,8 @@ interface WriteOptions {
 
 /**
  * Makes the parent folders, backs up the previous version and replaces the file as a whole. The answer goes into the
- * activity log. Throws EEXIST if the file exists and `overwrite` isn't set, and `ChangedSince` if somebody saves the
- * file meanwhile.
+ * activity log. Throws EEXIST if the file exists and `overwrite` isn't set, and `ChangedSince` if somebody saves it
+ * meanwhile.
  */
 export async function writeUndoably(
   target: string,
@@ -95,10 +92,7 @@ export function refusal(reason: UndoRefusal, detail?: string): UndoAnswer {
   return { ok: false, reason, ...(detail && { detail }) };
 }
 
-/**
- * The digest of the present file. Undefined if nothing is there, "other" for a folder or link, empty for an unreadable
- * file.
- */
+/** The present file's digest. Undefined if nothing is there, "other" for a folder or link, empty if unreadable. */
 async function digestNow(place: string): Promise<string | undefined> {
   const found = await unlessMissing(lstat(place));
   return found && (found.isFile() ? sha256File(place) : 'other');
@@ -119,8 +113,8 @@ function objection(seen: string | undefined, { sha256_before, sha256_after }: Lo
 }
 
 /**
- * Restores the previous version, or removes a file that the agent had made, if the file still has the digest `seen`.
- * Changes by somebody else go to the recycle bin first.
+ * Restores the previous version, or removes a file that the agent had made, if it still has the digest `seen`. Changes
+ * by somebody else go to the recycle bin first.
  */
 async function putBack(
   place: string,

@@ -44,15 +44,10 @@ export interface WorkBrief {
   copy_of?: string;
 }
 
-/**
- * Reads a text file in the folder. Undefined if the file isn't text, is too large, or may not be read without asking.
- */
+/** Reads a file in the folder. Undefined if it isn't text, is too large, or may not be read without asking. */
 type ReadText = (rel: string, mostBytes?: number) => Promise<TextFile | undefined>;
 
-/**
- * Null if the owner has picked no folder or files for the conversation. Waits while a private copy is being made or
- * closed, so that the agent gets the right folder.
- */
+/** Null if the owner has picked nothing for the conversation. Waits while a private copy is made or closed. */
 export async function brief(whose: Whose): Promise<WorkBrief | null> {
   const place = await inTurn(whose, () => placeOf(whose));
   if (!place) return null;
@@ -87,10 +82,7 @@ export async function brief(whose: Whose): Promise<WorkBrief | null> {
   };
 }
 
-/**
- * Returns a function that reads texts in the folder. Links that lead out of the folder aren't read, even in a mode that
- * allows everything, because agents can make links.
- */
+/** Reads texts in the folder, never by links that lead out of it, in any mode: agents can make links. */
 function readerFor(agent_id: string, folder: string): ReadText {
   return async (rel, mostBytes = MAX_TEXT_BYTES) => {
     try {
@@ -125,10 +117,7 @@ function head(file: TextFile | undefined, length: number): string {
   return text.length > length ? `${cut(text, length)}\n…` : text;
 }
 
-/**
- * The files in a small folder, as relative paths with "/", level by level. Undefined as soon as the folder proves too
- * large.
- */
+/** The files in a small folder, as relative paths with "/", level by level. Undefined if it proves too large. */
 async function smallFolderFiles(folder: string): Promise<string[] | undefined> {
   const files: string[] = [];
   const waiting: string[][] = [[]];

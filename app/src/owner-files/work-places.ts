@@ -84,10 +84,7 @@ export function leave(whose: Whose, file = '') {
 /** Conversations for which a file dialog is open. A new conversation may get its id before the owner has chosen. */
 const choosing = new Set<Whose>();
 
-/**
- * Waits for the owner's choice in a file dialog. If the conversation gets another id meanwhile, `whose` is changed to
- * that id.
- */
+/** Waits for the owner's choice in a file dialog. If the conversation gets another id meanwhile, so does `whose`. */
 export async function whileChosen<Chosen>(whose: Whose, choice: Promise<Chosen>): Promise<Chosen> {
   choosing.add(whose);
   return choice.finally(() => choosing.delete(whose));
@@ -116,10 +113,7 @@ export function pickedPaths(origin: ActionOrigin): string[] {
   return place ? [workingFolder(place), ...place.files].filter(Boolean) : [];
 }
 
-/**
- * Why a request is refused: while a private copy is open, the conversation may not change the folder itself. Empty if
- * the request isn't refused.
- */
+/** Why a request is refused, else empty: while a private copy is open, the folder itself may not be changed. */
 export function refusal(origin: ActionOrigin, { kind, path, cwd }: PolicyRequest): string {
   const target = kind === 'run_command' ? cwd : WRITE_KINDS.has(kind) && path;
   if (!target) return '';
@@ -135,10 +129,7 @@ function placeOfAsker({
   return conversation ? placeOf({ owner: loadConfig().owner_id ?? '', agent, conversation }) : undefined;
 }
 
-/**
- * Returns the real path of a picked file or folder, in the file system's spelling, so that equal places have equal
- * paths.
- */
+/** Returns a picked place's real path in the file system's spelling, so that equal places have equal paths. */
 function admitted(path: string): string {
   const real = realPath(path);
   if (!existsSync(real)) refuse('missing');

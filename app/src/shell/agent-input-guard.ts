@@ -2,7 +2,7 @@
 // These belong to the desktop's own windows, so the app can't protect them like its own.
 //
 // Agents' input is sent by `giveInput`, which names the target window. The input helper refuses each click and key that
-// would reach a window of this app. Anything new that the desktop shows for the app must be added to this module.
+// would reach a window of this app. Anything new that the desktop shows for the app must be added here.
 import type { Desktop } from './types.ts';
 
 /** The desktop may report a click up to this much later. */
@@ -36,9 +36,7 @@ export function makeAgentInputGuard() {
       }
     },
 
-    /**
-     * Stops and blocks agents' input while a dialog of the system is open. Otherwise agents could answer the dialog.
-     */
+    /** Stops and blocks agents' input while a dialog of the system is open, or they could answer it. */
     async duringDialog<Result>(answer: Promise<Result>): Promise<Result> {
       dialogs++;
       for (const stop of stops) stop();

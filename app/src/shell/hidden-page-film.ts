@@ -3,9 +3,7 @@ import type { Session } from './browser/pipe.ts';
 import type { Size } from './picture-size.ts';
 import type { HiddenPageOptions } from './types.ts';
 
-/**
- * Makes the window as large as the page, since drawing a large page in a small window takes two to three times as long.
- */
+/** Makes the window as large as the page: drawing a large page in a small window takes up to three times as long. */
 export const filmWindow = ({ width, height }: Size) => ({ newWindow: true, width, height });
 
 export async function prepareFilm(session: Session, film: NonNullable<HiddenPageOptions['film']>) {

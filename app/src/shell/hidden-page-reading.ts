@@ -3,10 +3,7 @@ import type { Protocol } from 'devtools-protocol';
 import { methodOverride } from '../shared/method-override.ts';
 import { unheard, type Session } from './browser/pipe.ts';
 
-/**
- * Whether a request only reads. Also checks for parameters and headers by which some servers treat a GET request as a
- * write.
- */
+/** Whether a request only reads. Some servers treat a GET request with certain parameters or headers as a write. */
 export const isReading = ({ method, url, headers }: Protocol.Network.Request) =>
   /^(?:GET|HEAD)$/.test(method) &&
   !/[?&;]_method=(?:post|put|patch|delete)\b/i.test(url) &&

@@ -7,10 +7,7 @@ import type { HiddenPageOptions } from './types.ts';
 /** Only these hosts are reached directly. Other names that end in ".localhost" could be servers that forward data. */
 const ownHosts = '.zevovozo.localhost';
 
-/**
- * Network settings that use our own server as the proxy, which forwards nothing. With a proxy the browser makes no DNS
- * requests either.
- */
+/** Uses our own server as the proxy, which forwards nothing. With a proxy the browser makes no DNS requests either. */
 export const deadEnd = (port: number) => ({
   proxyServer: `127.0.0.1:${port}`,
   proxyBypassList: `<-loopback>;*${ownHosts}`,
@@ -18,10 +15,7 @@ export const deadEnd = (port: number) => ({
 
 export const isReachedDirectly = (address: string) => new URL(address).hostname.endsWith(ownHosts);
 
-/**
- * Removes all features by which a page could reach the network without the relay. Runs in every frame before the
- * frame's own scripts.
- */
+/** Removes all ways to the network without the relay. Runs in every frame before its own scripts. */
 export const removeSocketsAndWorkers = `
   for (const name of ['WebSocket', 'WebSocketStream', 'WebTransport', 'RTCPeerConnection', 'webkitRTCPeerConnection', 'Worker', 'SharedWorker'])
     delete globalThis[name];

@@ -1,6 +1,5 @@
-// Opens web pages that are never shown, in a second browser without a display, which runs only while it is needed. In
-// that browser the pages don't depend on the app's windows and share no data with them. Pages for videos ("films") use
-// a third browser.
+// Opens web pages that are never shown, in a second browser without a display, which runs only while it is needed.
+// There they don't depend on the app's windows and share no data with them. Pages for videos ("films") use a third.
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { HiddenKind } from './browser/browser.ts';

@@ -6,16 +6,10 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { sha256 } from '../foundation/file-digest.ts';
 
-/**
- * How often a launch tries to get the lock. This is enough for several launches at the same moment; all attempts fail
- * only if no socket can be made.
- */
+/** How often a launch tries to get the lock: enough for several launches at once. */
 const MOST_ATTEMPTS = 10;
 
-/**
- * Resolves with a function that releases the lock. If the app is running already, it is sent this launch's arguments,
- * and the result is null.
- */
+/** Resolves with a function that releases the lock; null if the app is running, which is sent our arguments. */
 export async function claimInstance(
   profile: string,
   args: string[],

@@ -125,9 +125,8 @@ export async function makeBrowserWindow(wanted: NewWindow, tell: WindowNews) {
 const pause = () => new Promise((resolve) => setTimeout(resolve, 5));
 
 /**
- * Prepares the window's page, and says whether the page can contain views; undefined until the page has loaded. Makes
- * the browser ask before the window is closed. That works only after a user gesture; the browser counts a call of `run`
- * as one.
+ * Prepares the window's page, and says whether it can contain views; undefined until it has loaded. Makes the browser
+ * ask before the window is closed, which works only after a user gesture; a call of `run` counts as one.
  */
 const finishHost = `if (typeof addView === 'function') {
   addEventListener('beforeunload', (event) => event.preventDefault());

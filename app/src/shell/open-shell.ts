@@ -49,10 +49,7 @@ export interface ShellOptions {
   textMenuWords?(): Promise<TextMenuWords>;
 }
 
-/**
- * Creates the shell. `browser` resolves when the browser is ready, `secrets` earlier. `stop` ends the shell but not
- * this process.
- */
+/** Creates the shell. `browser` resolves when the browser is ready, `secrets` earlier. `stop` ends only the shell. */
 export function openShell(options: ShellOptions) {
   const { buildFolder, name, title, browserProgram, headless } = options;
   const exchange = makeExchange();

@@ -15,10 +15,7 @@ const empty = 'about:blank';
 const asRequested = (address: string) =>
   (URL.canParse(address) ? new URL(address).href : address).replace(/#.*/s, '');
 
-/**
- * Reads the page's history. Tries several times, since the browser doesn't answer just after a page has changed its
- * process.
- */
+/** Reads the page's history, more than once: a page that has just changed its process doesn't answer. */
 async function readHistory(view: Session) {
   for (let attempt = 1; ; attempt++) {
     try {
@@ -150,10 +147,7 @@ export function makeNavigation(emit: Emit) {
     setTitle: (title: string) => showsFailure || change({ title }),
     setGuard: (next: PageGuard) => void (guard = next),
     wantsWindow: (address: string) => guard?.wantsWindow(address),
-    /**
-     * Begins to follow a page. The status and history of the app's own pages aren't read, because that would slow down
-     * their start.
-     */
+    /** Begins to follow a page. Not the status and history of our own pages, which would slow down their start. */
     connect(
       view: Session,
       mainFrame: string,

@@ -12,10 +12,7 @@ export async function takePicture(view: Session, form: PictureForm = {}): Promis
   return Buffer.from(data, 'base64');
 }
 
-/**
- * The part of the page to picture, with the scale at which the browser draws it. If the picture were scaled afterwards,
- * a view that is larger than its window would be cut off.
- */
+/** The part of the page to picture, with the scale: a large view that is scaled only afterwards would be cut off. */
 async function fittedClip(view: Session, form: PictureForm) {
   const measured = await view.look('[scrollX, scrollY, innerWidth, innerHeight, devicePixelRatio]');
   const [x = 0, y = 0, width = 1, height = 1, ratio = 1] = measured as number[];

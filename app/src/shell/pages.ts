@@ -82,10 +82,7 @@ export interface Page extends ShellPage {
 
 const sealedScript = 'host-app/barrier-sealed.js';
 
-/**
- * Removes WebTransport in a worker. It is overwritten, not deleted, since workers get this feature only after this
- * script.
- */
+/** Overwrites WebTransport in a worker. Deleting isn't enough: workers get this feature only after this script. */
 const noWebTransport = `Object.defineProperty(globalThis, 'WebTransport', { value: undefined })`;
 
 /** A page that takes longer to be emptied is busy, maybe for ever. */
@@ -244,10 +241,7 @@ export function openPage(
     ]);
   }
 
-  /**
-   * Removes WebTransport from a worker and from the workers that it starts, before their scripts run, because requests
-   * by WebTransport can't be filtered.
-   */
+  /** Removes WebTransport, which can't be filtered, from a worker and those that it starts, before their scripts. */
   function removeWebTransport(worker: Session) {
     worker.on('Target.attachedToTarget', ({ sessionId }) => {
       const child = connection.session(sessionId);

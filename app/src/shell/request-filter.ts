@@ -15,9 +15,7 @@ export function makeRequestFilter(connection: Promise<Connection>) {
   let isListening = false;
   let stopEndTogether: Promise<() => void> | undefined;
 
-  /**
-   * Starts to judge requests. There must be only one listener, since the first listener that allows a request sends it.
-   */
+  /** Starts to judge requests. There must be only one listener: the first that allows a request sends it. */
   async function listen() {
     if (isListening) return;
     isListening = true;
@@ -65,9 +63,7 @@ export function makeRequestFilter(connection: Promise<Connection>) {
   }
 
   return {
-    /**
-     * Registers a page's frames, to recognise the page's requests. Call the returned function when the page is closed.
-     */
+    /** Registers a page's frames, to recognise its requests. Call the returned function when the page is closed. */
     know(page: string, frames: Set<string>): Stop {
       framesOf.set(page, frames);
       return () => {

@@ -58,10 +58,7 @@ async function keptKey(openKeyring: () => Promise<Keyring>): Promise<Buffer> {
   }
 }
 
-/**
- * The package that uses the system's keyring. It is loaded from the installation, since updates don't contain packages
- * with native code.
- */
+/** The package for the system's keyring, from the installation: updates don't contain native code. */
 export function keyringPackage(): typeof import('@napi-rs/keyring') {
   const installation = loaderRecord()?.installation;
   return createRequire(installation ? join(installation, 'package.json') : import.meta.url)(

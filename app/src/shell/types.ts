@@ -27,8 +27,8 @@ export interface Shell {
     form: PictureForm,
   ): Promise<Picture>;
   /**
-   * Runs `use` with an invisible, muted page in a new partition. Page and partition are deleted afterwards. The page
-   * has no permissions, downloads or windows. Rejects when the signal is aborted or the page crashes.
+   * Runs `use` with an invisible, muted page in a new partition, both deleted afterwards. The page has no permissions,
+   * downloads or windows. Rejects when the signal is aborted or the page crashes.
    */
   withHiddenPage<Result>(
     options: HiddenPageOptions,
@@ -38,7 +38,7 @@ export interface Shell {
   inputHelper(): InputHelper | null;
   /**
    * Runs `input`, which uses the input helper for an agent. Meanwhile the tray, notices and shortcuts are ignored.
-   * Rejects while a dialog of the system is open, and calls `stop` when such a dialog opens.
+   * Rejects while a dialog of the system is open, and calls `stop` when one opens.
    */
   giveAgentsInput<Result>(input: () => Promise<Result>, stop: () => void): Promise<Result>;
   /** The id of the process that owns the app's windows. */
@@ -46,8 +46,8 @@ export interface Shell {
 }
 
 /**
- * The command that starts the input helper. The helper reads JSON requests and writes JSON answers, one a line. Its
- * last argument is `windowProcess`, the process whose windows get no input.
+ * The command that starts the input helper. It reads JSON requests and writes JSON answers, one a line. Its last
+ * argument is `windowProcess`, the process whose windows get no input.
  */
 export interface InputHelper {
   program: string;
@@ -66,9 +66,7 @@ export interface ShellApp {
   folder(name: Folder): string;
   /** Changes the profile folder. Only possible before `claimInstance`. */
   moveProfile(folder: string): void;
-  /**
-   * Takes the profile's lock. Returns false if the app is running already; the running app is told about this launch.
-   */
+  /** Takes the profile's lock. False if the app is running already, which is then told about this launch. */
   claimInstance(): Promise<boolean>;
   /** Resolves when windows can be opened. */
   ready(): Promise<void>;
@@ -134,9 +132,7 @@ export interface WindowOptions {
   minHeight?: number;
   /** A panel has no frame and no taskbar button and stays above other windows. */
   kind?: 'normal' | 'panel';
-  /**
-   * The page that fills the window. A window with a foreign page shows that page's title. Every window opens hidden.
-   */
+  /** The page that fills the window. The title of a foreign page shows on the window. Every window opens hidden. */
   page: OwnPage | ViewOptions;
   /** The window's title is the page's host and `title`, not the page's own title. */
   namesHost?: boolean;
@@ -144,14 +140,9 @@ export interface WindowOptions {
   parent?: ShellWindow;
 }
 
-/**
- * Options for a foreign page. The page can't open windows or save downloads, and has only the permissions named here.
- */
+/** Options for a foreign page. It can't open windows or save downloads, and has only the permissions named here. */
 export interface ViewOptions {
-  /**
-   * The page's partition, which can't be changed later. "persist:name" is stored on the disk, other names only in
-   * memory.
-   */
+  /** The page's partition, which can't be changed later. Only "persist:name" is stored on the disk. */
   partition: string;
   /** A CSS colour behind the page; white when left out. */
   background?: string;
@@ -160,23 +151,20 @@ export interface ViewOptions {
   muted?: boolean;
   /** Gives the page a separate clipboard instead of the owner's. */
   ownClipboard?: boolean;
-  /**
-   * For a page that an agent controls while the owner works elsewhere: blocks full screen and dialogs, which take the
-   * focus.
-   */
+  /** For a page that an agent controls: blocks full screen and dialogs, which take the owner's focus. */
   besideOwner?: boolean;
   /** The only origin that may use the camera and microphone. */
   mediaFor?: string;
   /**
-   * For a page that the app serves itself. The page's top document on `origin` can exchange messages with the main
-   * process. `script` is a file of the built app, which runs first in every document and removes the raw message
-   * function (`shared/wire.ts`).
+   * For a page that the app serves itself. Its top document on `origin` can exchange messages with the main process.
+   * `script` is a file of the built app, which runs first in every document and removes the raw message function
+   * (`shared/wire.ts`).
    */
   bridge?: { origin: string; script: string };
   /**
    * Makes it possible to filter all requests of the view, see `seal`. `script` is a file of the built app that defines
    * `judgeRequest(rule, request)`, which returns the details of a refusal, or undefined to allow the request. Features
-   * whose requests can't be filtered, such as service workers, are removed from the start.
+   * that can't be filtered, such as service workers, are removed from the start.
    */
   barrier?: { script: string };
 }
@@ -281,10 +269,7 @@ export interface ShellPage {
   reload(): void;
   /** Stops loading. `load` then resolves with "ERR_ABORTED". */
   stopLoading(): void;
-  /**
-   * Loads the empty page. If the present page is too busy for that, ends the page's process, which would run on even
-   * after the window is closed.
-   */
+  /** Loads the empty page. If the present one is too busy, ends its process, which would outlive the window. */
   endScripts(): Promise<void>;
   /** Goes back or forward to an entry of the event "history". */
   returnTo(entry: number): void;
@@ -294,14 +279,11 @@ export interface ShellPage {
   setCookie(origin: string, cookie: Cookie): Promise<void>;
   /** Gives the page the focus within its window. Doesn't focus the window itself. */
   focus(): void;
-  /**
-   * Sends a message to the page's bridge. The message is dropped if the page has none. Messages of a channel keep their
-   * order.
-   */
+  /** Sends a message to the page's bridge, if it has one. Messages of a channel keep their order. */
   send(channel: string, ...values: unknown[]): void;
   /**
-   * Runs a script. In a foreign page the script runs in an isolated world, without the page's own variables. Only with
-   * `asGesture` does such a script count as a user gesture, which may open windows or play sound.
+   * Runs a script; in a foreign page in an isolated world, without the page's own variables. Only with `asGesture` does
+   * it count as a user gesture, which may open windows or play sound.
    */
   run(script: string, options?: { asGesture?: boolean }): Promise<unknown>;
   /** Simulates input. Resolves when the page has handled the input. */
@@ -313,8 +295,8 @@ export interface ShellPage {
   picture(form?: PictureForm): Promise<Buffer>;
   guard(guard: PageGuard): void;
   /**
-   * Filters all requests of a page with a `barrier` from now on, even while the page is being closed. A second call
-   * changes the rule. Connections that the present documents have opened stay open, so load a new document next.
+   * Filters all requests of a page with a `barrier` from now on, even while it is being closed. A second call changes
+   * the rule. Connections of the present documents stay open, so load a new document next.
    */
   seal(seal: Seal): Promise<void>;
   inspect(): Promise<Inspector>;
@@ -368,18 +350,16 @@ export interface HiddenPageOptions {
   width: number;
   height: number;
   signal?: AbortSignal;
-  /**
-   * Called for each request of the page and its frames, also for redirects, but not for sockets and background workers.
-   */
+  /** Called for each request of the page and its frames, also redirects, but not for sockets and background workers. */
   mayRequest?(request: PageRequest): boolean | Promise<boolean>;
   /**
-   * Cuts the page off from the network. Requests that `mayRequest` allows are made by this function. The page then has
-   * no sockets, WebRTC or workers. The app's own ".localhost" origins are still reached directly.
+   * Cuts the page off from the network. This function makes the requests that `mayRequest` allows. The page then has no
+   * sockets, WebRTC or workers. The app's own ".localhost" origins are still reached directly.
    */
   relay?(address: string, request: RelayedRequest): Promise<RelayedAnswer>;
   /**
-   * Set for a page whose pictures become the frames of a video. After loading, the page can't navigate, and its
-   * animations are stopped, so that scripts can set their time.
+   * For a page whose pictures become the frames of a video. After loading, it can't navigate, and its animations are
+   * stopped, so that scripts can set their time.
    */
   film?: 'opaque' | 'transparent';
   onTrouble?(trouble: PageTrouble): void;
@@ -404,10 +384,7 @@ export interface PageRequest {
   kind: 'page' | 'frame' | 'resource';
 }
 
-/**
- * A problem of a hidden page. Each problem is reported once. `file:` addresses are always refused. `line` is 0 if
- * unknown.
- */
+/** A problem of a hidden page, reported once. `file:` addresses are always refused. `line` is 0 if unknown. */
 export type PageTrouble =
   | { kind: 'refused'; address: string }
   | { kind: 'status'; address: string; status: number }
@@ -430,10 +407,7 @@ export interface HiddenPage {
   picture(): Promise<Buffer>;
 }
 
-/**
- * `reason` is the browser's code, such as "ERR_CONNECTION_REFUSED". A load that was refused or stopped has
- * "ERR_ABORTED".
- */
+/** `reason` is the browser's code, such as "ERR_CONNECTION_REFUSED", or "ERR_ABORTED" if refused or stopped. */
 export type LoadOutcome = { loaded: true; status: number } | { loaded: false; reason: string };
 
 export interface Cookie {
@@ -505,18 +479,13 @@ export type NoticeOutcome =
 
 /** The file choosers open over the main window and return absolute paths. */
 export interface Dialogs {
-  /**
-   * Asks in a dialog of the system. Returns true only if the owner presses `yes`. Rejects if the system has no dialogs.
-   */
+  /** Asks in a dialog of the system. True only if the owner presses `yes`. Rejects if there are no dialogs. */
   question(question: Question): Promise<boolean>;
   /** Lets the owner choose a folder or make a new one. Null when the owner cancels. */
   folder(): Promise<string | null>;
   /** Lets the owner choose files. Empty when the owner cancels. */
   files(wanted?: WantedFiles): Promise<string[]>;
-  /**
-   * Lets the owner choose where a file is saved. Null if the owner cancels. If the path exists, the owner has agreed to
-   * replace the file.
-   */
+  /** Lets the owner choose where a file is saved, even over an existing one. Null if the owner cancels. */
   save(suggestedPath: string): Promise<string | null>;
 }
 
@@ -555,10 +524,7 @@ export interface ScreenDisplay {
   scale: number;
 }
 
-/**
- * The form that a picture gets. Larger pictures are scaled down and keep their proportions. Smaller ones aren't
- * enlarged.
- */
+/** The form of a picture. Larger ones are scaled down in proportion; smaller ones aren't enlarged. */
 export interface PictureForm {
   maxWidth?: number;
   maxHeight?: number;

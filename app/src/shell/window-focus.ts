@@ -9,10 +9,7 @@ export function makeWindowFocus(window: { isShown(): boolean; focused(): void; b
 
   const focus = {
     isHere: () => isHere,
-    /**
-     * Call when a document or the desktop reports whether the window has the focus. A hidden window can't get the
-     * focus.
-     */
+    /** Call when a document or the desktop reports the window's focus. A hidden window can't have it. */
     note(now: boolean) {
       clearTimeout(leaving);
       if (now === isHere || (now && !window.isShown())) return;

@@ -31,9 +31,8 @@ export function makeWindowPlace(size: { width: number; height: number }) {
     isUnseen: () => isUnseen,
 
     /**
-     * The place and state in which the window is created. The browser shows each new window at once, and maximised if
-     * the last one was. So each window that shouldn't appear maximised is created minimised, if the desktop can then
-     * hide it.
+     * The place and state in which the window is created. The browser shows each new window at once, maximised if the
+     * last one was. So one that shouldn't appear so is created minimised, if the desktop can then hide it.
      */
     toBeMade(displays: ScreenDisplay[], canHide: boolean) {
       if (!isPlaced) place.centre(displays);
@@ -74,10 +73,7 @@ export function makeWindowPlace(size: { width: number; height: number }) {
       place.restore();
       return was;
     },
-    /**
-     * The window states to set after `show`. There are fewer if the desktop has shown the window, because it also
-     * restores the window's states.
-     */
+    /** The window states to set after `show`. The desktop restores some itself if it has shown the window. */
     toFollowShowing(was: { minimised: boolean }, byDesktop: boolean): WindowState[] {
       const isLeftToUs = isUnseen || !byDesktop;
       isUnseen = false;

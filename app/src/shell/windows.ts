@@ -129,10 +129,7 @@ export function openWindow(
     );
   }
 
-  /**
-   * After a window was restored by the taskbar, the browser gives none of its pages the focus. This is true until the
-   * window's page has the focus again.
-   */
+  /** After the taskbar has restored a window, the browser gives no page the focus. True until ours has it again. */
   let lacksKeys = false;
   function giveKeysBack() {
     if (!lacksKeys || !focus.isHere()) return;

@@ -10,9 +10,7 @@ export function openScratchFiles(jobId: string) {
   const files: string[] = [];
   const note = jobFiles.note(files);
 
-  /**
-   * Creates a file for the owner's account only. Fails if it exists: every account may write to the temporary folder.
-   */
+  /** Creates a file for the owner's account only. Fails if it exists: anyone may write to the temporary folder. */
   function write(path: string, text: string): string {
     writeFileSync(path, text, { flag: 'wx', mode: 0o600 });
     files.push(path);
@@ -20,9 +18,7 @@ export function openScratchFiles(jobId: string) {
     return path;
   }
 
-  /**
-   * Deletes the files; false if one is left, which the next start deletes. Synchronous, since it runs as the app quits.
-   */
+  /** Deletes the files; false if one is left to the next start. Synchronous, since it runs as the app quits. */
   function remove(): boolean {
     let areGone = true;
     for (const file of files) {

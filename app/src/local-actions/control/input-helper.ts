@@ -1,7 +1,4 @@
-/**
- * The helper program that uses the owner's keyboard and mouse. It gets one request at a time, so that killing it stops
- * all input.
- */
+/** The helper program that uses the owner's keyboard and mouse, one request at a time. Killing it stops all input. */
 import { randomUUID } from 'node:crypto';
 import { PassThrough } from 'node:stream';
 import { asciiJson } from '../../foundation/ascii-json.ts';

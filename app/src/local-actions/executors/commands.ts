@@ -67,10 +67,7 @@ export const runCommand: KindRow = {
   },
 };
 
-/**
- * Throws if the command has become more dangerous while its card waited: another action may have changed the folder's
- * link or a script that it names.
- */
+/** Throws if the command has become more dangerous: its folder's link or a script may have changed meanwhile. */
 function checkStillAsJudged(asked: Asked) {
   const { command = '', cwd, risk = [] } = asked.request;
   if (cwd) placeToOpen(asked);

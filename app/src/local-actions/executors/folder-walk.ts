@@ -51,10 +51,7 @@ export function approvedWalk(allowed: Allowed): Walk {
   return { root: request.path ?? place, place, signal, ...withinApproval(request, place) };
 }
 
-/**
- * Yields all entries below a folder, level by level, without following links. They come in groups, so that their files
- * can be judged and opened together.
- */
+/** Yields all entries below a folder in groups, level by level, without following links. */
 export async function* stepsBelow(walk: Walk, neverEntered: ReadonlySet<string>): AsyncGenerator<Step[]> {
   const pace = makePace(walk.signal);
   const folders = [{ path: walk.root, place: walk.place }];
@@ -105,9 +102,7 @@ export function filesAmong(steps: Step[], fitsName: (name: string) => boolean): 
   return places;
 }
 
-/**
- * Returns a test for file names in any letter case: of the whole name if the pattern has "*" or "?", else of a part.
- */
+/** Returns a test for file names in any letter case: of the whole name if the pattern has "*" or "?", else a part. */
 export function fileNamePattern(glob: string): (name: string) => boolean {
   const wanted = glob.trim();
   if (!holdsWildcard(wanted)) {
@@ -126,9 +121,7 @@ export function fileNamePattern(glob: string): (name: string) => boolean {
   };
 }
 
-/**
- * Returns a function that a long search calls regularly. It pauses now and then: the same thread serves the windows.
- */
+/** Returns a function for long searches to call. It pauses now and then: the same thread serves the windows. */
 export function makePace(signal: AbortSignal) {
   let since = performance.now();
   return async () => {

@@ -109,10 +109,7 @@ function compile(query: string): RegExp {
   }
 }
 
-/**
- * Returns a function that runs work with a time limit; false if it was cut off. Only a script's timeout can interrupt a
- * regular expression.
- */
+/** Returns a function that runs work briefly; false if cut off. Only a script's timeout interrupts a pattern. */
 function makeTurnTaker() {
   const script = new Script('work()');
   const context = createContext();

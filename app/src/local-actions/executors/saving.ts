@@ -65,10 +65,7 @@ export function replacingNote(asked: Asked) {
   return isUnseen(asked) ? 'perm_may_replace_note' : 'perm_no_undo_note';
 }
 
-/**
- * Writes the file at the path that was judged, and returns what all kinds of writing action report. Throws
- * `ChangedSince` if the file's digest isn't `madeFrom`.
- */
+/** Writes the file at the judged path. Throws `ChangedSince` if the file's digest isn't `madeFrom`. */
 export async function save(
   asked: Asked,
   data: string | Uint8Array,

@@ -3,9 +3,7 @@ import { sep } from 'node:path';
 import { expect, test } from 'vitest';
 
 const RENDERER = 'app/src/renderer';
-/**
- * Style sheets for the window or for one screen alone. The style sheets of `host/` and the kits are for all screens.
- */
+/** Style sheets for the window or one screen. Those of `host/` and the kits are for all screens. */
 const OWNER = /^(main-window|(?:web-)?screens\/(?!host|kits?\/)[^/]+)\/.*\.css$/;
 
 test('no screen styles what another one or the window draws: its sheet stays when it is left', () => {

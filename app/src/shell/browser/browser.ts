@@ -14,10 +14,7 @@ import type { LoopbackServer } from './loopback-server.ts';
 
 const hostSource = 'http://host.zevovozo.localhost';
 
-/**
- * The origin of an Isolated Web App. The id in the origin is 35 bytes in base32: 32 bytes that we choose, then 0 0 2
- * for "served by a local server".
- */
+/** The origin of an Isolated Web App: 32 bytes that we choose, then 0 0 2 for "served by a local server", in base32. */
 function appOrigin(name: string) {
   const bytes = Buffer.concat([createHash('sha256').update(name).digest(), Buffer.from([0, 0, 2])]);
   const bits = [...bytes].map((byte) => byte.toString(2).padStart(8, '0')).join('');
@@ -122,10 +119,7 @@ async function prepare(connection: Connection) {
   return true;
 }
 
-/**
- * Switches for making films, whose frames are taken as fast as possible. Other pages with animations would use a whole
- * processor.
- */
+/** For making films, whose frames are taken as fast as possible. Other animated pages would use a whole processor. */
 const unlimitedFrames = ['--disable-frame-rate-limit', '--disable-gpu-vsync'];
 
 export type HiddenKind = 'pages' | 'films';
@@ -184,10 +178,7 @@ async function launch(
   );
 }
 
-/**
- * Environment variables for a system without a UTF-8 locale. On such a system the browser couldn't open files with
- * non-ASCII names.
- */
+/** Environment variables without which the browser can't open non-ASCII file names on a system without UTF-8. */
 async function lettersOfNames(locale: string): Promise<NodeJS.ProcessEnv> {
   if (process.platform !== 'linux') return {};
   const asked = await promisify(execFile)('locale', ['charmap']).catch(() => undefined);

@@ -4,10 +4,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import type { Socket } from 'node:net';
 
-/**
- * The watcher's script. The watcher's input ends when this process ends. The watcher then kills the browser's whole
- * process group.
- */
+/** The watcher's script. Its input ends with this process; it then kills the browser's whole process group. */
 const script = `const browser = Number(process.argv[1]);
 process.stdin.resume().on('end', () => process.kill(process.platform === 'win32' ? browser : -browser, 'SIGKILL'));
 process.stdout.write('ready');`;

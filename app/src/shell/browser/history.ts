@@ -24,10 +24,7 @@ export function wishHistoryGone(profile: string) {
   replaceFile(wishFile(profile), '');
 }
 
-/**
- * Deletes the history if `wishHistoryGone` was called. Call this after the browser has ended, and before it starts.
- * Never fails; the next start tries again.
- */
+/** Deletes the history if `wishHistoryGone` was called. Only while no browser runs. Never fails. */
 export function forgetHistoryIfWished(profile: string) {
   if (!existsSync(wishFile(profile))) return;
   const folder = join(profile, 'browser', 'Default');

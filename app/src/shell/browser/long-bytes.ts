@@ -38,10 +38,7 @@ export async function answerBytes(request: Request): Promise<Response | undefine
   });
 }
 
-/**
- * Yields the bytes of a long value. A text is encoded in pieces, so that it doesn't block other messages. A buffer
- * isn't copied.
- */
+/** Yields the bytes of a long value. A text is encoded in pieces, so that it doesn't block other messages. */
 function* piecesOf(long: Long): Generator<Uint8Array> {
   if (typeof long !== 'string') return yield long;
   for (let at = 0; at < long.length;) {

@@ -14,17 +14,12 @@ export type AnswerRequest = (request: Request) => Response | Promise<Response>;
 export interface LoopbackServer {
   port: Promise<number>;
   launchCookie: { name: string; value: string };
-  /**
-   * Answers the requests to an origin. With `open` the requests need no cookie, so set `open` only for public files.
-   */
+  /** Answers the requests to an origin. With `open` they need no cookie: only for public files. */
   serve(origin: string, answer: AnswerRequest, options?: { open?: boolean }): Stop;
   close(): void;
 }
 
-/**
- * The path of an empty page, which every origin has and which needs no cookie. A view that starts with this page is
- * already in the origin's process.
- */
+/** An empty page of every origin, without a cookie. A view that starts with it is already in the origin's process. */
 export const emptyPagePath = '/.empty';
 
 export function startLoopbackServer(): LoopbackServer {

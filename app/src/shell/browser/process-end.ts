@@ -2,7 +2,7 @@ import type { Connection, Session } from './pipe.ts';
 
 /**
  * Calls the listener each time the process of a page ends, with the reason: "crashed", "killed", "oom", "abnormal" or
- * "clean-exit". Uses the browser's session, since the page's own session doesn't get the reason.
+ * "clean-exit". Only the browser's session gets the reason.
  */
 export function onProcessEnd(
   { browser }: Connection,

@@ -83,10 +83,7 @@ export async function openPath(path: string) {
   await runScript('Invoke-Item -LiteralPath $given.path', { path });
 }
 
-/**
- * Moves a file to the recycle bin. Fails on drives that aren't fixed: they have no recycle bin, and Windows would
- * delete the file.
- */
+/** Moves a file to the recycle bin. Fails on drives that aren't fixed: without a bin, Windows would delete it. */
 export async function trash(path: string) {
   const script = `
     if ((New-Object IO.DriveInfo $given.path).DriveType -ne 'Fixed') { throw 'This drive has no recycle bin' }
@@ -95,10 +92,7 @@ export async function trash(path: string) {
   await runScript(script, { path });
 }
 
-/**
- * Takes pictures of the displays. Windows and the browser use different units for the displays' places, so the displays
- * are matched by their order.
- */
+/** Takes pictures of the displays, matched by order: Windows and the browser measure places differently. */
 export function shoot(displays: ScreenDisplay[]): Promise<Shot[]> {
   const script = `
     Add-Type -Namespace Qv -Name Screen -MemberDefinition '[DllImport("user32.dll")] public static extern IntPtr SetThreadDpiAwarenessContext(IntPtr kind);'

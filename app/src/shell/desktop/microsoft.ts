@@ -32,10 +32,7 @@ export function openMicrosoftDesktop(app: DesktopApp): OpenedDesktop {
   };
 }
 
-/**
- * Selects a file in Explorer, which needs quotes in this form. Explorer's exit code means nothing. An existing path
- * can't contain a quote.
- */
+/** Selects a file in Explorer, which needs quotes in this form (no path contains one). Its exit code means nothing. */
 function showInFolder(path: string): Promise<void> {
   const options = { windowsVerbatimArguments: true, detached: true, stdio: 'ignore' } as const;
   const explorer = spawn(windowsProgram('explorer.exe'), [`/select,"${path}"`], options);
@@ -43,10 +40,7 @@ function showInFolder(path: string): Promise<void> {
   return new Promise((resolve, reject) => explorer.once('spawn', resolve).once('error', reject));
 }
 
-/**
- * Starts the app at login by an entry in the registry. `isOn` must answer at once, so the registry is read at the start
- * and after each change.
- */
+/** Starts the app at login by an entry in the registry. `isOn` must answer at once, so it is read beforehand. */
 function openStartAtLogin({ id, program }: DesktopApp): Desktop['startAtLogin'] {
   let isOn = false;
   const registry = (...args: string[]) =>

@@ -35,18 +35,14 @@ export async function openFile(path: string, program: string, env = process.env)
   if (!isTaken) throw new Error(`No program on this computer opened ${path}`);
 }
 
-/**
- * Throws unless `path` is the full path of an existing file. Anything else could be read as an option or an address.
- */
+/** Throws unless `path` is the full path of an existing file. Else it could be read as an option or an address. */
 export async function existingPath(path: string): Promise<string> {
   if (!isAbsolute(path)) throw new Error(`${path} is not a full path`);
   await access(path);
   return path;
 }
 
-/**
- * Whether the program has accepted its arguments, by its exit code. A program that keeps running has accepted them too.
- */
+/** Whether the program has accepted its arguments: it has if it keeps running or ends without an error. */
 function handOver(program: string, args: string[], env: NodeJS.ProcessEnv): Promise<boolean> {
   // the program gets a process group of its own, so that it survives this app
   const opener = spawn(program, args, { detached: true, stdio: 'ignore', env });

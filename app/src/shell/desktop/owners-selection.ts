@@ -23,10 +23,7 @@ function keeperOf(display: Display) {
   return keepers.get(display)!;
 }
 
-/**
- * Runs `act` and then restores the selection if the browser has changed it. `browserWindow` is any of the browser's
- * windows.
- */
+/** Runs `act` and then restores the selection if the browser has changed it. `browserWindow` is any window of it. */
 export async function keepSelection<Result>(
   display: Display,
   browserWindow: number,

@@ -17,10 +17,7 @@ it('refuses other kinds of picture', () => {
   expect(() => readPng(png(Buffer.alloc(size * size * 4), 2))).toThrow('8-bit RGBA');
 });
 
-/**
- * Makes a PNG whose rows use the five filters in turn: row 0 is written as it is, row 1 as the difference to the left
- * pixel, and so on.
- */
+/** Makes a PNG whose rows use the five filters in turn: row 0 as it is, row 1 as the difference to the left, … */
 function png(rgba: Buffer, colours: number): Buffer {
   const length = 4 * size;
   const byte = (row: number, column: number) => (row < 0 || column < 0 ? 0 : rgba[row * length + column]!);

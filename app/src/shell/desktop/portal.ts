@@ -82,10 +82,7 @@ function chooserOptions(choice: Choice): Values {
   };
 }
 
-/**
- * Two filters: the accepted types, which is the default, and all files. The filters' names are patterns, so they need
- * no translation.
- */
+/** The accepted types, which are the default, and all files. Patterns as names need no translation. */
 function filtersFor(accept: string[]) {
   const name = accept.slice(0, 4).join(' ') + (accept.length > 4 ? ' …' : '');
   const anyCase = (ending: string) =>

@@ -27,10 +27,7 @@ export async function moveToBin(given: string) {
   }
 }
 
-/**
- * The recycle bin on the file's own disk, so that the file needn't be copied. `noted` is the old path as the bin's note
- * names it.
- */
+/** The recycle bin on the file's own disk, so that it needn't be copied. `noted` is its old path in the bin's note. */
 async function binFor(path: string): Promise<{ bin: string; noted: string }> {
   const { dev } = await stat(dirname(path));
   const data = process.env['XDG_DATA_HOME'] || join(homedir(), '.local', 'share');

@@ -24,10 +24,7 @@ export interface OpenedDesktop {
 }
 
 export interface SystemDialogs extends Pick<Dialogs, 'question'> {
-  /**
-   * Lets the owner choose files or a folder. Empty if the owner cancels, null if the system has no chooser. `over` is
-   * the id of the parent window.
-   */
+  /** Lets the owner choose files or a folder. Empty if cancelled, null without a chooser. `over`: the parent's id. */
   choose(choice: Choice, over?: number): Promise<string[] | null>;
 }
 

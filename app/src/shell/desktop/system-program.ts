@@ -21,10 +21,7 @@ export function runProgram(
   });
 }
 
-/**
- * Gives `write` the path of a private temporary file, and returns the file's content. For programs that can only write
- * to a file.
- */
+/** Returns what `write` has written to a private temporary file. For programs that can only write to a file. */
 export async function readWritten(name: string, write: (file: string) => Promise<unknown>): Promise<Buffer> {
   const folder = await mkdtemp(join(tmpdir(), 'zevovozo-'));
   try {

@@ -27,9 +27,7 @@ export async function findWindow(
   throw new Error('The window manager does not list the window');
 }
 
-/**
- * Calls `tell` with the id of the focused window, now and after each change. The id is 0 if no window has the focus.
- */
+/** Calls `tell` with the id of the focused window, now and after each change; 0 if none has the focus. */
 export function followActiveWindow(display: Display, tell: (id: number) => void) {
   const { X, root, atoms } = display;
   const read = () =>
@@ -90,8 +88,8 @@ type State = keyof Display['atoms'];
 export const panelStates: State[] = ['_NET_WM_STATE_ABOVE', '_NET_WM_STATE_SKIP_TASKBAR'];
 
 /**
- * Hides a window, also from the taskbar. The window's pages still count as visible for the browser. When shown again,
- * the window has `nextStates`, or else its old states.
+ * Hides a window, also from the taskbar. Its pages still count as visible for the browser. When shown again, it has
+ * `nextStates`, or else its old states.
  */
 export async function hideWindow(display: Display, id: number, nextStates?: State[]) {
   const { X, root, atoms } = display;
@@ -126,10 +124,7 @@ export async function showWindow(display: Display, id: number, { focus = true } 
   await untilListed(display, id, true);
 }
 
-/**
- * Waits until the window manager lists the window, or with `isListed` false until it no longer does. Takes at most
- * about a second.
- */
+/** Waits, for at most about a second, until the window manager lists the window, or no longer does. */
 async function untilListed(display: Display, id: number, isListed: boolean) {
   for (let attempt = 0; attempt < 200; attempt++) {
     const windows = await readNumbers(display, display.root, display.atoms._NET_CLIENT_LIST);

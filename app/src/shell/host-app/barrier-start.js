@@ -12,8 +12,7 @@
   delete Navigator.prototype.serviceWorker;
 
   // Keeps documents that were open before the view was sealed from noticing their end. Frames of other sites live a
-  // little longer than their page, and could send unfiltered requests in that time. These listeners run before the
-  // page's own.
+  // little longer than their page, and could send unfiltered requests then. These listeners run before the page's own.
   let isSealed = false;
   addEventListener('view-sealed', () => (isSealed = true), true);
   for (const type of ['pagehide', 'unload', 'visibilitychange', 'webkitvisibilitychange', 'freeze'])

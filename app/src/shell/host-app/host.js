@@ -38,8 +38,8 @@ void getScreenDetails().then((details) => {
 });
 
 /**
- * Adds a view. `allow` names the origin that gets a permission, or "*" for all origins. Resolves when the empty page at
- * `address` has loaded, so that this page's events aren't taken for those of the first real page.
+ * Adds a view. `allow` names the origin that gets a permission, or "*" for all. Resolves when the empty page at
+ * `address` has loaded, so that its events aren't taken for those of the first real page.
  */
 globalThis.addView = (view, { address, partition, allow, background, muted, hasBarrier, besideOwner }) => {
   const frame = document.createElement('controlledframe');
@@ -84,10 +84,7 @@ const rules = new Map();
 
 globalThis.sealView = (view, rule) => void rules.set(view, rule);
 
-/**
- * Filters a view's requests, even if the main process has ended. Listens to two events, since only the second has the
- * headers.
- */
+/** Filters a view's requests, even if the main process has ended. Only the second of the events has the headers. */
 function judgeRequests(view, frame) {
   const requests = frame.request.createWebRequestInterceptor({
     urlPatterns: ['*://*/*'],
@@ -119,8 +116,8 @@ const inItsPlace =
 const onlyPdf = /^application\/pdf *(;[^,]*)?$/i;
 
 /**
- * Keeps a page from opening windows at all. Even a window that is closed at once would give the page unprotected
- * functions of the browser. Such a page can't show a PDF in a frame, so a link to the PDF is shown instead.
+ * Keeps a page from opening windows at all. Even one that is closed at once would give the page unprotected functions
+ * of the browser. Such a page can't show a PDF in a frame, so a link to it is shown instead.
  */
 function keepInItsPlace(frame) {
   const documents = frame.request.createWebRequestInterceptor({

@@ -1,6 +1,5 @@
-// Runs before the page's own scripts, in a view with a separate clipboard. Makes sure that the page never gets the
-// browser's clipboard events before `own-clipboard.js`. Keeps references to functions that the page could replace
-// later.
+// Runs before the page's own scripts, in a view with a separate clipboard. The page never gets the browser's clipboard
+// events before `own-clipboard.js`. Keeps references to functions that the page could replace later.
 {
   const { apply } = Reflect;
   const { addEventListener, removeEventListener } = EventTarget.prototype;

@@ -1,10 +1,10 @@
 // Handles keys, the wheel, menus and drops for the shell. Runs in each window's page, and at the start of every
 // document of every view, in an isolated world.
 //
-// The browser only gets the keys that type, edit or move. The window's shortcuts never reach another page: they are sent
-// to the window's own page, which also gets the focus. The browser's context menu is never shown; text has the menu of
-// `text-menu.js`, unless the page has prevented the event. To see any of this, use `npm run display` or journeys on the
-// practice desktop.
+// The browser only gets the keys that type, edit or move. The window's shortcuts never reach another page: they are
+// sent to the window's own page, which also gets the focus. The browser's context menu is never shown; text has the
+// menu of `text-menu.js`, unless the page has prevented the event. To see any of this, use `npm run display` or
+// journeys on the practice desktop.
 import { ownOrigin } from '../../shared/own-origin.ts';
 import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
 
@@ -30,9 +30,7 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
 
   const zoomSteps = { '=': 'in', '+': 'in', '-': 'out', _: 'out', 0: 'reset', Numpad0: 'reset' };
 
-  /**
-   * Whether Ctrl or Command is pressed, but without Alt: with Alt, Ctrl may stand for AltGr, which types characters.
-   */
+  /** Whether Ctrl or Command is pressed, but not Alt: the two may stand for AltGr, which types characters. */
   const hasCommand = (event) => (event.ctrlKey || event.metaKey) && !event.altKey;
 
   const isMac = navigator.platform.startsWith('Mac');
@@ -40,8 +38,8 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
   const others = /^(Tab|Page(Up|Down)|ContextMenu|Dead|Process|Compose|Cut|Copy|Paste|Undo|Redo)$/;
 
   /**
-   * Whether the browser may handle a key. This is true only for keys that type, edit, move or close the window, since
-   * most others open menus, windows or tools of the browser, or reload the whole window.
+   * Whether the browser may handle a key: only those that type, edit, move or close the window. Most others open menus,
+   * windows or tools of the browser, or reload the whole window.
    */
   function isLeftToBrowser(event) {
     const { key, shiftKey, altKey } = event;
@@ -59,10 +57,7 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
     return (shiftKey ? /^[vz]$/i : isMac ? /^[abcimqvwxz]$/i : /^[abcivwxyz]$/i).test(latin);
   }
 
-  /**
-   * Whether this page forwards the window's shortcuts. The window's own page doesn't, nor does a page that an agent
-   * controls.
-   */
+  /** Whether this page forwards the window's shortcuts: not the window's own, nor one that an agent controls. */
   const handsKeysOn = !globalThis.isAgents && !(window === top && location.origin === ownOrigin);
 
   function isForWindow(event) {

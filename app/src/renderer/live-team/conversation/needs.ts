@@ -192,10 +192,7 @@ async function dismiss(request: AccessRequest) {
   NEEDS.readAt = 0;
 }
 
-/**
- * The address to open for connecting a service. The page holds the owner's token, so anything but a web address is
- * replaced by the site's own connections page.
- */
+/** Where to connect a service. The page has the owner's token, so it must be a web address, or the site's own. */
 function safeConnectUrl(given: string, provider: string): string {
   const own = `/connections?connect=${enc(provider.split(':').at(-1)!)}`;
   const address = given ? URL.parse(given, location.origin) : null;

@@ -33,10 +33,7 @@ export const AI_HUE: Record<Area, number> = {
   strategy: 252,
 };
 
-/**
- * Words that tell an agent's area of work; the first match counts. "=" marks a whole word, "^" the start of one; others
- * match anywhere.
- */
+/** Words that tell an agent's area of work; the first match counts. "=" marks a whole word, "^" a word's start. */
 const AI_WORDS: [Area, string][] = [
   ['executive', 'מנכ|=ceo|chief executive|managing director|general manager'],
   ['legal', 'משפט|עורך דין|עורכת דין|חוזה|חוזים|פרטיות|רגולצ|=legal|^law|contract|privacy|compliance'],

@@ -1,6 +1,5 @@
-// A button for each agent beside a connection: it shares the connection with the agent, or stops sharing it. Buttons
-// are disabled until the current access is known, and while a change is being sent. The access is read when the row
-// comes into sight, because a large account has thousands of connections.
+// A button for each agent beside a connection, which shares it with the agent or stops that. Disabled until the present
+// access is known. That is read when the row comes into sight, because a large account has thousands of connections.
 import { busyButton } from '../../controls/busy-button.ts';
 import { firstRows, grownList } from '../../shared/long-list.ts';
 import { whenDifferent } from '../../shared/when-different.ts';

@@ -7,9 +7,7 @@ const REFUSALS = {
   "Make isn't connected yet — connect it on this page first.": 'connectorsCard.errMakeNotConnected',
 } as const;
 
-/**
- * Two known refusals have sentences of their own. The platform's other texts are never shown: they may quote a token.
- */
+/** Two refusals have their own sentences. The platform's other texts aren't shown: they may quote a token. */
 export function connectorWhy(failure: unknown, fallback: string): string {
   const refusal = refusalOf(failure);
   if (Object.hasOwn(REFUSALS, refusal)) return t(REFUSALS[refusal as keyof typeof REFUSALS]);

@@ -8,9 +8,7 @@ export const FACEBOOK = '/api/connections/facebook';
 const EXPLORER = 'https://developers.facebook.com/tools/explorer/';
 const PERMISSIONS = 'ads_read, ads_management, pages_show_list';
 
-/**
- * The sentence shown when the platform refuses. The platform's own text isn't shown, because it could quote a token.
- */
+/** The sentence for a refusal. The platform's own text isn't shown, because it could quote a token. */
 export type FacebookFailure =
   'errConnect' | 'errConnectMcp' | 'errUpdateToken' | 'errDisconnect' | 'errDelete';
 
@@ -21,10 +19,7 @@ interface Around {
   send(failed: FacebookFailure, call: () => Promise<unknown>): Promise<boolean>;
 }
 
-/**
- * A form that connects with the owner's own token, or through an MCP server. The form is collapsed when the owner can
- * sign in instead.
- */
+/** Connects with the owner's own token, or through an MCP server. Collapsed when the owner can sign in instead. */
 export function connectForms({ ctx, say, send }: Around) {
   const token = h('textarea', {
     rows: 3,

@@ -16,9 +16,7 @@ import { t } from './words.ts';
 
 export { words } from './words.ts';
 
-/**
- * These tabs show who has access, and are read again when selected, because another tab may have changed the access.
- */
+/** These tabs are read again when selected, because another tab may have changed who has access. */
 const SHOW_ACCESS = ['mail', 'sharing'];
 
 export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {

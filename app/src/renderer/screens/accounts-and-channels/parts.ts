@@ -17,10 +17,7 @@ export const head = (title: Child, about: Child, ...actions: Child[]) =>
     actions.some(Boolean) && h('.ns-row.ns-end', actions),
   );
 
-/**
- * The choice of who may use a connection, for a dialog that keeps its `fields`. `whenRead` runs once the current access
- * is known; nothing may be saved before that.
- */
+/** The choice of who may use a connection. `whenRead` runs once the present access is known, which saving needs. */
 export function grantChoice(
   { ctx, sharedLists }: Tab,
   id: string,
@@ -91,10 +88,7 @@ interface Saving {
   keeps: Kept;
 }
 
-/**
- * A sheet with a save button. A failure leaves the sheet open and unchanged. The button stays disabled until the caller
- * enables it.
- */
+/** A sheet with a save button, which the caller enables. A failure leaves the sheet open and unchanged. */
 export function openSaving({ ctx }: Tab, { title, body, save, failed, onSaved, keeps }: Saving) {
   const line = statusLine();
   const submit = h('button.primary', { type: 'submit', disabled: true }, t('save'));

@@ -153,9 +153,7 @@ export function sharingTab({ ctx, sharedLists, line, clear, sayFailed }: Tab): T
     );
   }
 
-  /**
-   * Lists the agents that may use at least one connection: only these can notice events in a connection by themselves.
-   */
+  /** Lists the agents that may use a connection: only these can notice events in one by themselves. */
   function paintInitiative() {
     const able = roster.filter(({ id }) => [...granted.values()].some((agents) => agents.has(id)));
     const shown = able.map(({ id }) => id).join();

@@ -10,10 +10,7 @@ export function readSlots(entitlement: unknown) {
   return {
     isEnforced,
     canConnect: one.can_connect === true,
-    /**
-     * Whether another account can be connected without buying a slot first. The platform's `can_connect` may be false
-     * while a slot is still free.
-     */
+    /** Whether no slot has to be bought first. `can_connect` may be false while a slot is still free. */
     mayConnect: !isEnforced || one.can_connect === true || used < allowance,
     used,
     allowance,

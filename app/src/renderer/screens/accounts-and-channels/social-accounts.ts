@@ -30,10 +30,7 @@ export const isLinked = ({ socialAccounts }: Agent, { platform, id }: Pick<Accou
 /** For each changed agent, by its id: whether to link the agent to the account. Other agents stay as they are. */
 export type LinkChanges = ReadonlyMap<string, boolean>;
 
-/**
- * Collects the agents whose link the owner changed. An agent that was ever changed stays included, because an earlier
- * save may have stored only part.
- */
+/** Collects the agents whose link was ever changed: an earlier save may have stored only part. */
 export function linkChanges(agents: Agent[], account: Account) {
   const touched = new Set<string>();
   return (chosen: ReadonlySet<string>): LinkChanges => {

@@ -7,10 +7,7 @@ import type { Matrix } from './matrix.ts';
 import { chooseHandler, isCapable, toggle, valueOf, type Staged } from './staged-changes.ts';
 import { t } from './words.ts';
 
-/**
- * `staged` returns the unsaved changes. Call `staged` anew each time, because a save or a new answer replaces the
- * object.
- */
+/** `staged` returns the unsaved changes. Call it anew each time: a save or a new answer replaces the object. */
 export function gridRows(matrix: Matrix, staged: () => Staged, changed: () => void) {
   const press = (change: () => void) => () => {
     change();

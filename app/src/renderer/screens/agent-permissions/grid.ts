@@ -1,6 +1,6 @@
-// A table of switches with a column for each agent. The table is built once for each answer; a click only updates
-// cells. For the keyboard the table is one Tab stop: arrows move, Space and Enter switch. 300 agents with as many
-// connections make ninety thousand cells, so rows and columns are added as they are scrolled to.
+// A table of switches with a column for each agent. It is built once for each answer; a click only updates cells. For
+// the keyboard it is one Tab stop: arrows move, Space and Enter switch. 300 agents with as many connections make ninety
+// thousand cells, so rows and columns are added as they are scrolled to.
 import { firstColumns, firstRows, grownList } from '../../shared/long-list.ts';
 import { runStatusText } from '../../words/run-words.ts';
 import { badge, h, type Child } from '../host/index.ts';

@@ -18,10 +18,7 @@ export async function listKeys(ctx: ScreenContext): Promise<AccountApiKey[]> {
   return asList(asRecord(await ctx.get(KEYS)).keys).map(readKey);
 }
 
-/**
- * Returns the full key, which the platform tells only this once; empty if the answer was lost, though the key may
- * exist.
- */
+/** Returns the full key, told only this once; empty if the answer was lost, though the key may exist. */
 export const createKey = (ctx: ScreenContext, label: string): Promise<string> =>
   orFound(
     KEYS,

@@ -109,10 +109,7 @@ export function composer(ctx: MakingContext, { app, style, mode, onMode, send }:
       app.id = id;
       keep();
     },
-    /**
-     * Puts an unsent text back into the box, before what was typed since. `back` is the text's request id; without it,
-     * the text counts as a new request.
-     */
+    /** Puts an unsent text back before what was typed since. Without `back`, its request id, it is a new request. */
     giveBack(text: string, back = newRequestId()) {
       request = box.value ? newRequestId() : back;
       box.value = [text, box.value].filter(Boolean).join('\n');

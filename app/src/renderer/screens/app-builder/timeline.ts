@@ -22,10 +22,7 @@ export function entriesOf(snapshots: AppSnapshot[]): VersionEntry[] {
   return entries;
 }
 
-/**
- * Titles of these kinds of changes include the name of what was changed. If the name is missing, a general title is
- * used.
- */
+/** Titles of these changes include the name of what was changed, if it is known. */
 const NAMED = ['page', 'component', 'image', 'table', 'tableNew', 'records', 'function', 'file'];
 
 export function titleOf({ kind, target }: VersionDescription): string {

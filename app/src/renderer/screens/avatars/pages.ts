@@ -16,9 +16,7 @@ export interface Paged<Item> {
   hasFailed: boolean;
 }
 
-/**
- * Adds entries to a list. An entry that is already listed keeps its place, but its newer version replaces the old one.
- */
+/** Adds entries to a list. A newer version of a listed entry takes its place. */
 export function merged<Item extends { id: string }>(listed: readonly Item[], more: readonly Item[]): Item[] {
   return [...new Map([...listed, ...more].map((item) => [item.id, item])).values()];
 }

@@ -15,10 +15,7 @@ export async function learnSite() {
 export const linkTo = (ctx: MakingContext, address: string) =>
   /^https:\/\//i.test(address) || (/^http:\/\//i.test(address) && ctx.ownPath(address)) ? address : '';
 
-/**
- * Copies a text without telling the owner. If that fails, the caller shows the text, so that the owner can copy it by
- * hand.
- */
+/** Copies a text without telling the owner. If that fails, the caller shows the text instead. */
 export const copyQuietly = (text: string) => qv2.copyText(text).catch(() => false);
 
 /** Opens an address in the browser. False if the browser wasn't opened. */

@@ -132,10 +132,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     showView(notebook, true);
   }
 
-  /**
-   * While a notebook is open, no tab is selected, but the tab that was selected last can still be reached with the Tab
-   * key.
-   */
+  /** While a notebook is open, no tab is selected, but Tab still reaches the last one. */
   function markTab(id: ScreenTab | '') {
     for (const button of bar.node.querySelectorAll<HTMLElement>('[role=tab]')) {
       button.ariaSelected = String(button.dataset.tab === id);
@@ -166,10 +163,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     );
   }
 
-  /**
-   * Files pasted outside a text field go into the open notebook or the library. Without this, the chat would attach
-   * them.
-   */
+  /** Files pasted outside a text field go into the open notebook or the library, not to the chat. */
   function onPaste(event: ClipboardEvent) {
     const files = [...(event.clipboardData?.files ?? [])];
     const isTyping = document.activeElement?.matches('input, textarea, [contenteditable]');

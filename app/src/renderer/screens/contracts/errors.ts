@@ -167,10 +167,7 @@ export function errorWords(failure: unknown): string {
 
 const tryAgain = () => t('The action could not be completed. ') + t('Retry');
 
-/**
- * Whether the platform may have done what was asked although the request failed: a refusal has a status below 500, a
- * lost answer has none.
- */
+/** Whether a failed request may have been carried out: only a refusal has a status below 500. */
 export const mayHaveBeenDone = (failure: unknown) => {
   const { status } = readFailure(failure);
   return !status || status >= 500;

@@ -69,10 +69,7 @@ function build(root: HTMLElement, ctx: MakingContext) {
       ),
     );
 
-  /**
-   * The key of the current view, and a function that makes the view. As long as the key stays the same, the view is
-   * only updated.
-   */
+  /** The current view's key, and a function that makes the view, which is only updated while the key stays. */
   function front(): [name: string, make: () => View] {
     const { enabled, screen: place, wid, tab, detail, editor } = state;
     if (failure) return ['failed', () => ({ node: errNote(failure, start) })];

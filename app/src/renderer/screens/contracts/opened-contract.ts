@@ -24,10 +24,7 @@ interface Parts {
 }
 
 export function openedContract({ ctx, api, state, draw, fail, canSend, endSelection }: Parts) {
-  /**
-   * Contracts and the editor share this counter, so that only the one opened last is shown, or neither if the owner
-   * went elsewhere.
-   */
+  /** Contracts and the editor share this counter: only the one opened last is shown. */
   const beginOpening = ctx.newest();
   const beginRefresh = ctx.newest();
 
@@ -70,9 +67,8 @@ export function openedContract({ ctx, api, state, draw, fail, canSend, endSelect
   }
 
   /**
-   * Sends a draft, then shows it with its links. If the answer was lost, or the draft has changed, the draft may have
-   * been sent all the same. So it is read again before the owner is told of a failure. `whenSent` runs before the
-   * contract is shown. `own` has the calls of the view that sends.
+   * Sends a draft, then shows it with its links. After a failure the draft is read again first: it may have been sent
+   * all the same. `whenSent` runs before the contract is shown. `own` has the calls of the view that sends.
    */
   async function send(
     { id, revision }: { id: string; revision: number },

@@ -58,7 +58,7 @@ export type InputRule =
   'help' | 'placeholder' | 'min_length' | 'max_length' | 'min' | 'max' | 'formats' | 'max_mb' | 'order';
 
 /**
- * A field that a signer fills in. `editor/inspector.ts` sets its properties. For comparing two versions of a template,
+ * A field that a signer fills in. `editor/inspector.ts` sets its properties. For comparing versions of a template,
  * `COMPARE` in `code-names.ts` has their names, and `templates/compare.ts` says which values can be shown.
  */
 export interface Field extends Placed {

@@ -250,8 +250,8 @@ export function contractsApi(ctx: MakingContext) {
   const template = (of: string, rest = '') => `/templates/${id(of)}${rest}`;
 
   /**
-   * Saves over the revision that the owner has seen. If the answer is lost, `now` reads the record to find out whether
-   * it was saved. Otherwise the next save would be refused.
+   * Saves over the revision that the owner has seen. If the answer is lost, `now` reads whether it was saved, or the
+   * next save would be refused.
    */
   function saveOverRevision(path: string, body: object, now: () => Promise<unknown> = () => get(path)) {
     // a copy, since the owner may go on typing in the form
@@ -539,10 +539,7 @@ export function contractsApi(ctx: MakingContext) {
           revoked_at: asText(key.revoked_at),
         };
       }),
-    /**
-     * Creates a key and returns it. No later answer has the whole key. Empty if the answer was lost: the key may exist
-     * all the same.
-     */
+    /** Creates a key and returns it, this once; empty if the answer was lost, though the key may exist. */
     createKey: (wid: string, name: string) =>
       orFound(
         BASE + space(wid, '/api-keys'),

@@ -9,9 +9,7 @@ interface Versions<Answer, Newer> {
   mine(newer: Newer): Promise<Answer>;
   /** The working copy of what the owner has begun. The copy ends if the owner takes the newer version. */
   copy?: { clashes(): string[]; end(): void };
-  /**
-   * Puts the owner's changes over the newer version. The owner is asked only if both versions changed the same field.
-   */
+  /** Puts the owner's changes over the newer version. Asks only if both changed the same field. */
   merge?(newer: Newer): unknown;
   /** Whether the owner has changed anything. Only needed without a working copy. */
   isBegun?(): boolean;
@@ -23,10 +21,7 @@ interface Versions<Answer, Newer> {
 export const isChanged = (failure: unknown) =>
   ['draft_changed_reload', 'document_changed_reload'].includes(codeOf(failure));
 
-/**
- * Saves, and asks the owner if there is a newer version. Returns the answer to the save, or undefined if the owner goes
- * on editing or takes the newer version.
- */
+/** Saves, and asks if there is a newer version. Undefined if the owner edits on or takes the newer one. */
 export async function saveOrAsk<Answer, Newer>(
   { ctx }: Shell,
   save: () => Promise<Answer>,

@@ -53,10 +53,7 @@ export function startState() {
     templateSearch: '',
 
     detail: undefined as Contract | undefined,
-    /**
-     * The signing links by contract and recipient, since contracts of one template have the same recipient ids. They
-     * are never stored.
-     */
+    /** By contract and recipient: contracts of one template have the same recipient ids. Never stored. */
     shareLinks: new Map<string, string>(),
     sendConfirm: false,
     /** Whether the owner has opened or closed a section. The keys begin with the id of its contract or template. */

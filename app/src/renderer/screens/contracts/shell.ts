@@ -135,10 +135,7 @@ export function openShell(ctx: MakingContext, draw: () => void) {
   };
 }
 
-/**
- * The shell for one view. If something fails after the owner has left that view, they are told with `title`, so that
- * they know what it was about.
- */
+/** The shell for one view. A failure after the view was left is told with `title`. */
 export function shellForView(
   screen: Shell,
   title: () => string,
@@ -158,10 +155,7 @@ export function shellForView(
 function actionsOfView(ctx: MakingContext, title: () => string, why = errorWords) {
   const api = contractsApi(ctx);
   const fail = (failure: unknown) => void (ctx.alive && toast(why(failure), 'error'));
-  /**
-   * Tells the owner that a file wasn't saved, also after they have left the view: by itself, the window would then only
-   * report changes that failed.
-   */
+  /** Says that a file wasn't saved, even after the view was left: the window only reports failed changes. */
   const notSaved = (failure: unknown) =>
     ctx.alive ? fail(failure) : reportLateFailure(title(), why(failure), failure);
 
@@ -187,9 +181,7 @@ function actionsOfView(ctx: MakingContext, title: () => string, why = errorWords
         notSaved(failure);
       }
     },
-    /**
-     * Saves one of the platform's tables. What signers have written in it must not run as formulas in a spreadsheet.
-     */
+    /** Saves one of the platform's tables, in which signers' texts must not run as a spreadsheet's formulas. */
     async saveTable(path: string, name: string) {
       try {
         const [table, { platformCsv }] = await Promise.all([

@@ -83,7 +83,5 @@ function drawApproval(approval: Approval, decide: (approval: Approval, yes: bool
   );
 }
 
-/**
- * Whether the pointer is on a button of an approval. Rows must not move then, or the owner may press the wrong button.
- */
+/** Whether the pointer is on a button of an approval. Rows must not move then. */
 export const isChoosing = (place: HTMLElement) => place.querySelector('.core-choices:hover') !== null;

@@ -42,10 +42,7 @@ export const shareLink = ({ gallery_url, slug }: PublicApp, webBase: string) =>
 export const countAfterRemix = ({ remix_count }: PublicApp, answered: number) =>
   Number.isFinite(answered) && answered > 0 ? answered : remix_count + 1;
 
-/**
- * The time since `time`, in whole units, rounded down; 0 minutes for a time in the future. Undefined for an invalid
- * time.
- */
+/** The time since `time` in whole units, 0 minutes for the future. Undefined for an invalid time. */
 export function timeSince(time: string, now = Date.now()) {
   const minutes = Math.max(0, Math.floor((now - serverDate(time).getTime()) / 60_000));
   if (Number.isNaN(minutes)) return undefined;

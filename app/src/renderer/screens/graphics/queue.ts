@@ -1,7 +1,4 @@
-/**
- * Works through a list, `width` items at a time. `mayGoOn` is asked before each further item; items under way are
- * finished.
- */
+/** Works through a list, `width` items at a time. `mayGoOn` is asked before each further item. */
 export async function workThrough<Item>(
   items: readonly Item[],
   width: number,

@@ -57,10 +57,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
   /** Briefs from which something was made. Any other brief is still being written. */
   const used = new Set(['']);
   const painters = listeners();
-  /**
-   * Listeners for the saved state, which changes with the first typed letter and with each save, and so not together
-   * with `painters`.
-   */
+  /** For the saved state, which changes with the first typed letter and each save. */
   const savedPainters = listeners();
   /** The earlier work, as long as it can be resumed. */
   let previous: Workspace | undefined;
@@ -76,9 +73,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
   }
 
   const paint = () => ctx.alive && painters.tell();
-  /**
-   * The images that are being made, also images ordered on an earlier visit. `deliver` adds each image to its result.
-   */
+  /** The images that are being made, even for an earlier visit. `deliver` adds each to its result. */
   const images = openOrder<void>(ctx.host, 'image', {
     isOnlyHere: true,
     changed: paint,
@@ -192,10 +187,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
     if (next.reference.assetId && !next.reference.dataUrl) say('', t('cr_gr_ref_saved_missing'));
   }
 
-  /**
-   * Begins with an empty studio and earlier results in its history. But work that an earlier visit couldn't save comes
-   * back, and so does a half-written brief.
-   */
+  /** Begins with an empty studio and its history, or with unsaved work and a half-written brief. */
   async function load(earlierVisit = earlier) {
     earlier = earlierVisit;
     copy.loading();
@@ -288,8 +280,8 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
       work.blocks.find((one) => one.id === id) ?? work.batch.items.find((one) => one.id === id),
 
     /**
-     * Adds a finished picture to its result. The owner may have left and come back while it was made, even more than
-     * once, so the picture goes to the studio that holds the work now.
+     * Adds a finished picture to its result. The owner may have left and come back meanwhile, so it goes to the studio
+     * that holds the work now.
      */
     async deliver(id: string, image: Version, clearsNotes = false) {
       let present: Studio = this;

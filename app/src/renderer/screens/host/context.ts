@@ -1,9 +1,9 @@
 // All that a mounted screen uses beside its own nodes. Timers, listeners and dialogs that it starts through its context
 // end when the owner leaves the screen.
 //
-// Calls that the owner began go on after the owner has left, in the business in which they were begun; a failure then
-// shows at the foot of the window. `ctx.window` leads to the window and to other screens; `ctx.later`, `every`,
-// `listen` and `objectUrl` replace the page's own timers and listeners. Never give a secret to `ctx.cached`.
+// Calls that the owner began go on, in the business in which they were begun; a failure then shows at the foot of the
+// window. `ctx.window` leads to the window and to other screens; `ctx.later`, `every`, `listen` and `objectUrl` replace
+// the page's own timers and listeners. Never give a secret to `ctx.cached`.
 import type { Route } from '../../../shared/platform-path.ts';
 import { toast, type ToastKind } from '../../controls/toast.ts';
 import { lateFailureText, toastFailure } from '../../controls/late-failures.ts';
@@ -37,9 +37,9 @@ export function makeCtx(opening: ScreenOpening, signal: AbortSignal) {
     /** The screen's name in the owner's language. */
     title: () => t(title),
     /**
-     * Where the working copy of one record is kept, by the record's kind and id. The form for a new record has no id
-     * yet. Give a `path` if somebody else may delete the record: the route that returns it, or the route of the list
-     * that holds it, followed by `#id`.
+     * Where the working copy of a record is kept, by its kind and id; a new record has no id yet. Give a `path` if
+     * somebody else may delete the record: the route that returns it, or the route of the list that holds it, followed
+     * by `#id`.
      */
     copyOf: (kind: string, id = '', path?: Route): CopyPlace => ({
       id: [owner, business, name, kind, id].join('|'),

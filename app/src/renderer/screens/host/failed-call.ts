@@ -5,10 +5,7 @@ import { t } from '../../words/lookup.ts';
 /** With these statuses the platform says what was wrong with the input, which helps more than our own sentence. */
 const REFUSALS = [400, 409, 422];
 
-/**
- * The sentence for a failure that names no reason ("Couldn't save the secret."), or a function that words every
- * failure.
- */
+/** The sentence for a failure that names no reason, or a function that words every failure. */
 export type Fallback = string | ((failure: unknown) => string);
 
 /** A failed call as one sentence. */

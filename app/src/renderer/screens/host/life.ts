@@ -7,10 +7,7 @@ type Stop = () => void;
 export const stepPause = (ms: number) => new Promise<void>((done) => setTimeout(done, ms));
 
 export function lifeOf(signal: AbortSignal) {
-  /**
-   * Runs `end` when the screen is left, or at once if the screen was left already. The returned function runs `end`
-   * earlier. `end` runs only once.
-   */
+  /** Runs `end` once: when the screen is left (at once if it was), or when the returned function is called. */
   function onLeave(end: () => void): Stop {
     let isDue = true;
     function stop() {
@@ -33,10 +30,7 @@ export function lifeOf(signal: AbortSignal) {
     return stop;
   }
 
-  /**
-   * Runs `run` again and again. Each pause begins when the last run has ended, so slow answers never pile up. Nothing
-   * runs in a hidden window.
-   */
+  /** Runs `run` again and again, but not in a hidden window. Each pause begins when the last run has ended. */
   function every(ms: number, run: () => unknown, { whileHidden = false } = {}): Stop {
     let isStopped = false;
     let stopPause = later(ms, turn);
@@ -53,10 +47,7 @@ export function lifeOf(signal: AbortSignal) {
     };
   }
 
-  /**
-   * Listens until the screen is left. Only needed for targets that outlive the screen, such as the window, and not for
-   * the screen's own nodes.
-   */
+  /** Listens until the screen is left. Only for targets that outlive it, such as the window. */
   function listen<Heard extends Event>(
     target: EventTarget,
     type: string,
@@ -77,9 +68,8 @@ export function lifeOf(signal: AbortSignal) {
   }
 
   /**
-   * Tells which of several requests is the newest, if only the newest answer counts. Call `const begin = ctx.newest()`
-   * once, and `const isWanted = begin()` before each request. `isWanted()` turns false with the next request and when
-   * the screen is left.
+   * Tells which of several requests is the newest. Call `const begin = ctx.newest()` once, and `const isWanted =
+   * begin()` before each request. `isWanted()` turns false with the next request and when the screen is left.
    */
   function newest(): () => () => boolean {
     let begun = 0;

@@ -25,15 +25,9 @@ interface Read<Answer> extends Keeping {
 
 export interface LoadedView<Answer = unknown> {
   node: HTMLElement;
-  /**
-   * Forgets the remembered answer and reads again, after a change. The owner's "Refresh" needs no such call. Never
-   * rejects.
-   */
+  /** Forgets the remembered answer and reads again, after a change. Never rejects. */
   reload(): Promise<void>;
-  /**
-   * Reads what the platform holds now, for a change that builds on this state. Also reads after the screen was left.
-   * May reject.
-   */
+  /** Reads what the platform holds now, for a change that builds on it, even after the screen was left. May reject. */
   fresh(): Promise<Answer>;
   /** Draws the last answer again, or `answer` if a change has brought a new one. */
   repaint(answer?: Answer): void;
@@ -41,9 +35,7 @@ export interface LoadedView<Answer = unknown> {
   shown(): Answer | undefined;
 }
 
-/**
- * A view that loads by itself. After a failed read the last answer stays and is marked as old, never shown as empty.
- */
+/** A view that loads by itself. After a failed read the last answer stays, marked as old. */
 export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): LoadedView<Answer> {
   const trouble = h('div');
   const content = h('div', read.waiting ?? loadingNote());

@@ -4,8 +4,7 @@ import { qv2 } from '../../shared/qv2.ts';
 import { errorText } from './failed-call.ts';
 
 /**
- * Opens a web address, or a path of the platform, in the owner's browser; any other address is refused. A failure shows
- * in a toast and returns false.
+ * Opens a web address or a path of the platform in the owner's browser. A failure shows in a toast and returns false.
  */
 export async function openAddress(address: string): Promise<boolean> {
   try {

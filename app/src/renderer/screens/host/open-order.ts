@@ -25,16 +25,12 @@ interface Orders<Answer> {
   work: UnsavedWork;
 }
 
-/**
- * The context for ordering a key or a token of the whole account: the answer is also shown if another business is open
- * by then.
- */
+/** For ordering a key or token of the whole account: its answer also shows if another business is open. */
 export const acrossBusinesses = (ctx: ScreenContext): ScreenContext => ({ ...ctx, begun: ctx.begunForAll });
 
 /**
- * Allows one order at a time, or one for each thing (`of`). An owner who comes back during an order sees that it is
- * under way and can't order again. The answer goes to the screen that is open when it comes, or else to the next one
- * that is opened. Nothing is written to the disk.
+ * Allows one order at a time, or one for each thing (`of`). An owner who comes back meanwhile sees it under way. The
+ * answer goes to the screen that is open when it comes, or else to the next one. Nothing is written to the disk.
  */
 export function openOrder<Answer>(ctx: ScreenContext, key: string, own: Visit<Answer>) {
   const orders = ctx.begun<Orders<Answer>>(`order: ${key}`, {
@@ -74,10 +70,7 @@ export function openOrder<Answer>(ctx: ScreenContext, key: string, own: Visit<An
     isUnderWay: (of?: string) => (of === undefined ? isAnyUnderWay() : isUnderWay(ofThing(of))),
     /** Call this after each step of an order that takes several steps. */
     changed,
-    /**
-     * Disables a button while its thing is being ordered. The button that began the order stays enabled and shows that
-     * it is busy.
-     */
+    /** Disables a button while its thing is being ordered, except the one that began it, which is busy. */
     lock(button: HTMLButtonElement, of = '') {
       button.disabled = isUnderWay(ofThing(of)) && !isUnderWay(button);
     },

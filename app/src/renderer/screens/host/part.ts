@@ -4,8 +4,8 @@ import type { LeftPlace } from './platform-calls.ts';
 import { screenDialogs } from './screen-dialogs.ts';
 
 /**
- * A context for a view that closes before its screen does: what the view starts through `ctx` ends with `leave`, or
- * when the screen is left. A view of one record gives the record's name in `place`.
+ * A context for a view that closes before its screen does: what it starts ends with `leave`. A view of one record gives
+ * its name in `place`.
  */
 export function partOf(
   screen: ScreenContext,

@@ -60,10 +60,7 @@ export function drawsPath({ routes }: ScreenPaths, path: string): boolean {
   });
 }
 
-/**
- * Where a path leads. Without `path` the screen opens at its start. "nowhere" means that the window itself stands for
- * the website's start page.
- */
+/** Where a path leads. "nowhere" means the website's start page, for which the window itself stands. */
 export type Way = { screen: ScreenName; path?: string } | 'nowhere' | 'platform page';
 
 /** `rows` are the screens that the owner can open. */

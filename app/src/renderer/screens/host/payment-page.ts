@@ -25,10 +25,7 @@ const COMES_WITHIN_MS = 60_000;
 /** Opens only one page at a time for each purchase, even if the owner changes the screen or the business meanwhile. */
 export function paymentPage(ctx: ScreenContext, purchase: Purchase, { changed, opened, failed }: Visit) {
   const since = performance.now();
-  /**
-   * Tells a failure even after the whole screen was left: `send` tells failed calls, but not a payment page that didn't
-   * open.
-   */
+  /** Also after the screen was left: `send` tells failed calls, but not a payment page that didn't open. */
   const partFailed = (failure: unknown) => reportLateFailure(ctx.title(), errorText(failure), failure);
   const order = openOrder<number>({ ...ctx, begun: ctx.begunAnywhere, partFailed }, `payment: ${purchase}`, {
     changed,
@@ -47,8 +44,8 @@ export function paymentPage(ctx: ScreenContext, purchase: Purchase, { changed, o
     isOpening: order.isUnderWay,
     mayOpen,
     /**
-     * `ask` gets the page's address and `lead` opens it. `lead` returns false when it has shown a message instead. A
-     * page that comes too late is never opened: the owner may have another payment page open by then.
+     * `ask` gets the page's address and `lead` opens it, or shows a message and returns false. A page that comes too
+     * late is never opened: another payment page may be open by then.
      */
     async open<Page>(what: string, ask: () => Promise<Page>, lead: (page: Page) => Promise<void | boolean>) {
       if (!mayOpen()) return;

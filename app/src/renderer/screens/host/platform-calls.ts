@@ -25,9 +25,9 @@ export function platformCalls(opening: ScreenOpening, signal: AbortSignal, place
   const tell = (failure: unknown) => reportLateFailure(left.title(), left.why(failure), failure);
   /**
    * Returns the call's answer. If a change fails after the screen was left, the window tells the owner. Calls made
-   * after the screen was left are sent, too: timers have ended by then, so such a call is the next step of something
-   * that the owner began. If the screen is opened again and repeats a change that is still being sent, the main process
-   * gives it the answer of the first call.
+   * after that are sent, too: timers have ended, so such a call is the next step of something that the owner began. If
+   * the screen is opened again and repeats a change that is still being sent, the main process gives it the first
+   * call's answer.
    */
   function send<Answer>(call: string, answer: Promise<Answer>): Promise<Answer> {
     const [, read] = /^GET (.*)$/.exec(call) ?? [];
@@ -41,10 +41,7 @@ export function platformCalls(opening: ScreenOpening, signal: AbortSignal, place
   const api = (method: Method, path: string, body?: unknown, headers?: HeaderValues) =>
     send(`${method} ${path}`, own.screen.api(method, path, body, headers));
 
-  /**
-   * The same calls for a part of the screen that closes earlier. The main process treats the part as a visit of its
-   * own.
-   */
+  /** The same calls for a part that closes earlier, which the main process treats as a visit of its own. */
   function callsOfPart(ended: AbortSignal, ofPart?: Partial<LeftPlace>) {
     const { api, get, upload, send, qv2 } = platformCalls(opening, ended, { ...place, ...ofPart });
     return { api, get, upload, send, qv2 };

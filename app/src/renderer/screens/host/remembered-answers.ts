@@ -1,6 +1,5 @@
-// Remembers the last answer of a read, which is shown while the fresh one is loading. Each owner and each business has
-// its own. Remembered answers are only for showing: a change that replaces a whole record, or costs money, has to wait
-// for the fresh answer.
+// Remembers the last answer of a read, by owner and business, to show while the fresh one is loading. Only for showing:
+// a change that replaces a whole record, or costs money, has to wait for the fresh answer.
 import { whenIdle } from '../../shared/when-idle.ts';
 import { holdWork, releaseWork, type UnsavedWork } from '../../shared/unsaved-work.ts';
 import type { ScreenOpening } from './screen.ts';
@@ -11,9 +10,7 @@ export interface Keeping {
   memoryOnly?: boolean;
 }
 
-/**
- * How many characters of answers are kept in memory. Above that, the answers that were unused for longest are dropped.
- */
+/** How many characters of answers are kept in memory. Those unused for longest are dropped. */
 const ALL_IN_MEMORY = 10_000_000;
 
 const memory = new Map<string, unknown>();
@@ -37,10 +34,7 @@ function recordAt<Value extends object>(at: string, first: Value): Value {
   return value;
 }
 
-/**
- * The least length that the value has as JSON text. The length is estimated, because writing thousands of records as
- * JSON would freeze the page.
- */
+/** At least how long the value is as JSON. Estimated, because writing thousands of records would freeze the page. */
 function leastLength(value: unknown): number {
   if (typeof value === 'string') return value.length;
   let sum = 1;
@@ -58,9 +52,8 @@ export function rememberedAnswers({ owner, business, name }: Whose, signal: Abor
   const wanted = new Map<string, object>();
 
   /**
-   * Paints the remembered answer, if there is one, then loads and paints again. `load` returns plain JSON, and never a
-   * secret. An answer that comes after the screen was left, after a newer load or after `forget` is neither kept nor
-   * painted.
+   * Paints the remembered answer, if any, then loads and paints again. `load` returns plain JSON, never a secret. An
+   * answer that comes after the screen was left, after a newer load or after `forget` is dropped.
    */
   async function cached<Answer>(
     key: string,

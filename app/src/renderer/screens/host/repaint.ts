@@ -1,9 +1,6 @@
 import { fill, type Child } from '../../shared/h.ts';
 
-/**
- * Redraws a part. The focus stays on the same control, found by place or name. If this control has gone, `holder` gets
- * the focus.
- */
+/** Redraws a part. The focus stays on the same control, found by place or name, or else goes to `holder`. */
 export function repaint(part: HTMLElement, make: () => Child, holder: HTMLElement = part) {
   const [before, focused] = [controlsIn(part), document.activeElement];
   const hadFocus = part.contains(focused);

@@ -7,10 +7,7 @@ import type { ScreenName } from '../names.ts';
 import type { ScreenPaths } from './paths.ts';
 
 export interface MountedScreen {
-  /**
-   * Runs after the signal was aborted and before the nodes are removed. Only needed for things that the signal doesn't
-   * end.
-   */
+  /** Runs after the signal was aborted, before the nodes are removed. For what the signal doesn't end. */
   destroy?(): void;
   /** Loads the screen's data again. A screen without `refresh` is built anew when the owner presses "Refresh". */
   refresh?(): unknown;
@@ -28,14 +25,9 @@ export interface ScreenWindow {
   openPath(path: string): Promise<void>;
   /** Leaves this screen and gives the whole window to the chat. */
   backToChat(): void;
-  /**
-   * Returns a function that opens another place of the window. Undefined while no feature offers this place, whose
-   * button is then left out.
-   */
+  /** Opens another place of the window. Undefined if no feature offers it: leave its button out. */
   wayTo(id: DestinationId): (() => unknown) | undefined;
-  /**
-   * Returns the id of the agent in the chat, and opens an agent if there is none. Empty when the owner has no agent.
-   */
+  /** Returns the id of the agent in the chat, and opens one if needed. Empty without any agent. */
   ensureChatAgent(): Promise<string>;
   /** Leaves this screen and opens the agent's latest conversation, or the one with the given id. */
   selectAgent(agentId: string, conversationId?: string): Promise<void>;
@@ -80,10 +72,7 @@ export interface GhostHandle {
 
 /** Shows web pages and documents in the place of an element. */
 export interface PreviewPane {
-  /**
-   * Resolves to true once the page is visible over the element, and to false when it fails or another element asks for
-   * it first.
-   */
+  /** True once the page is visible over the element, false if it fails or another element asks first. */
   attach(element: HTMLElement, url: string): Promise<boolean>;
   /** Hides the page, wherever it is shown. */
   detach(element?: HTMLElement): void;
@@ -116,9 +105,7 @@ export interface ScreenOpening {
   title: WordKey;
   owner: string;
   business: string;
-  /**
-   * What the code that opened the screen has passed. Empty once the screen was built anew for a language or business.
-   */
+  /** What the opener has passed. Empty once the screen was rebuilt for a language or business. */
   argument: unknown;
   /** From the screen's row in the registry. */
   paths?: ScreenPaths;

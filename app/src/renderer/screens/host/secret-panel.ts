@@ -1,6 +1,5 @@
-// Keys and secrets that the platform tells only once. An `openOrder` creates them and keeps what comes after the screen
-// was left. A secret stays in the window's memory until the owner has copied or dismissed it, since the screen may be
-// left or built anew before that. Closing the window asks first.
+// Keys and secrets that the platform tells only once. An `openOrder` creates them. A secret stays in the window's
+// memory until the owner has copied or dismissed it, even if the screen is left. Closing the window asks first.
 import { toast } from '../../controls/toast.ts';
 import { button } from '../../shared/element.ts';
 import { h } from '../../shared/h.ts';
@@ -64,10 +63,7 @@ export async function guardNewSecret<Answer>(
   }
 }
 
-/**
- * The store that `secretPanel` uses, also for views that show secrets in their own way. `show` gets the waiting secrets
- * at once.
- */
+/** The store of `secretPanel`, also for other views of secrets. `show` gets the waiting ones at once. */
 export function uncopiedSecrets(ctx: ScreenContext, key: string, show: Show) {
   const held = ctx.begun<Uncopied>(`uncopied ${key}`, { waiting: new Map() });
   const { waiting } = held;
@@ -87,10 +83,7 @@ export function uncopiedSecrets(ctx: ScreenContext, key: string, show: Show) {
 
   return {
     release,
-    /**
-     * Call this when the owner copies from the box with the secret. Only copying the whole secret counts, not a part of
-     * it.
-     */
+    /** Call this when the owner copies from the secret's box. Only the whole secret counts. */
     releaseSelected(secret: string) {
       if (withoutBreaks(String(getSelection())).includes(withoutBreaks(secret))) release(secret);
     },
@@ -110,10 +103,7 @@ export function uncopiedSecrets(ctx: ScreenContext, key: string, show: Show) {
   };
 }
 
-/**
- * A panel that is hidden until `show`, which focuses "Copy". Each secret stays until it is dismissed, also beside later
- * ones.
- */
+/** A panel that is hidden until `show`, which focuses "Copy". Each secret stays until it is dismissed. */
 export function secretPanel(
   ctx: ScreenContext,
   { key = '', title, hint, dismiss = t('close'), copyButton = copying(ctx), onDismiss }: SecretPanel,

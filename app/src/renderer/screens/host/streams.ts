@@ -17,10 +17,7 @@ function openStreams() {
 }
 
 export function screenStreams(screen: string, own: BusinessCalls, signal: AbortSignal) {
-  /**
-   * Opens a stream. The last event has `done`, and `error` if the stream failed. Call the returned function to stop the
-   * stream.
-   */
+  /** Opens a stream. Its last event has `done`, and `error` if it failed. The returned function stops it. */
   function stream(path: string, onEvent: Listener): () => void {
     if (signal.aborted) return () => {};
     const id = `${screen}:${Math.random().toString(36).slice(2)}`;

@@ -56,10 +56,7 @@ export function heldIdeas(
     change({ loading: undefined, ideas, hasMore: page.length >= PAGE });
   }
 
-  /**
-   * Loads the first page under a filter. If that fails under the same filter, all ideas stay and `more` continues after
-   * them. Under a new filter only the generated ideas are left.
-   */
+  /** Loads the first page under a filter. If that fails, the ideas stay; under a new filter only the generated ones. */
   function start(filter: Category | undefined) {
     if (filter !== state.filter) {
       offset = 0;

@@ -48,9 +48,7 @@ export function readIdea(answer: unknown, language: string) {
 
 const CONCEPT_ON_CARD = 160;
 
-/**
- * The beginning of the idea, for its card. If the cut has split a character in two, its first half is removed as well.
- */
+/** The beginning of the idea, for its card. Half a character at the cut is removed. */
 export const shortConcept = ({ idea }: AppIdea) =>
   idea.length > CONCEPT_ON_CARD ? `${idea.slice(0, CONCEPT_ON_CARD).replace(/[\ud800-\udbff]$/, '')}…` : idea;
 

@@ -55,10 +55,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   return { refresh, placeOf };
 }
 
-/**
- * The form that generates ideas. Generating continues when the screen is left: an owner who returns sees the progress
- * and gets the ideas.
- */
+/** The form that generates ideas, which goes on if the screen is left. */
 function directionForm(
   ctx: ScreenContext,
   { take, fail, forgetTrouble }: HeldIdeas,

@@ -1,10 +1,7 @@
 import { h } from '../host/index.ts';
 import { t } from './words.ts';
 
-/**
- * A field whose text reads left to right, while the placeholder follows the page's direction. The browser doesn't fill
- * in, correct or remember the text.
- */
+/** A left-to-right field whose placeholder follows the page. The browser doesn't fill in or correct it. */
 export const codeField = (placeholder: string, autocomplete = 'off') =>
   h('input.vault-code', { placeholder, ariaLabel: placeholder, autocomplete, spellcheck: 'false' });
 

@@ -70,10 +70,7 @@ export function profileRecord(readAgain: () => Promise<AccountProfile>) {
       listeners.push(listener);
       if (known) listener(known);
     },
-    /**
-     * Reads the profile again; undefined if that fails. A save replaces the whole record, so it must start from the
-     * latest: the name may have been changed in Settings.
-     */
+    /** Reads the profile again; undefined if that fails. A save replaces the whole record, so it needs the latest. */
     fresh: () => readAgain().catch(() => undefined),
   };
 }

@@ -197,10 +197,7 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
     state,
     filter,
     onChange: changes.add,
-    /**
-     * Changes the filters. A search first looks through the loaded items. The platform then searches copy and comments,
-     * too.
-     */
+    /** Changes the filters. A search begins with the loaded items; the platform's also covers copy and comments. */
     narrow(change: Partial<Filter>) {
       Object.assign(filter, change);
       if (change.words === undefined) all = undefined;
@@ -236,17 +233,14 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
     /** Whether the accounts were read, or can't be read. */
     areAccountsRead: () => !!(state.accounts || state.accountsTrouble),
     /**
-     * The account for posts unless the owner chooses one: the network's first account. Empty while the first account
-     * must be reconnected, since the next one may belong to another brand.
+     * The account for posts unless the owner chooses: the network's first. Empty while that must be reconnected, since
+     * the next may belong to another brand.
      */
     usualAccount(network: string) {
       const first = connected().find(({ platform }) => platform === network);
       return first && !first.isLost ? first.id : '';
     },
-    /**
-     * The platform publishes a post without an account on any account that works. So the owner must choose one, unless
-     * none works.
-     */
+    /** Without an account, the platform publishes on any that works. So one must be chosen, unless none works. */
     isAccountChosen: (network: string, account: string) =>
       !!account || connected().every(({ platform, isLost }) => platform !== network || isLost),
     accountOf: ({ account, platform }: Pick<Slot, 'account' | 'platform'>) =>

@@ -91,9 +91,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   };
 }
 
-/**
- * Reads a place as the platform's links name it: "?view=inbox&tab=auto". Without a place the screen opens the board.
- */
+/** Reads a place in the platform's links: "?view=inbox&tab=auto". Without one the board opens. */
 function placeIn(argument: unknown): { place: Place; post: string } {
   const { item, view, tab, slot } = asRecord(argument);
   const known = (Object.keys(views) as ViewName[]).find((name) => name === view);

@@ -16,8 +16,8 @@ interface LetterForm extends Pick<Kept, 'fields'> {
 
 export function openLetters(ctx: ScreenContext, name: string, { node, fields, ...form }: LetterForm) {
   /**
-   * The references of the tickets that existed before the letter was sent; undefined before sending. Kept with the
-   * letter, which may have arrived although no answer came.
+   * The tickets from before the letter was sent; undefined before that. Kept with the letter, which may have arrived
+   * although no answer came.
    */
   let before: string[] | undefined;
   const left = {
@@ -48,10 +48,7 @@ export function openLetters(ctx: ScreenContext, name: string, { node, fields, ..
         return kept.send(() => sendTicket(ctx, letter, refs).then(end));
       });
     },
-    /**
-     * Call this with each new list, which may hold a letter that got no answer. If the owner has changed the text
-     * since, it counts as another letter.
-     */
+    /** Call this with each new list, which may have a letter that got no answer. A changed text is another letter. */
     listed(now: SupportTicket[]) {
       if (!before || order.isUnderWay() || !findTicket(now, form.letter(), before)) return;
       end();

@@ -105,10 +105,7 @@ export const isNarrowed = ({ search, filters }: Narrowing) =>
   !!search.trim() ||
   Object.entries(DEFAULT_FILTERS).some(([name, usual]) => filters[name as keyof Filters] !== usual);
 
-/**
- * The texts that a search looks through, remembered because each keystroke searches every system. Line breaks between
- * the texts keep a search from matching across two of them.
- */
+/** The texts to search, remembered for every keystroke. Line breaks keep a search from matching across two. */
 const searchTexts = new WeakMap<DashboardSystem, string>();
 
 function searchText(system: DashboardSystem): string {

@@ -33,10 +33,7 @@ export async function readSharing(ctx: ScreenContext, id: string): Promise<AppSh
   };
 }
 
-/**
- * Like `changeRole` and `removePerson`, returns the new list of people who have access; undefined if
- * the platform sent none.
- */
+/** Returns the new list of people who have access; undefined if the platform sent none. */
 export function invite(ctx: ScreenContext, id: string, email: string, role: string) {
   const path = route`/api/apps/${id}/share/collaborators`;
   return orFound(

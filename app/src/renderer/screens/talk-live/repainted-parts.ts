@@ -1,10 +1,7 @@
 import { whenDifferent } from '../../shared/when-different.ts';
 import { h, repaint, type Child } from '../host/index.ts';
 
-/**
- * Parts of a view that are painted again only when their data has changed, so that no button disappears under the
- * pointer.
- */
+/** Parts of a view that are painted again only with new data, so that no button disappears under the pointer. */
 export function openRepaintedParts() {
   const all: (() => void)[] = [];
   return {

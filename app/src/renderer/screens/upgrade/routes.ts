@@ -38,9 +38,7 @@ export async function isAdministrator(ctx: ScreenContext): Promise<boolean> {
   return [me.role, asRecord(me.user).role].includes('admin');
 }
 
-/**
- * Whether the account has a running subscription. Fails if this can't be read; an account without any billing has none.
- */
+/** Whether the account has a running subscription. Fails if this can't be read. */
 export async function hasSubscription(ctx: ScreenContext): Promise<boolean> {
   try {
     const status = asRecord(await ctx.get('/api/auth/billing/status'));

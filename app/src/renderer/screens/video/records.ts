@@ -55,10 +55,7 @@ export interface Models {
 const texts = (value: unknown) => (Array.isArray(value) ? value.map(asText).filter(Boolean) : undefined);
 const optional = (value: unknown) => asNumber(value) || undefined;
 
-/**
- * Reads the models and their limits. Without an answer, returns the defaults, which are shown until the platform has
- * answered.
- */
+/** Reads the models and their limits. Without an answer, returns the defaults. */
 export function readModels(answer?: unknown): Models {
   const told = asRecord(answer);
   const defaults = asRecord(told.defaults);

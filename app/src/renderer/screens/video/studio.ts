@@ -103,10 +103,7 @@ export function openStudio(
     state.error = error;
     paint();
   }
-  /**
-   * The sentence for a failure: the platform's own if there is one, else ours. After a lost answer, ours says that the
-   * order may have begun.
-   */
+  /** The platform's sentence for a failure, else ours, which says if the order may have begun. */
   const failed = (failure: unknown, fallback: string) => detailText(failure) || errorText(failure, fallback);
 
   function sayFailed(failure: unknown, fallback: string) {
@@ -119,10 +116,7 @@ export function openStudio(
   const missing = () => missingFor(state, isAdmin);
   const canGenerate = () => canMake(state, isAdmin);
 
-  /**
-   * Removes the old price at once, and asks for the new one after a short pause, so that quick changes cause only one
-   * call.
-   */
+  /** Removes the old price at once, and asks for the new one after a pause: one call for quick changes. */
   function askQuote() {
     stopQuote();
     if (!state.hasModels) return;
@@ -240,10 +234,7 @@ export function openStudio(
     await copy.send(() => order.place(sendOrder));
   }
 
-  /**
-   * Whether the price is still as shown. If the price can't be read, the shown one counts, and the platform decides
-   * whether it is enough.
-   */
+  /** Whether the price is still as shown. If it can't be read, the platform decides. */
   async function isPricedAsShown(choices: Choices): Promise<boolean> {
     const seen = quoted();
     return (

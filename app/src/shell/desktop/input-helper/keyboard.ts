@@ -15,10 +15,7 @@ interface Stroke {
 const PACE_MS = 4;
 /** How long alt+tab is held. If this time is too short, the window manager waits for another key. */
 const SWITCH_MS = 200;
-/**
- * If another window gets the focus, the agent is told only after this time. The owner may have clicked "Stop", and the
- * session should have ended by then.
- */
+/** How long an agent isn't told of a new focus: the owner may have clicked "Stop", which ends the session. */
 const STOPPED_WITHIN_MS = 500;
 /** Key codes from here on don't exist on common keyboards. */
 const FIRST_LENDABLE = 136;
@@ -53,10 +50,7 @@ const keyNames: Record<string, string> = {
   printscreen: 'Print',
 };
 
-/**
- * The only keys that are allowed while one of the app's own windows has the focus, because they switch to another
- * window.
- */
+/** The only keys allowed while one of the app's own windows has the focus: they switch to another. */
 const NEXT_WINDOW = /^\s*alt\s*\+\s*tab\s*$/i;
 
 /** `mayPress` rejects if the focused window must not get any keys. */
@@ -80,10 +74,7 @@ export async function openKeyboard({ X, root, server }: Display, test: XTest, ma
     X.ChangeKeyboardMapping(from, rows[0]?.length ?? 1, rows.flat());
   }
 
-  /**
-   * Assigns missing symbols to unused keys. All are assigned in one change, since the window manager reloads the
-   * keyboard after each change.
-   */
+  /** Assigns missing symbols to unused keys, all at once: each change makes the window manager reload the keyboard. */
   async function lend(symbols: number[], own: number[][]) {
     const spare = spareKeys(own, first);
     const from = spare[0] ?? 0;

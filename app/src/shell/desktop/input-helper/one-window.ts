@@ -60,10 +60,7 @@ export function openOneWindow({ X, root }: Display) {
       keyboardAt ??= known ? await frameOf(Number(known)).catch(() => -1) : now;
       if (now !== keyboardAt) throw new WindowChanged();
     },
-    /**
-     * Throws if the window at this place has changed since the request began. Without a place, the window under the
-     * pointer counts.
-     */
+    /** Throws if the window at this place, or else under the pointer, has changed since the request began. */
     async keepPointer(place?: Point) {
       const now = await frameAt(place ?? (await pointer()));
       pointerAt ??= now;

@@ -3,9 +3,7 @@
 import type { Point } from '../../types.ts';
 import { ask, readNumbers, type Display } from '../x11.ts';
 
-/**
- * How many levels of windows are searched: the window manager puts a window into a frame, and a window contains others.
- */
+/** How many levels of windows are searched: the window manager frames each window, and it contains others. */
 const DEEPEST = 4;
 const TRANSIENT_FOR = 68;
 const [NOWHERE, UNDER_POINTER] = [0, 1];
@@ -17,10 +15,7 @@ export async function openOwnWindows(display: Display, owner: number) {
   const pidName = await ask<number>((answer) => X.InternAtom(false, '_NET_WM_PID', answer));
 
   const isOf = async (window: number) => (await readNumbers(display, window, pidName))[0] === owner;
-  /**
-   * Whether a window is the app's. Also true for a dialog of another program that belongs to the app, such as the
-   * desktop's file chooser.
-   */
+  /** Whether a window is the app's, or a dialog that belongs to it, such as the desktop's file chooser. */
   const isOurs = async (window: number): Promise<boolean> => {
     if (await isOf(window)) return true;
     const [parent] = await readNumbers(display, window, TRANSIENT_FOR);

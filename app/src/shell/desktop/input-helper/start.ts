@@ -1,6 +1,6 @@
 // The input helper for X11, a separate process that controls mouse and keyboard. It reads JSON requests and writes JSON
-// answers, one a line. Whatever ends the helper, it first releases all keys and restores the keyboard. Its argument is
-// the id of the process that owns the app's windows, which get no input.
+// answers, one a line. Whatever ends it, it first releases all keys and restores the keyboard. Its argument is the id
+// of the process that owns the app's windows, which get no input.
 import { createInterface } from 'node:readline';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { XTest } from 'x11';

@@ -133,10 +133,7 @@ function managerRows(manager: ManagerRef | null, query: string) {
   return [managerRow(id, managerDisplayName(), isWorking, wiring), ...delegationRows(id)];
 }
 
-/**
- * Marks the row of the open agent. If the owner reads delegated work, its row is marked as open, and the agent's row as
- * standing behind it.
- */
+/** Marks the open agent's row, fainter while the owner reads delegated work, whose row is the open one then. */
 function markOpenPlace() {
   const list = $('agent-list');
   const work = openDelegation();

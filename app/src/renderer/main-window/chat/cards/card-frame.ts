@@ -113,10 +113,7 @@ export function removeCard(card: HTMLElement) {
   card.remove();
 }
 
-/**
- * Marks the card as decided. It moves among the messages, so that what the agent does next appears below it, unless
- * another card waits above it.
- */
+/** Marks the card as decided. Unless another waits above it, it moves up, and what the agent does next is below it. */
 export function endCard(card: HTMLElement) {
   if (!card.isConnected || ended.has(card)) return;
   releaseFocus(card);

@@ -94,10 +94,7 @@ function hearAsked(event: RunEvent, restored: boolean) {
   setTimeout(() => visit().askedInStream === asked && draw(asked), catchingUpMs);
 }
 
-/**
- * Closes the question that was answered. A `restored` answer is an old one: it closes only the question before it in
- * the same stream.
- */
+/** Closes the question that was answered; for a `restored` answer the one before it in the same stream. */
 function hearAnswered(restored: boolean) {
   const { open, askedInStream } = visit();
   if (!restored) return open && end(open.asked, 'answered');

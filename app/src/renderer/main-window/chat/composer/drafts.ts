@@ -35,10 +35,7 @@ export function keepInBox(change: Partial<Draft>) {
   drafts.changed(boxDraft());
 }
 
-/**
- * Returns a function that changes the present draft later, for example once a file is chosen. It returns whether that
- * draft is still shown.
- */
+/** Returns a function that changes the present draft later, and returns whether that draft is still shown. */
 export function editLater(): (edit: (draft: Draft) => Partial<Draft>) => boolean {
   const draft = drafts.draftOf();
   return (edit) => {

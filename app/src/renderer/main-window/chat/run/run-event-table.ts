@@ -8,10 +8,7 @@ import { stepWords } from './step-labels.ts';
 
 export interface LiveRun {
   runId: string;
-  /**
-   * Whether the run was already going when this window picked it up. Its first events are old, so cards come from the
-   * platform's list instead.
-   */
+  /** The run was already going when this window picked it up. Cards come from the platform's list instead. */
   restored: boolean;
 }
 

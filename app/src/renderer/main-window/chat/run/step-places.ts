@@ -35,9 +35,7 @@ export function canAnswer(
 }
 
 export interface RowAbove {
-  /**
-   * `interim`: streamed, not stored. `joined`: the owner's, during the work. `note`: the agent's, before its answer.
-   */
+  /** `interim`: streamed, not stored. `joined`: the owner's, during work. `note`: the agent's, before its answer. */
   kind: 'interim' | 'joined' | 'note' | 'question' | 'message';
   at: number;
 }

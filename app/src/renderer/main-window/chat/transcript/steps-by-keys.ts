@@ -9,10 +9,7 @@ const AWAY = '.rows-away';
 const CONTROL = 'a[href], button, summary';
 
 export function stepsByKeys(scroller: HTMLElement) {
-  /**
-   * Whether the focus came by the keyboard: after a click, the arrow keys scroll instead. Stored, because any key makes
-   * `:focus-visible` match.
-   */
+  /** Whether the focus came by the keyboard. Stored at that time, because any key makes `:focus-visible` match. */
   let isByKeys = false;
   scroller.addEventListener('focusin', ({ target }) => {
     isByKeys = (target as HTMLElement).matches(':focus-visible');

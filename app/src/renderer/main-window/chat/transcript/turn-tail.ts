@@ -6,10 +6,7 @@ import { paintOrder } from '../../ground/place/index.ts';
  */
 export const besideRows = paintOrder<void>()('steps', 'chapters', 'turnChips', 'failedTurns');
 
-/**
- * Steps that draw the end of the newest turn in `tail`, an element below the last row that is emptied first. They run
- * after `besideRows`.
- */
+/** Steps that draw the end of the newest turn in `tail`, below the last row, after `besideRows`. */
 export const turnTail = paintOrder<{ tail: HTMLElement }>()(
   'closedPlan',
   'planCopy',

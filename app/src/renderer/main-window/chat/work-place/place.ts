@@ -102,10 +102,7 @@ export async function answerOf<Answer extends object>(
   return answer && 'error' in answer ? null : answer;
 }
 
-/**
- * Asks something of the open conversation's folder. Null if it was refused, which the activity line says, or if the
- * owner has moved on.
- */
+/** Asks something of the open conversation's folder. Null if refused, or if the owner has moved on. */
 export async function askOfPlace<Answer extends object>(
   ask: (agentId: string, conversationId: string) => Promise<WorkAnswer<Answer>>,
 ): Promise<Answer | null> {

@@ -4,10 +4,7 @@ import { el } from '../../../shared/element.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 
-/**
- * A button for an action that may lose work. If `act` returns true, its text becomes `insisting`, and the next click
- * acts all the same.
- */
+/** A button for what may lose work. If `act` returns true, the text becomes `insisting` and a second click insists. */
 export function secondClickButton(
   className: string,
   words: { usual: WordKey; insisting: WordKey },

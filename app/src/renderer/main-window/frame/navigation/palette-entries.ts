@@ -27,10 +27,7 @@ const entryOf = (id: DestinationId, picture = commandOf(id).icon): PaletteEntry 
   aliases: commandOf(id).palette?.[1] ?? '',
 });
 
-/**
- * The commands listed before anything is typed, in order. "New conversation" comes first, then people and places, then
- * the others.
- */
+/** The commands listed before anything is typed: "New conversation" before people and places, the others after. */
 export const COMMANDS = destinationIds
   .flatMap((id) => {
     const [place] = commandOf(id).palette ?? [];

@@ -196,10 +196,7 @@ function addToggle<Value>(
   return (value) => control.show(isOn(value), { locked: locked?.(value) });
 }
 
-/**
- * A text field in a row. Saved when the owner leaves it, which Enter does too. Unfinished text is restored in the next
- * window.
- */
+/** A text field, saved when the owner leaves it, also by Enter. Unfinished text is kept for the next window. */
 function addField<Value>(
   { row, slot, text: about }: SettingRow,
   name: WordKey,

@@ -93,10 +93,7 @@ export function reauthorizeButton(status: HTMLElement): HTMLButtonElement {
   return made;
 }
 
-/**
- * Takes over what was read about the device. Redraws the notice only if `revoked` has changed, or each return to the
- * window would remove an error shown in it.
- */
+/** Takes over what was read about the device. An unchanged notice isn't redrawn, since it may show an error. */
 function take(next: typeof known) {
   const turned = next.revoked !== known.revoked;
   known = next;

@@ -92,9 +92,7 @@ const rowsLeftOut = (rows: string[][], all: number) =>
     tf('preview_first_rows', { shown: formatNumber(rows.length), all: formatNumber(all) }),
   );
 
-/**
- * Draws a picture from a data URL, by way of a blob: a large data URL would be read several times and block the window.
- */
+/** Draws a picture from a data URL, as a blob: a large data URL would be read several times and block the window. */
 function drawPicture(dataAddress: string): HTMLElement {
   const [type, base64 = ''] = dataAddress.slice('data:'.length).split(';base64,');
   const src = URL.createObjectURL(new Blob([Uint8Array.fromBase64(base64)], { type }));

@@ -30,10 +30,7 @@ export async function goTo({ businessId, agentId, agentName = '', conversationId
   if (draft && place.agentId === id && isChatShown() && !boxDraft().text.trim()) editBox({ text: draft });
 }
 
-/**
- * Opens the agent's business and then runs `go`, if that worked. For something that names only an agent, such as a
- * request on this computer.
- */
+/** Opens the agent's business and then runs `go`, if that worked. For what names only an agent. */
 export async function inBusinessOf(agentId: string, go: () => Promise<void>) {
   const businessId = await businessOf(agentId);
   if (businessId !== businesses.selected) await switchBusiness(businessId);

@@ -14,10 +14,7 @@ export interface Source {
   load(): Promise<BusinessOverview>;
 }
 
-/**
- * Reads the overview regularly. `onAnswer` follows every read, even a failed one; `onTick` comes every second, to
- * update the displayed age.
- */
+/** Reads the overview regularly. `onAnswer` follows every read, even a failed one; `onTick` comes every second. */
 export function liveReading({ businessId, load }: Source, onAnswer: () => void, onTick: () => void) {
   const known = { model: undefined as OverviewModel | undefined, lastSuccess: 0, failed: false, busy: false };
   let destroyed = false;

@@ -32,10 +32,7 @@ export function answerChoices(
   return controls.element;
 }
 
-/**
- * Sends an answer after `open` has opened the question's conversation, even if the owner leaves it meanwhile. Returns
- * whether the question is settled.
- */
+/** Sends an answer in its conversation, once `open` has opened it. Returns whether the question is settled. */
 export async function answerInConversation(
   {
     agent_id = '',

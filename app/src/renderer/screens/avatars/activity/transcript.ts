@@ -33,10 +33,7 @@ export const isOf = (detail: unknown, { id }: Conversation) =>
 export interface ConversationFilter {
   /** One of the statuses, or "all". */
   status: string;
-  /**
-   * `from` and `to` are days such as "2026-05-01" in the owner's time zone, or empty for no limit. The day `to` is
-   * included.
-   */
+  /** Days such as "2026-05-01" in the owner's time zone, `to` included, or empty for no limit. */
   from: string;
   to: string;
 }

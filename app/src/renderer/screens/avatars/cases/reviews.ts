@@ -26,10 +26,7 @@ export function openReviews(
 ) {
   const saving = new Set<string>();
   const outcomes = new Map<string, Outcome>();
-  /**
-   * The last review of each case that couldn't be saved. If only the answer was lost, the platform may have saved the
-   * review.
-   */
+  /** The last review of each case that wasn't saved. If only the answer was lost, the platform may have it. */
   const lastFailed = new Map<string, Review>();
 
   const nowOf = (one: Case) => drafts.get(one.id) ?? one.review;
@@ -61,10 +58,7 @@ export function openReviews(
     saving.delete(id);
   }
 
-  /**
-   * Saves a review. If the platform has a newer one, and that is only the owner's earlier try whose answer was lost,
-   * replaces it.
-   */
+  /** Saves a review, also over a newer one that is only the owner's earlier try without an answer. */
   async function sendOver(id: string, sent: Review): Promise<Review> {
     try {
       return await send(id, sent);

@@ -109,9 +109,7 @@ export function interactionsTab(editor: Editor) {
 
   function capture() {
     const now = block();
-    /**
-     * The buttons read the fields when they are pressed, since typing changes the fields without redrawing the list.
-     */
+    /** The buttons read the fields when pressed, since typing doesn't redraw the list. */
     const fieldsNow = () => asList(block().capture_fields) as CaptureField[];
     const fields = fieldsNow();
     const card = [

@@ -31,14 +31,9 @@ export interface OpenAvatar {
   isBusy: boolean;
   notice?: AvatarWord;
   problem?: Problem;
-  /**
-   * A version that was saved elsewhere while the owner was editing. The owner decides which of the two versions stays.
-   */
+  /** A version saved elsewhere while the owner was editing, who decides which one stays. */
   newer?: Avatar;
-  /**
-   * Set if the answer to the first save was lost: the configuration that was sent, and the ids of the avatars that
-   * existed before.
-   */
+  /** If the answer to the first save was lost: what was sent, and the ids of the avatars from before. */
   lost?: { sent: Config; known: string[] };
   recording: Recording;
   attempt?: Attempt;

@@ -12,10 +12,7 @@ type Shelf = Pick<Library, 'putFirst' | 'reload' | 'rowOf' | 'whenFresh'> & {
   routes: Pick<Library['routes'], 'create' | 'save'>;
 };
 
-/**
- * Merges a version that was saved elsewhere into the open avatar. Returns false if the owner has changed a field that
- * differs in the newer version: then the owner has to decide.
- */
+/** Merges a version saved elsewhere into the open avatar. False if the owner has to decide about a field. */
 export function follow(of: OpenAvatar, newer: Avatar): boolean {
   const { config } = of.avatar;
   const isClash = (field: string) =>
@@ -33,9 +30,7 @@ export function follow(of: OpenAvatar, newer: Avatar): boolean {
 export function avatarSaving(library: Shelf) {
   const { memory, routes } = library;
 
-  /**
-   * Takes over an avatar as the platform has saved it. What the owner has changed since `base` was sent stays unsaved.
-   */
+  /** Takes over an avatar as saved. What the owner has changed since `base` was sent stays unsaved. */
   function accept(of: OpenAvatar, saved: Avatar, base: Config) {
     of.avatar = { ...saved, config: rebased(of.avatar.config, base, saved.config) };
     of.saved = saved.config;
@@ -60,10 +55,7 @@ export function avatarSaving(library: Shelf) {
     }
   }
 
-  /**
-   * Creates the avatar. If an earlier answer was lost, the avatar may already exist, so the list is searched for it
-   * first.
-   */
+  /** Creates the avatar. If an earlier answer was lost, first looks for it in the list. */
   async function saveFirst(of: OpenAvatar, sent: Config): Promise<Avatar> {
     const { lost } = of;
     if (lost) {

@@ -7,10 +7,7 @@ export interface Recording {
   file?: File;
   name: string;
   hasConsent: boolean;
-  /**
-   * Id of the request for a voice. The same recording sent with the same id makes no second voice. Empty without a
-   * file.
-   */
+  /** Sent again with the same id, a recording makes no second voice. Empty without a file. */
   requestId: string;
   /** The part to use; undefined for the whole recording. */
   segment?: Segment;
@@ -35,10 +32,7 @@ export interface Attempt {
   revision: number;
 }
 
-/**
- * Changes a recording. A new file needs a new consent. Another file, name or part makes another voice, and so gets a
- * new request id.
- */
+/** Changes a recording. A new file needs a new consent; another file, name or part gets a new request id. */
 export function withChange(recording: Recording, change: Partial<Recording>): Recording {
   const isNewFile = 'file' in change && change.file !== recording.file;
   const next = {

@@ -87,10 +87,7 @@ export function voiceSection(editor: Editor, preparation: Preparation) {
           : note(t('a:avatarCopy.connection_required'), 'warn'),
       );
     },
-    /**
-     * Called while the tab is shown, since the voice's state or something else that the form depends on may have
-     * changed.
-     */
+    /** Called while the tab is shown, for changes of the voice's state and the like. */
     update() {
       seen(preparation.observed(), () => {
         paint();

@@ -46,10 +46,7 @@ export function driveBrowser(
     void list();
   }
 
-  /**
-   * Shows how many files are chosen. `leftOut` says which files of a folder didn't fit, and is shown until the choice
-   * changes.
-   */
+  /** Shows how many files are chosen, and with `leftOut` which files of a folder didn't fit. */
   function showChoice(leftOut = '') {
     for (const [id, tick] of ticks) tick.checked = choice.has(id);
     const n = choice.ids().length;

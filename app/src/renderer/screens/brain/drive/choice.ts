@@ -16,10 +16,7 @@ export function driveChoice(most: number) {
     return true;
   }
 
-  /**
-   * Adds the importable files of a folder and of up to five levels below it. Returns false if the choice was full
-   * before all files were added.
-   */
+  /** Adds the importable files of a folder, five levels deep. False if the choice was full before that. */
   async function addFolder(folder: string, list: (wanted: DriveListing) => Promise<DrivePage>) {
     const entered = new Set<string>();
     let isAll = true;

@@ -7,10 +7,7 @@ import { recorderPanel } from './recorder.ts';
 export const mayDiscard = ({ ctx }: Brain) =>
   ctx.confirm(t('confirm_leave_recording'), { ok: t('leave'), cancel: t('keep_recording'), danger: true });
 
-/**
- * Records into the open notebook. Closing the sheet during a recording asks first, and reopens it if the recording goes
- * on.
- */
+/** Records into the open notebook. Closing the sheet during a recording asks first. */
 export function openRecorderSheet(brain: Brain, book: OpenNotebook) {
   const { ctx, box } = brain;
   let close = () => {};

@@ -23,10 +23,7 @@ const METER_MS = 200;
 
 const defaultTitle = () => t('meeting_default_title', { when: fmtDate(new Date().toISOString()) });
 
-/**
- * The panel that records. With `into` it records only for that notebook, and runs `onSaved` once the recording is
- * there.
- */
+/** The panel that records. With `into` only for that notebook; `onSaved` runs once the recording is there. */
 export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () => unknown) {
   const { ctx, routes, library } = brain;
   const sound = soundRecorder({
@@ -237,9 +234,7 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
       forget();
     },
     save,
-    /**
-     * Call this when the panel was closed: a recording that couldn't be sent is then offered at the top of the screen.
-     */
+    /** The panel was closed: a recording that couldn't be sent is then offered at the top of the screen. */
     letGo() {
       if (unsent) unsent.isInRecorder = false;
       brain.offerRecording();

@@ -108,8 +108,8 @@ export const clockText = (ms: number) =>
     .join(':');
 
 /**
- * Saves a recording in a notebook. When called again after a failure, continues at the step that failed. Returns the
- * notebook and the id of the new source.
+ * Saves a recording in a notebook, when called again from the step that failed. Returns the notebook and the new
+ * source's id.
  */
 export async function saveRecording({ ctx, routes }: Brain, recording: Recording, row: ProgressRow) {
   const title = asFileName(recording.title);

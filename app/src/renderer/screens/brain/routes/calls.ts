@@ -34,8 +34,7 @@ export function brainCalls(ctx: ScreenContext) {
   return {
     scope,
     /**
-     * The address of a record that is shown, for the working copy of what the owner types into it. Undefined until the
-     * brain's id is known.
+     * The address of a record, for the working copy of what is typed into it. Undefined until the brain's id is known.
      */
     recordAt: (path: Route): RecordAddress | undefined =>
       known ? { business: ctx.business, path, headers: { 'X-App-Id': known } } : undefined,
@@ -55,8 +54,8 @@ async function readScope(ctx: ScreenContext) {
 }
 
 /**
- * Returns the id of the user's brain. `answer` is the user's record, or contains that record as `user`. `sharing` are
- * the email addresses of users who share one brain.
+ * Returns the id of the user's brain. `answer` is or contains the user's record. `sharing` are the email addresses of
+ * users who share one brain.
  */
 export function scopeOf(answer: unknown, sharing: string[]): string {
   const user = asRecord(asRecord(answer).user ?? answer);

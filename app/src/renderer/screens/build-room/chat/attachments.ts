@@ -74,9 +74,7 @@ export function attachments(
     isUploading: () => isUploading,
     hasFiles: () => files.length > 0,
     say: paint,
-    /**
-     * The texts of the files, which become part of the message, and the references of the images that are sent with it.
-     */
+    /** The texts of the files, which become part of the message, and the references of its images. */
     parts: () => ({
       texts: files.map(
         ({ kind, filename, text }) => `[Attached ${kind || 'file'}: ${filename || 'file'}]\n${text}`,

@@ -127,10 +127,7 @@ export function transcript(
     );
   }
 
-  /**
-   * `paint` does nothing while a button is pressed, because the button could move away from the pointer. So the list is
-   * painted after the release.
-   */
+  /** `paint` does nothing while a button is pressed, which could move away. So it runs after the release. */
   cardList.onpointerup = () => void requestAnimationFrame(paint);
 
   function paint() {

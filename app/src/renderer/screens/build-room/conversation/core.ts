@@ -38,10 +38,7 @@ export interface Core {
   state: ConversationState;
   life: ReturnType<typeof lifeOf>;
   signal: AbortSignal;
-  /**
-   * Like the given promise, but never settles once the conversation was left. The code that waits for it then simply
-   * stops.
-   */
+  /** Never settles once the conversation was left: the code that waits for it simply stops. */
   whileOpen<Answer>(answer: Promise<Answer>): Promise<Answer>;
   pause(ms: number): Promise<void>;
   changed(): void;

@@ -2,9 +2,7 @@
 // account and survive a sign-out.
 import { storeChoice, storedChoice, storedList } from '../../../shared/stored-choices.ts';
 
-/**
- * A sent message that has no answer yet. The platform accepts a message only once under its id, also after a restart.
- */
+/** A message without an answer yet. The platform accepts it only once under its id, also after a restart. */
 export interface UnansweredMessage {
   id: string;
   conversation: string;

@@ -67,8 +67,7 @@ function textOf({ content, text, message }: Record<string, unknown>): string {
 }
 
 /**
- * Adds new messages at the end. Known messages stay as they are, except that the platform's copy replaces the local
- * one. Returns the same array if nothing is new.
+ * Adds new messages at the end, and replaces local ones by the platform's. Returns the same array if nothing is new.
  */
 export function mergeMessages(held: Message[], incoming: Message[]): Message[] {
   const all = new Map(held.map((message) => [message.key, message]));

@@ -94,8 +94,8 @@ export function outbox(core: Core, runs: RunFollower) {
     send,
     sendAgain,
     /**
-     * Call this after reading the conversation. Messages whose answer was lost are either in the conversation by now,
-     * or are shown as failed so that the owner can send them again.
+     * Call this after reading the conversation. Messages without an answer are in it by now, or are shown as failed, to
+     * be sent again.
      */
     takeUpUnanswered() {
       for (const { id, text, imageRefs } of room.drafts.unansweredIn(state.id)) {

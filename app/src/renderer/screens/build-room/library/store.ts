@@ -48,10 +48,7 @@ export function openLibrary(account: string) {
       return isSetAside;
     },
     onChange: changes.add,
-    /**
-     * `change` edits the given library, or returns false to refuse. `update` returns true only if the result was
-     * stored.
-     */
+    /** `change` edits the given library, or returns false to refuse. True only if the result was stored. */
     update(change: (library: Library) => unknown): boolean {
       hasFailed = true;
       try {

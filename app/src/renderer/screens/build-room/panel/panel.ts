@@ -98,9 +98,7 @@ export function workPanel(
     return { row, update };
   }
 
-  /**
-   * The close button of a tab. Apps and campaign drafts need a second click, so that they aren't closed by accident.
-   */
+  /** The close button of a tab. For apps and campaign drafts it needs a second click. */
   function closer(result: Result) {
     const made = button('', undefined, { icon: 'close', small: true });
     const cross = [...made.childNodes];

@@ -111,10 +111,7 @@ export function manageSection(shell: Shell, shown: () => Contract) {
   };
 }
 
-/**
- * Asks for the reason, and voids the contract. The dialog stays open until that has worked, so that a refusal doesn't
- * lose the reason.
- */
+/** Asks for the reason, and voids the contract. The dialog stays open until then, so that the reason isn't lost. */
 function voidContract(shell: Shell, id: string) {
   const reason = textarea({ rows: 3, maxLength: 1000, required: true });
   const why = h('p.failure', { role: 'alert' });

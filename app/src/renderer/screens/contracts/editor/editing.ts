@@ -5,9 +5,7 @@ import type { Editor } from './state.ts';
 export interface Editing {
   shell: Shell;
   editor: Editor;
-  /**
-   * Call this after a change to the contract. Unless `anew` is false, the forms that show the contract are drawn again.
-   */
+  /** Call this after a change to the contract. Redraws the forms that show it, unless `anew` is false. */
   edited(anew?: boolean): void;
   /** Selects a field by its id, or none if `field` is empty. Redraws only what shows the selection. */
   select(field: string): void;

@@ -63,10 +63,7 @@ export function inspector(editing: Editing, selectField: (id: string) => void) {
     },
   };
 
-  /**
-   * Changes a field. Properties that are undefined are removed. `isQuiet` doesn't redraw the form while the owner types
-   * in it.
-   */
+  /** Changes a field. Undefined properties are removed. With `isQuiet` the form isn't redrawn, for typing. */
   function change(field: Field, changes: Partial<Field>, isQuiet = false) {
     for (const [key, value] of Object.entries(changes) as [keyof Field, never][])
       if (value === undefined) delete field[key];

@@ -7,9 +7,7 @@ import { t } from '../words.ts';
 import { openEditor } from './opening.ts';
 import { editorErrors, isDirty, newId, textOf, type Editor } from './state.ts';
 
-/**
- * Errors that the owner can correct in the editor's first step. All others are about recipients, in the second step.
- */
+/** Errors to correct in the editor's first step. All others are about recipients, in the second. */
 const ON_PAGES = ['documents_required', 'field_review_required', 'annotation_invalid'];
 
 export type Saving = ReturnType<typeof savingOf>;

@@ -53,9 +53,7 @@ export interface Editor {
   /** Rises with each edit, so that an edit made during a save counts as unsaved. */
   edits: number;
   savedEdits: number;
-  /**
-   * The contract as it was last saved. If the owner undoes an edit, the contract equals this text and has no changes.
-   */
+  /** The contract as last saved. It has changes if it differs from this text. */
   savedText: string;
   contacts: LibraryItem[] | null;
   advancedOpen: boolean;

@@ -8,8 +8,8 @@ import { isDirty, type Editor } from './state.ts';
 const EDITOR = 'editor';
 
 /**
- * The working copy that outlives the window, one for each business. It contains the whole editor, because fields only
- * fit the pages on which they were placed.
+ * The working copy that outlives the window, one for each business. It has the whole editor, because fields only fit
+ * their own pages.
  */
 function copyIn(ctx: MakingContext, title = '') {
   const place = { ...ctx.host.copyOf('edited contract'), ...(title && { name: () => title }) };

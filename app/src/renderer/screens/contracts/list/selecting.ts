@@ -33,10 +33,7 @@ export function bulkPanel(shell: Shell): View {
     offered[0]?.[0],
     { ariaLabel: t('Bulk actions') },
   );
-  /**
-   * The answer to the last preview or run, with the ids of its contracts. The action only runs on contracts that were
-   * previewed.
-   */
+  /** The answer to the last preview or run, with its contracts' ids: the action only runs on these. */
   let result: (BulkAnswer & { ids: string[] }) | undefined;
   const answer = h('.ns-stack');
   box.onchange = () => {

@@ -39,9 +39,7 @@ export const below = ({ y, height }: Box) => round(Math.min(y + height + 0.01, 1
 
 const percent = (share: number) => `${share * 100}%`;
 
-/**
- * The box's place as styles. Uses left and top, since logical sides would follow the direction of the box's own text.
- */
+/** The box's place as styles. With left and top, since logical sides would follow the direction of its text. */
 export const styleOf = ({ x, y, width, height }: Box) => ({
   left: percent(x),
   top: percent(y),

@@ -90,10 +90,7 @@ export function runFollower(parts: Parts, events: Events) {
   let newest = 0;
   /** Number of the typed request that is followed; 0 if there is none. */
   let followed = 0;
-  /**
-   * Whether a newer request is being sent. The events of the followed request show again only if the newer one is
-   * refused.
-   */
+  /** A newer request is being sent. The followed one's events show again only if that is refused. */
   let isAside = false;
   /** Ids of answers that were shown. Two requests may end with the same answer. */
   const told = new Set<string>();
@@ -320,10 +317,7 @@ export function runFollower(parts: Parts, events: Events) {
     },
     /** Holds back the events of the typed request until `resume`, or until the next request is followed. */
     holdBack: () => void (isAside = true),
-    /**
-     * Call this when the newer request was refused. Returns whether an earlier request is still at work, which then
-     * shows again.
-     */
+    /** Call this when the newer request was refused. Returns whether an earlier one is still at work. */
     resume() {
       isAside = false;
       return followed > 0;

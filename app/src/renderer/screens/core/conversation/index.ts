@@ -54,10 +54,7 @@ export type Conversation = ReturnType<typeof openConversation>;
 export function openConversation(parts: Parts, news: CoreNews) {
   const { ctx, calls, thread, voice, work, manager } = parts;
   const key = CONVERSATION_KEY + ctx.business;
-  /**
-   * The open conversation. Opening another conversation makes a new object, so that late answers for this one are
-   * dropped.
-   */
+  /** The open conversation. Each opening makes a new object, so that late answers are dropped. */
   let current = { id: storedChoice(key) ?? '' };
   /** While a new conversation is being made, the next message waits for its id. */
   let beginning: Promise<unknown> | undefined;
@@ -230,10 +227,7 @@ export function openConversation(parts: Parts, news: CoreNews) {
     if (own === current && opening.length && !questions.isOpen() && !plans.now()) questions.show(opening);
   }
 
-  /**
-   * Leaves the open conversation for another one, or for a new one if `id` is empty. Agents that are at work for the
-   * open conversation go on.
-   */
+  /** Opens another conversation, or a new one if `id` is empty. Agents at work for this one go on. */
   function goTo(id: string) {
     current = { id: '' };
     remember(id);

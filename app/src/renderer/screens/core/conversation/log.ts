@@ -27,9 +27,8 @@ export type EntryExtra = Partial<Pick<Entry, 'full' | 'message' | 'detail' | 'op
 const MOST = 160;
 const LATEST = 12;
 /**
- * Within this time, the same words count as the same answer. An answer may arrive twice: from the run that is followed,
- * and when the conversation is read again. Two answers in the same words are told apart by their message ids, but an
- * answer that was only heard has no id.
+ * Within this time, the same words are the same answer, which may come from the followed run and again when the
+ * conversation is read. Message ids tell answers apart, but one that was only heard has none.
  */
 const SAME_ANSWER_MS = 90_000;
 

@@ -46,9 +46,7 @@ export function latestWork(calls: Calls, mission: Mission) {
     return card;
   }
 
-  /**
-   * The task that the agent was given. If the owner began the run, the task is the owner's last message in that run.
-   */
+  /** The task that the agent was given, or the owner's last message in the run. */
   async function goalOf({ id }: Member, run: AgentRun): Promise<string> {
     const handoffs = await calls.handoffs(WEEK_HOURS, 300).catch(() => []);
     const handed = handoffs.find(

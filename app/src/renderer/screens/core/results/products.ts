@@ -30,9 +30,7 @@ export interface Product {
   kind?: WorkKind;
 }
 
-/**
- * The facts that tell whether a result must be drawn again. Parts of a system's record change without a new address.
- */
+/** Tells whether a result must be drawn again: parts of a system change without a new address. */
 export const redrawKey = ({ url, text, system, type }: Product) => [
   url,
   text?.length,

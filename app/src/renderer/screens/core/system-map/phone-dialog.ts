@@ -22,9 +22,7 @@ export function phoneCalls(ctx: ScreenContext, systemCalls: SystemCalls, systems
   const pause = (ms: number) => new Promise<void>((go) => void ctx.later(ms, go));
   const agentName = (id: string) => systems.of(id)?.phone?.name || t('sysPhone');
 
-  /**
-   * Shows a step that the owner has to do first. `then` repeats the request that failed because this step was missing.
-   */
+  /** Shows a step that the owner has to do first. `then` repeats the request that lacked it. */
   function dial(id: string, first: Step, then?: () => unknown) {
     const heading = h('span');
     const body = h('div.core-phone');
@@ -208,8 +206,8 @@ export function phoneCalls(ctx: ScreenContext, systemCalls: SystemCalls, systems
   }
 
   /**
-   * Returns true if the call was requested, or if the owner is now asked for what the call still needs. With
-   * `isInForm`, other failures are thrown, for the form to show.
+   * True if the call was requested, or if the owner is now asked for what it still needs. With `isInForm`, other
+   * failures are thrown, for the form to show.
    */
   async function callPerson(id: string, request: CallRequest, isInForm = false): Promise<boolean> {
     try {

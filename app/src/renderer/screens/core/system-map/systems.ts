@@ -40,9 +40,7 @@ export function openSystems(
   { changed, wanted }: CoreNews,
 ) {
   let list: SystemRow[] = [];
-  /**
-   * Results by handoff. `load` reads the results again for handoffs on the board, but only once for earlier handoffs.
-   */
+  /** Results by handoff. `load` reads them again for handoffs on the board, only once for earlier ones. */
   const works = new Map<string, { isEarlier: boolean; products: Product[] }>();
   const fresh = new Map<string, number>();
   let isBusy = false;

@@ -6,10 +6,7 @@ const TICK_MS = 50;
 const LOUDER = 6;
 const LEAST = 0.08;
 
-/**
- * Bars that show how loud the owner has just spoken. A timer moves the bars, so that they also move while another
- * window covers this one.
- */
+/** Bars that show how loud the owner has just spoken. A timer moves them, even in a covered window. */
 export function levelMeter(ctx: ScreenContext, level: () => number) {
   const bars = Array.from({ length: BARS }, () => h('i'));
   const node = h('span.core-meter', { hidden: true, role: 'meter', ariaLabel: t('micLevel') }, bars);

@@ -7,10 +7,7 @@ import { badge, fill, h } from '../../host/index.ts';
 import type { Named } from './pools.ts';
 import { t } from './words.ts';
 
-/**
- * The chosen agents and apps. Ids that aren't offered, such as agents of another business, stay chosen until "Clear
- * all".
- */
+/** The chosen agents and apps. Ids that aren't offered, as of another business, stay until "Clear all". */
 export interface Grants {
   agents: Set<string>;
   apps: Set<string>;

@@ -9,10 +9,7 @@ export const newButton = (label: string, onclick: () => unknown) =>
 
 type Action = [act: string, label: string, work: () => unknown];
 
-/**
- * Buttons under a row's text, for rows with too many buttons to stand beside the text. Each is busy until its work is
- * done.
- */
+/** Buttons under a row's text, where there are too many beside it. Each is busy until its work is done. */
 export function rowActions(actions: Action[]): HTMLElement {
   const buttons = actions.map(([act, label, work]) => {
     const made = busyButton('', label, work);

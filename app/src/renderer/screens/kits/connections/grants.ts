@@ -1,6 +1,5 @@
 // Which agents and apps may use a connection or a secret. The platform replaces both lists whole, so each change reads
-// them first: what somebody else has shared meanwhile stays. A list that can't be read is an error, never an empty
-// list.
+// them first, and keeps what somebody else has shared. An unreadable list is an error, never empty.
 import { route } from '../../../../shared/platform-path.ts';
 import { asRecord, asText, type ScreenContext } from '../../host/index.ts';
 

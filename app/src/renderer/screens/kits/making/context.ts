@@ -19,8 +19,8 @@ export interface MakingScreen {
   /** The screen's texts, which are loaded in the owner's language before the screen is mounted. */
   words?: { load(): Promise<void> };
   /**
-   * Builds into `root`. If that fails, also later, the screen is replaced by the failure and a retry. The returned
-   * `refresh` loads the data again; without `refresh` the screen is built anew.
+   * Builds into `root`. A failure, also a later one, replaces the screen, with a retry. The returned `refresh` loads
+   * the data again; without it the screen is built anew.
    */
   mount(root: HTMLElement, ctx: MakingContext): { refresh(): unknown } | Promise<void> | void;
 }
@@ -114,8 +114,7 @@ function contextOf(root: HTMLElement, host: ScreenContext) {
     },
 
     /**
-     * The memory of this screen in this business, for answers and for what the owner has begun. This memory lasts until
-     * the window closes and is never written to the disk.
+     * The memory of this screen in this business. It lasts until the window closes and is never written to the disk.
      */
     cached: host.kept,
     keep: host.keep,

@@ -13,8 +13,8 @@ export interface DialogAction<Value> {
 
 export function makingDialogs(host: ScreenContext) {
   /**
-   * Resolves to the value of the pressed button, or null when the dialog was closed in any other way. Closing also
-   * drops the working copy (`keeps`): if sending the answer fails, the caller has to restore it.
+   * Resolves to the pressed button's value, or null. Closing also drops the working copy (`keeps`): if sending the
+   * answer fails, the caller has to restore it.
    */
   async function dialog<Value = null>(
     title: Child,

@@ -39,10 +39,7 @@ interface ButtonOptions {
   small?: boolean;
 }
 
-/**
- * A button that is busy until `onClick` is done, so that a double click sends once. `onClick` has to report its own
- * failures.
- */
+/** A button that is busy until `onClick` is done, which has to report its own failures. */
 export function button(
   label: Child,
   onClick?: (event: Event) => unknown,

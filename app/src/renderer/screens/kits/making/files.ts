@@ -6,10 +6,7 @@ import { errorText, fmtDate } from '../../host/index.ts';
 import { serverDate } from '../../../shared/platform-time.ts';
 import { t } from './words.ts';
 
-/**
- * Opens the system's file chooser, which only works from a click. Returns null, or an empty list, when the owner picks
- * nothing.
- */
+/** Opens the system's file chooser, which only works from a click. Null or an empty list if nothing is picked. */
 export function pickFiles(accept?: string, multiple?: false): Promise<File | null>;
 export function pickFiles(accept: string, multiple: true): Promise<File[]>;
 export async function pickFiles(accept = '', multiple = false) {

@@ -58,8 +58,8 @@ export const readDataUrl = (file: Blob): Promise<string> =>
   });
 
 /**
- * Disables controls while their screen is at work. The focused control isn't disabled, because it would lose the focus:
- * its handler has to refuse by itself. Text boxes become read-only.
+ * Disables controls while their screen is at work. The focused control stays enabled, to keep the focus: its handler
+ * has to refuse by itself. Text boxes become read-only.
  */
 export function rest(isResting: boolean, ...controls: (HTMLElement | undefined)[]) {
   for (const control of controls) {

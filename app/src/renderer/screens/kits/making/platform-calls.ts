@@ -62,10 +62,7 @@ export function makingCalls(host: ScreenContext) {
     return { blob, url: host.objectUrl(blob), type: answer.type, headers: answer.headers };
   }
 
-  /**
-   * Opens a stream, which stops when the screen is left. `onEvent` gets an event's name, "message" if it has none, and
-   * its data.
-   */
+  /** Opens a stream, until the screen is left. `onEvent` gets each event's name ("message" without one) and data. */
   function stream(
     method: Method,
     path: string,
@@ -99,9 +96,7 @@ export function makingCalls(host: ScreenContext) {
     upload,
     binary,
     stream,
-    /**
-     * Asks the owner where to save, then fetches the file. Returns the saved file's path; empty if the owner cancelled.
-     */
+    /** Asks where to save, then fetches the file. Returns the saved file's path; empty if cancelled. */
     saveFile(path: string, filename: string, body?: unknown): Promise<string> {
       const at = encodedPath(path);
       const method = body === undefined ? 'GET' : 'POST';
@@ -115,9 +110,7 @@ export function makingCalls(host: ScreenContext) {
   };
 }
 
-/**
- * Escapes characters that the list of routes doesn't accept. A file name may hold any character, as in "photo (1).png".
- */
+/** Escapes what the list of routes doesn't accept: a file name may be "photo (1).png". */
 export function encodedPath(path: string): string {
   const [bare = '', ...query] = path.split('?');
   const encoded = bare.replace(/%(?![\da-f]{2})|[^\w/.:@%-]+/gi, (rest) =>
@@ -128,10 +121,7 @@ export function encodedPath(path: string): string {
   return [encoded, ...query].join('?');
 }
 
-/**
- * Makes a query such as "?a=0&b=x+y", without missing, null and empty values. Returns an empty text if no value is
- * left.
- */
+/** Makes a query such as "?a=0&b=x+y", without missing, null and empty values; empty if none is left. */
 export function qs(params: Record<string, string | number | boolean | null | undefined>): string {
   const given = Object.entries(params).filter(
     ([, value]) => value !== undefined && value !== null && value !== '',

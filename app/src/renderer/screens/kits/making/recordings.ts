@@ -20,8 +20,8 @@ export function isValidSegment({ start, end }: Segment, duration: number): boole
 }
 
 /**
- * The length of a recording in seconds. Rejects for an unplayable file. A recording made in a browser may not state its
- * length, so it is decoded to find out.
+ * The length of a recording in seconds. Rejects for an unplayable file. One made in a browser may not state its length,
+ * so it is decoded.
  */
 export async function lengthOf(player: HTMLAudioElement, file: Blob): Promise<number> {
   await new Promise<void>((resolve, reject) => {

@@ -10,10 +10,7 @@ const FADES_MS = 12_000;
 export interface Told {
   text: string;
   isTrouble: boolean;
-  /**
-   * Why the step failed. `waysOut` may depend on the reason, so a new reason redraws the line even if the text is the
-   * same.
-   */
+  /** Why the step failed. A new reason redraws the line, since `waysOut` may depend on it. */
   reason?: string;
 }
 

@@ -1,9 +1,6 @@
 import { wordTable } from '../../host/index.ts';
 import english from './words/en.json';
 
-/**
- * Words that all making screens share. The platform's words keep the platform's keys: "w:studio.stop",
- * "a:avatarCopy.title".
- */
+/** Words of all making screens. The platform's words keep its keys: "w:studio.stop", "a:avatarCopy.title". */
 export const makingWords = wordTable(english, (language) => import(`./words/${language}.json`));
 export const { t } = makingWords;

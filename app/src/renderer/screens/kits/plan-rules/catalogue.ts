@@ -76,10 +76,7 @@ export function readCatalogue(answer: unknown): PlanCatalogue {
   };
 }
 
-/**
- * Reads a plan. Only lists and nested records are checked here; single figures are checked with `count` where they are
- * used.
- */
+/** Reads a plan. Checks only lists and nested records; `count` checks figures where they are used. */
 function readPlan(plan: Record<string, unknown>): PlanRecord {
   const part = (value: unknown) => (value && typeof value === 'object' ? asRecord(value) : undefined);
   return {

@@ -23,10 +23,7 @@ const failureOf = (status: number, answer: unknown, code = 'error', cause?: unkn
   });
 };
 
-/**
- * Uploads a file as the next version of an item, one piece at a time. Returns the platform's answer to the last piece.
- * The upload goes on after the screen was left.
- */
+/** Uploads a file as an item's next version, in pieces, even after the screen was left. Returns the last answer. */
 export async function uploadVersion(
   ctx: ScreenContext,
   item: string,

@@ -21,9 +21,7 @@ import { quickPath } from './quick-path.ts';
 import { enabledRules, note } from './sender-parts.ts';
 import { openSender } from './sender.ts';
 
-/**
- * The key under which the platform's web pages store which app was open last, so that this tab selects the same app.
- */
+/** Where the platform's web pages store which app was open last. This tab selects the same. */
 const LAST_APP = 'qve2_app_id';
 
 export function emailTab(ctx: ScreenContext): HTMLElement {

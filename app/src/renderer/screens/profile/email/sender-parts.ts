@@ -7,10 +7,7 @@ import { t } from '../words.ts';
 import type { SenderField } from './sender-rules.ts';
 import type { Sender } from './sender.ts';
 
-/**
- * Buttons that are enabled only while the input is valid. `apply` checks them at each keystroke, without redrawing any
- * field.
- */
+/** Buttons that are enabled only while the input is valid. `apply` checks them at each keystroke. */
 export function enabledRules(isBusy: () => boolean) {
   const rules: (() => void)[] = [];
   return {

@@ -117,10 +117,7 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
     return structuredClone({ delivery_mode, profile, consents });
   };
 
-  /**
-   * A save sends everything, so this first merges in changes made elsewhere. Returns false if the owner goes on
-   * editing.
-   */
+  /** Merges in changes made elsewhere, since a save sends everything. False if the owner edits on. */
   async function isWhole(): Promise<boolean> {
     if (!copy) return false;
     const value = await mergeBeforeSave(copy, {

@@ -14,10 +14,7 @@ const QUIET_TICKS = 10;
 const SIGN_IN_MS = 15 * 60_000;
 const CHECKOUT_MS = 10 * 60_000;
 const BURST = { reads: 5, ms: 1800 };
-/**
- * A focus of the window before this time isn't the owner's return: the window keeps the focus for a moment while the
- * browser opens.
- */
+/** Focus before this time isn't the owner's return: the window keeps it while the browser opens. */
 const REAL_RETURN_MS = 1500;
 
 interface SignIn {

@@ -9,10 +9,7 @@ import { cardStatus } from './card-facts.ts';
 
 const MOST_NETWORKS = 5;
 
-/**
- * The card of an item, which as a whole is a button that opens the item's review. The card is redrawn only when
- * something on it has changed.
- */
+/** The card of an item, which opens its review. Redrawn only when something on it has changed. */
 export function itemCard(hub: Hub, { id }: Item): LiveRow<Item> {
   const row = h('button.hub-card', { type: 'button', onclick: () => hub.openItem(id) });
   const when = whenDifferent();

@@ -19,10 +19,7 @@ export interface CellWays {
   openDay(day: ShownDay): void;
   /** Plans a new post, at the suggested time if a suggestion was pressed. */
   plan(target: Target, suggestion?: Suggestion): void;
-  /**
-   * The time at which a dragged post would be published in this cell, in a few words. Undefined if the post can't go
-   * here.
-   */
+  /** When a post dropped here would be published, in a few words. Undefined if it can't go here. */
   offers(target: Target): string | undefined;
   drop(target: Target): void;
 }

@@ -24,10 +24,7 @@ export interface Chip {
   show(slot: Slot, isMoving: boolean): void;
 }
 
-/**
- * The chip of a post. Screen readers are also told the network and the day, which sighted people see by the post's row
- * and column.
- */
+/** The chip of a post. Screen readers are also told network and day, which others see by row and column. */
 export function postChip(hub: Hub, id: string, dayName: string, drag: ChipDrag): Chip {
   let shown: Slot | undefined;
   const node = h('button.gantt-chip', {

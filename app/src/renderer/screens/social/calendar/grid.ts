@@ -29,10 +29,7 @@ export interface Drawn {
   state: number;
 }
 
-/**
- * The day and hour of each time, remembered because converting times to a zone is slow, and each load brings the same
- * times again.
- */
+/** The day and hour of each time, remembered because converting to a zone is slow. */
 const clocks = new Map<string, { day: string; h: number }>();
 
 function clockAt(at: number, zone: string) {
@@ -191,10 +188,7 @@ function viewGrid(hub: Hub, view: CalendarViewName, ways: CellWays, nameOf: (day
     return cell;
   }
 
-  /**
-   * Drops hidden cells when there are too many. Until then the hidden cells are kept for an owner who looks back and
-   * forth.
-   */
+  /** Drops hidden cells, kept for looking back and forth, when there are too many. */
   function dropMany() {
     if (cells.size <= MOST_KEPT) return;
     for (const [name, cell] of cells) if (!shown.has(cell)) cells.delete(name);
@@ -254,7 +248,7 @@ function viewGrid(hub: Hub, view: CalendarViewName, ways: CellWays, nameOf: (day
     },
     /**
      * Lays out a hidden grid ahead. The browser lays out hidden parts only when asked for their size, and keeps the
-     * result until they are shown.
+     * result.
      */
     layOut(drawn: Drawn, hasTime: () => boolean): boolean {
       draw(drawn);

@@ -18,9 +18,7 @@ export interface Target {
   hour?: number;
 }
 
-/**
- * What the owner is moving: the whole post, not its id, because the calendar may meanwhile show days without the post.
- */
+/** What the owner is moving. Not its id, because the calendar may meanwhile show other days. */
 export type Carried = { slot: Slot; item?: undefined } | { item: Item; slot?: undefined };
 
 export const titleOf = ({ slot, item }: Carried) => (slot ?? item)!.title;
@@ -50,9 +48,7 @@ export function newTime(
   return { at: timeOn(day, hour ?? 10, 0, zone), hint: '' };
 }
 
-/**
- * The time that a post gets when dropped on `target`. Undefined in its own cell, and for an hour that the day lacks.
- */
+/** When a post dropped on `target` goes out. Undefined in its own cell, and for an hour that the day lacks. */
 export function timeHere(
   { slot }: Carried,
   target: Target,

@@ -43,10 +43,7 @@ export function postsLoad(ctx: ScreenContext, hub: Hub, onLoad: () => void) {
     const { businesses } = hub.filter;
     const start = days[0]!.start.getTime() - 7 * DAY_MS;
     const end = days.at(-1)!.start.getTime() + 8 * DAY_MS;
-    /**
-     * Whether the answer still counts. If the owner has gone to other dates, the next load brings these, and the shown
-     * posts stay until then.
-     */
+    /** Whether the answer still counts. If the owner has gone to other dates, the next load brings them. */
     const isWanted = () => isLatest() && isWithin(wanted!.days, start, end);
     const from = Math.max(Date.now(), start);
     const count = Math.min(MOST_DAYS, Math.ceil((end - from) / DAY_MS));

@@ -8,10 +8,7 @@ export const isProposal = ({ type }: ChatAction) =>
 
 const titleOf = (title: string) => title || t('chat.aVideo');
 
-/**
- * The sentence for what the agent did. Empty for a type without a sentence: the action is then left out, since its code
- * would tell the owner nothing.
- */
+/** The sentence for what the agent did. Empty if there is none: the action is then left out. */
 export function receiptText(action: ChatAction): string {
   const { type, isOk, error, seconds, effect, stage, name } = action;
   if (!isOk) return `${t('chat.receipts.failed')}: ${named('chat.errors', error, t('chat.errors.other'))}`;

@@ -213,9 +213,7 @@ export function commentRow(
   return { nodes };
 }
 
-/**
- * Updates a list of comments. The nodes of unchanged comments stay, so that a half-written answer outlasts a reload.
- */
+/** Updates a list of comments. Unchanged ones keep their nodes, and half-written answers. */
 export function commentList(
   holder: HTMLElement,
   zone: () => string,

@@ -25,9 +25,7 @@ export function commentsTab(ctx: ScreenContext, hub: Hub): HubView {
   });
   const shown = grownList(rows, draw);
 
-  /**
-   * Adds the post's title and picture, which come from the post's item if the hub has this item, else from the comment.
-   */
+  /** Adds the post's title and picture, from its item in the hub, else from the comment. */
   function withPost(comment: AudienceComment): AudienceComment {
     const item = hub.state.items.find(({ id }) => id === comment.item);
     if (!item) return comment;

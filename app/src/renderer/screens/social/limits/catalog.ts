@@ -109,9 +109,7 @@ export function formatRefusal(
 export const firstFormat = (all: Catalog | undefined, network: string, kind: string) =>
   FORMATS.find((format) => !formatRefusal(all, network, format, kind));
 
-/**
- * Whether a network takes this kind of content. Once there is a catalog, a network that it leaves out isn't offered.
- */
+/** Whether a network takes this kind of content. One that isn't in the catalog takes none. */
 export const networkAllows = (all: Catalog | undefined, network: string, kind: string) =>
   !all || (!!limitsOf(all, network) && !!firstFormat(all, network, kind));
 

@@ -283,10 +283,7 @@ export function postPreview(ctx: ScreenContext, calls: HubCalls, first: PreviewO
     );
   }
 
-  /**
-   * Call this before planning. Returns false if the content was changed elsewhere; the preview then shows the new
-   * content.
-   */
+  /** Call this before planning. False if the content was changed elsewhere, which the preview then shows. */
   async function isStillSo(): Promise<boolean> {
     const { item, account, draft } = of;
     if (draft || !item || !data) return true;

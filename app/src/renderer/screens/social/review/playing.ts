@@ -56,10 +56,7 @@ export function playVideo(video: HTMLVideoElement, { moved, changed }: Heard) {
     isBroken: () => isBroken,
     time: () => next ?? video.currentTime,
     length: () => (Number.isFinite(video.duration) ? video.duration : 0),
-    /**
-     * One seek at a time: a video that gets a new position before it has reached the last one may stop showing
-     * pictures.
-     */
+    /** One seek at a time: a second position before the first is reached may stop the video's pictures. */
     seek(seconds: number) {
       video.pause();
       const last = (Number.isFinite(video.duration) ? video.duration : seconds) - 0.05;

@@ -5,7 +5,7 @@ interface Direction {
 
 /**
  * How many days or months a drag moves the calendar, positive into the future, and the pixels left for the next call.
- * `size` is the length of one step in pixels.
+ * `size` is one step in pixels.
  */
 export function panSteps(rest: number, delta: number, size: number, { rtl, vertical }: Direction = {}) {
   const unit = Math.max(1, size || 1);

@@ -31,10 +31,7 @@ interface Ways {
   say(progress: string): void;
 }
 
-/**
- * Creates the post on the platform. Returns whether the post is approved. If its files take too long to prepare, the
- * owner approves it later.
- */
+/** Creates the post, and returns whether it is approved: not if its files take too long to prepare. */
 export async function makePost(
   made: Made,
   { text, files }: Draft,

@@ -160,10 +160,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     changed();
   }
 
-  /**
-   * Takes over changes made elsewhere. If the owner has changed the same fields, asks what counts, and returns false if
-   * the owner goes on editing.
-   */
+  /** Takes over changes made elsewhere, and asks if both changed the same. False if the owner edits on. */
   async function follow({ id }: Slot): Promise<boolean> {
     const value = await mergeBeforeSave(copy, {
       async read() {

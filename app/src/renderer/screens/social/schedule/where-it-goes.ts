@@ -27,10 +27,7 @@ interface Facts {
   kind: Kind | undefined;
   /** The networks of the post's item. */
   platforms: readonly string[];
-  /**
-   * The planned post that is changed. The post's present network and format can always be chosen, whatever the catalog
-   * has.
-   */
+  /** The planned post that is changed. Its network and format can be chosen whatever the catalog has. */
   slot: Slot | undefined;
   catalog: Catalog | undefined;
 }

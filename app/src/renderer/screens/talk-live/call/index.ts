@@ -11,8 +11,8 @@ import { openTranscript } from './transcript.ts';
 export type Status = 'idle' | 'connecting' | 'listening' | 'speaking' | 'error';
 
 /**
- * Gives the model the result of a tool that it called. Does nothing once the voice call has ended. `onReply` runs when
- * the owner speaks after the model has told the result.
+ * Gives the model the result of a tool, unless the call has ended. `onReply` runs when the owner speaks after the model
+ * has told it.
  */
 export type Answer = (output: string, onReply?: () => void) => void;
 

@@ -147,8 +147,8 @@ export function openAgentRelay(ctx: ScreenContext, calls: Calls, choices: Choice
   }
 
   /**
-   * Whether the owner's answer clearly means this request: either the model has named it and asked, or it is the only
-   * one and a yes costs nothing.
+   * Whether the owner's answer clearly means this request: the model has just asked about it, or it is the only one and
+   * a yes costs nothing.
    */
   function isMeant(request: Approval, choice: 'yes' | 'no', { isQuestion }: Spoken) {
     const isPlain = waiting.length === 1 && (choice === 'no' || isFree(approvalTool(request)));

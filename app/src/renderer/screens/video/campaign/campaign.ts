@@ -61,10 +61,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
   const routes = campaignRoutes(ctx);
   const painters = listeners();
   const beginOpening = ctx.newest();
-  /**
-   * Campaigns whose videos are being ordered, by id. If such a campaign is opened again, even after the screen was
-   * left, its orders go on and none is sent twice.
-   */
+  /** Campaigns whose videos are being ordered, by id. Opened again, their orders go on, and none is sent twice. */
   const ordering = ctx.begun('filming', new Map<string, Work>());
   const drafts = copiesIn<Begun>(
     (id) => ctx.host.copyOf('campaign', id),
@@ -225,8 +222,8 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
   let choices: Promise<unknown> = Promise.resolve();
 
   /**
-   * Whether the price and the videos to make are still as shown: a colleague may have rejected a video, or had it made.
-   * If the latest state can't be read, the one on display counts.
+   * Whether the price and the videos to make are still as shown: a colleague may have changed them. If the latest state
+   * can't be read, the one on display counts.
    */
   async function isFilmShown(work: Work) {
     const costOf = ({ perVideo, concepts, jobs }: Pick<Work, 'perVideo' | 'concepts' | 'jobs'>) => ({

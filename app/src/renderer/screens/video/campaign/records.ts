@@ -130,8 +130,8 @@ export function jobsByConcept(jobs: Job[], concepts: Concept[]): Record<string, 
 }
 
 /**
- * Adds the jobs that the campaign's log names. An older job must not replace one that was just begun, or its concept
- * would be ordered and paid for again.
+ * Adds the jobs that the campaign's log names. An older one must not replace one just begun, or its concept would be
+ * ordered and paid for again.
  */
 export function withToldJobs(held: Record<string, Job>, told: Record<string, Job>): Record<string, Job> {
   const news = Object.entries(told).filter(([concept, { id }]) => {

@@ -14,10 +14,7 @@ export interface VideoOrders {
 }
 
 interface OrderSteps {
-  /**
-   * Whether the price and the choices on display still hold. If not, the view shows the new price and choices, and
-   * `isOrdering` is false again.
-   */
+  /** Whether price and choices are still as shown. If not, the view shows the new ones, and `isOrdering` is false. */
   isShown(): Promise<boolean>;
   /** Runs the order of one video. If the order fails, the campaign already says why. */
   place(order: () => Promise<void>): Promise<unknown>;
@@ -29,10 +26,7 @@ interface OrderSteps {
   failed(failure: unknown): string;
 }
 
-/**
- * Sends one order after the other. Returns false if there was nothing to order, or if the price or the choices had
- * changed.
- */
+/** Sends one order after the other. False if there were none, or if price or choices had changed. */
 export async function orderApproved(
   work: VideoOrders,
   { isShown, place, send, sent, changed, failed }: OrderSteps,

@@ -11,8 +11,7 @@ import type { DraftPlace } from '../draft-keeper.ts';
 export const mostWaiting = 20;
 
 /**
- * Why a message isn't sent automatically: the turn before it was stopped, failed or asks something; or the message is
- * old, or one before it wasn't sent.
+ * Why a message waits: the turn before was stopped, failed or asks something; or it is old, or one before it unsent.
  */
 export type Hold = 'stopped' | 'failed' | 'asked' | 'old' | 'unsent';
 const HOLDS: readonly unknown[] = ['stopped', 'failed', 'asked', 'old', 'unsent'] satisfies Hold[];

@@ -34,10 +34,7 @@ const sameSlide = ({ index, text, subtext }: Slide, all: Slide[]): Slide => {
 export function editing(maker: Maker) {
   const { routes } = maker;
   const { host } = maker.ctx;
-  /**
-   * The state of the editing, kept while the owner is elsewhere, who might otherwise order the same pictures again and
-   * pay twice.
-   */
+  /** Kept while the owner is elsewhere, who might otherwise order the same pictures again and pay twice. */
   const state = host.begun('slideshow editing', {
     of: undefined as Slideshow | undefined,
     /** What is being done: "save", "all", "render", or the index of a slide. */
@@ -104,10 +101,7 @@ export function editing(maker: Maker) {
     );
   }
 
-  /**
-   * Saves the text that is being edited, also before anything is made from it. Returns false if the owner goes on
-   * editing.
-   */
+  /** Saves the text that is being edited, also before anything is made from it. False if the owner edits on. */
   async function saveOpen(show: Slideshow): Promise<boolean> {
     const { open } = state;
     if (!open) return true;
@@ -221,8 +215,8 @@ export function editing(maker: Maker) {
         return { isSaved };
       }),
     /**
-     * Inserts a slide beside `anchor`. `asked` is the slideshow that was shown, with its brief, when the owner was
-     * asked what the new slide should say. Returns whether the slide was inserted.
+     * Inserts a slide beside `anchor`, and returns whether it did. `asked` is what was shown, with its brief, when the
+     * owner was asked about the new slide.
      */
     async insert(
       asked: Pick<Maker['state'], 'show' | 'brief'>,

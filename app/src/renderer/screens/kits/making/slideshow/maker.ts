@@ -42,9 +42,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     madeOf: [] as Photo[],
     /** The brief that is also saved with a slideshow, as text from `writtenIn`. Replacing this brief loses nothing. */
     kept: writtenIn(newBrief()),
-    /**
-     * The shown slideshow. A slideshow that is only a script can't get its images once it is opened from the history.
-     */
+    /** The shown slideshow. Opened from the history, a mere script can't get its images any more. */
     show: undefined as Slideshow | undefined,
   });
   const state = {
@@ -177,10 +175,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     return generate({ enhanced: false, scriptOnly: false });
   }
 
-  /**
-   * Loads a saved brief, and shows its slideshow or (`isRun`) makes a new one. Returns false if the present brief
-   * stays.
-   */
+  /** Loads a saved brief with its slideshow, or makes a new one (`isRun`). False if the present brief stays. */
   async function load(listed: HistoryItem, isRun: boolean): Promise<boolean> {
     const isWanted = beginShow();
     const item = isRun ? listed : await routes.historyItem(listed.id).catch(() => listed);
@@ -245,10 +240,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     paint();
   }
 
-  /**
-   * Call this before drawing or publishing. Returns false if the slideshow was changed elsewhere; the view then shows
-   * the changed slideshow.
-   */
+  /** Call this before drawing or publishing. False if the slideshow was changed elsewhere, which is then shown. */
   async function isAsSeen(show: Slideshow): Promise<boolean> {
     const seenIn = (slides: Slide[]) =>
       slides.map(({ index, text, subtext, url }) => ({ index, text, subtext, url }));

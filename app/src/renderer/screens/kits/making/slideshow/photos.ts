@@ -4,8 +4,8 @@ import { readDataUrl } from '../generation.ts';
 export const LARGEST_PHOTO = 12 * 1024 * 1024;
 
 /**
- * Returns the picture as a JPEG data address, upright and on white, at most `longest` pixels on its longer side and
- * never enlarged. A picture that can't be drawn is returned as it is; an unreadable file gives an empty text.
+ * Returns the picture as a JPEG data address, upright, on white, with at most `longest` pixels on its longer side. One
+ * that can't be drawn is returned as it is; an unreadable file gives an empty text.
  */
 export async function smallerPicture(file: File, longest = 1440, quality = 0.85): Promise<string> {
   const original = await readDataUrl(file).catch(() => '');

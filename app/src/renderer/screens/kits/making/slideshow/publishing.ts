@@ -116,10 +116,7 @@ export function publishing(maker: Maker) {
     maker.paint();
   }
 
-  /**
-   * Runs one action at a time for each network. If another slideshow is shown when the action ends, a toast tells the
-   * result.
-   */
+  /** One action at a time for each network. A toast tells the result if another slideshow is shown by then. */
   const working = (on: Outlet, act: () => Promise<string>, show?: Slideshow) =>
     on.place(async () => {
       const [sent, was] = [copy, written()];

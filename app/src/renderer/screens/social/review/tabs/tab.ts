@@ -5,10 +5,7 @@ import type { Review, TabName } from '../model.ts';
 /** One tab of the review. A tab is built when it is opened, and dropped when another tab is opened. */
 export interface ReviewTab {
   node: HTMLElement;
-  /**
-   * Called when the item was read again or the owner has chosen something else. The tab has to keep what is being
-   * typed.
-   */
+  /** Called when the item was read again or something else was chosen. Keep what is being typed. */
   update?(): void;
 }
 

@@ -30,10 +30,7 @@ export const newDraft = (language: string) => ({
   notes: new Map<string, string>(),
 });
 
-/**
- * The draft for editing a saved automation. `source` is the slideshow from which an automation of the older kind was
- * made.
- */
+/** The draft for editing an automation. `source` is the slideshow from which an older one was made. */
 export function draftOf(
   item: Automation,
   source: Pick<HistoryItem, 'goal' | 'saved'> | undefined,
@@ -63,8 +60,8 @@ export function draftOf(
 export type Fields = Record<string, unknown>;
 
 /**
- * The draft as fields of its working copy. The id is left out, since it names the copy. Each setting is a field of its
- * own, so that two people can change different settings.
+ * The draft as fields of its working copy, without the id, which names it. Each setting is a field of its own, so that
+ * two people can change different ones.
  */
 export function fieldsOf({ id: _, notes, configuration, publish, ...draft }: Draft): Fields {
   const { fixed, choices, reference_blocks, ...made } = configuration;

@@ -311,10 +311,7 @@ function senderFacts({ canSend, template }: Readiness) {
   ];
 }
 
-/**
- * The notes of an automation. Notes of a saved automation are changed one by one. A new automation is sent with its
- * first note.
- */
+/** The notes of an automation. Those of a saved one are changed one by one; a new one is sent with its first. */
 function notesCard(planner: Planner) {
   const { state } = planner;
   const draft = () => state.draft;

@@ -107,10 +107,7 @@ export function openPlanner(ctx: MakingContext) {
     Object.assign(state, { message, isTrouble });
     paint();
   }
-  /**
-   * The reason of a failure: the platform's own words, if it gave some. Without an answer, a change may have been
-   * carried out.
-   */
+  /** The platform's own words for a failure, if any. Without an answer, a change may have been carried out. */
   const reasonOf = (failure: unknown, isChange = true) =>
     detailText(failure) ||
     asText(refusalOf(failure).data.error) ||
@@ -173,10 +170,7 @@ export function openPlanner(ctx: MakingContext) {
 
   const runs = shownRuns(routes, { changed: paint, fail: (failure) => say(reasonOf(failure, false), true) });
 
-  /**
-   * One change at a time, also when the owner leaves and comes back: an owner who saw no sign of a running save would
-   * save twice.
-   */
+  /** One change at a time, also after leaving: an owner who saw no sign of a running save would save twice. */
   const order = openOrder<Done>(ctx.host, 'automation', {
     changed: paint,
     done: ({ message = '', copied }) => void (settled = settle(message, false, copied)),
@@ -237,10 +231,7 @@ export function openPlanner(ctx: MakingContext) {
     begun.stored = structuredClone(stored);
   }
 
-  /**
-   * Saves the edited automation. All settings are sent, so what others have changed is read first and kept. Returns
-   * what was saved.
-   */
+  /** Saves the edited automation. All settings are sent, so others' changes are read first and kept. */
   async function saveEdited(id: string): Promise<Draft | undefined> {
     const own = copy;
     // notes are saved with buttons of their own
@@ -382,10 +373,7 @@ export function openPlanner(ctx: MakingContext) {
     const over = allIn(state.draft);
     return change(async () => ({ copied: { copy: await routes.duplicate(id), over } }));
   }
-  /**
-   * Opens the duplicate in the form, unless the owner has written something in the form since asking. The list shows
-   * the duplicate in any case.
-   */
+  /** Opens the duplicate in the form, unless the owner has written something there since. The list shows it anyway. */
   function editCopy({ copy, over }: NonNullable<Done['copied']>) {
     if (!ctx.alive || allIn(state.draft) !== over) return false;
     edit(state.automations.find(({ id }) => id === copy.id) ?? copy);

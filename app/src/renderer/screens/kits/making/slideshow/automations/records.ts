@@ -51,8 +51,8 @@ export function readReadiness(answer: unknown): Readiness {
 }
 
 /**
- * The hours in which nothing is published, which the platform calls sleep mode. `form-view.ts` edits these hours, and
- * `saved-view.ts` sums them up. What the quiet hours did to a run is in `Run.quiet`.
+ * The hours in which nothing is published; the platform's "sleep mode". `form-view.ts` edits them, `saved-view.ts` sums
+ * them up, and `Run.quiet` has what they did to a run.
  */
 export interface QuietHours {
   enabled: boolean;
@@ -69,9 +69,8 @@ export const USUAL_QUIET_HOURS: QuietHours = {
 };
 
 /**
- * The options are sent as they were read, with fields that this version doesn't know. A part that can be changed alone,
- * such as the quiet hours, needs a field of its own in `fieldsOf` and `draftIn` of `draft.ts`, and a row in its
- * `CARDS`.
+ * The options are sent as they were read, with fields unknown here. A part that can be changed alone, such as the quiet
+ * hours, needs its own field in `fieldsOf` and `draftIn` of `draft.ts`, and a row in its `CARDS`.
  */
 export interface PublishOptions {
   auto_add_music: boolean;
