@@ -12,17 +12,12 @@ export { practiceFiles } from './scenes/work-in-folder.ts';
 export type { Echo } from './test-routes/echo.ts';
 export { webServersPage, type PlayedAnswer } from './server/server.ts';
 
-/**
- * The port for `npm start`. It must not change, because the app stores the open business under the platform's address.
- */
+/** The port for `npm start`. Don't change it: the app stores the open business under the platform's address. */
 export const practicePort = 47600;
 
 export type PracticePlatform = Awaited<ReturnType<typeof startPracticePlatform>>;
 
-/**
- * Port 0 takes any free port. With a `folder` the conversations are kept for the next start, otherwise they are the
- * same each time.
- */
+/** Port 0 takes any free port. With a `folder` the conversations are kept for the next start. */
 export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
   const server = await startServer(port);
   const devices: Devices = new Map();

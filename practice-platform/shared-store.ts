@@ -2,10 +2,7 @@
 // `ground.shared(openStore)`.
 import type { Ground } from './ground.ts';
 
-/**
- * `const callsOf = sharedStore(openCalls)`: `callsOf(ground)` returns the same store to every area, until the next
- * reset.
- */
+/** `const callsOf = sharedStore(openCalls)`: `callsOf(ground)` is the same store for every area until a reset. */
 export function sharedStore<Store>(open: (ground: Ground) => Store) {
   const place = (): { store?: Store } => ({});
   return (ground: Ground): Store => (ground.shared(place).store ??= open(ground));

@@ -1,6 +1,6 @@
 // Builds one page: one script and one sheet for its start, and a file for each thing that it imports late.
 //
-// What a page reaches only by `import()` is a file of its own, with its styles and its English words inside; each other
+// What a page reaches only by `import()` is a file of its own, with its styles and its English words; each other
 // language is a file that only its speakers load. What all screens share is one file. `screenGrounds` in `build.mjs`
 // has a row for each group of screens that share more. Tests use `driven-pages/`, whose main window lets them reach its
 // internals; the product's doesn't.
@@ -81,8 +81,8 @@ const withoutLateImports = {
 };
 
 /**
- * `import text from './routine.ts?raw'`: the one function that the module exports, as the text of an expression that needs
- * nothing around it. It runs on other people's pages, so older browsers have to read it too.
+ * `import text from './routine.ts?raw'`: the one function that the module exports, as the text of an expression. It
+ * runs on other people's pages, so older browsers have to read it too.
  */
 const asText = ({ logLevel }) => ({
   name: 'a function as text',
@@ -139,9 +139,8 @@ const lateWords = {
 };
 
 /**
- * The bundler makes a file for each set of modules that share some code, which would cut the start into dozens of
- * files. So every late module imports all of the start, which then stays one file. The same holds for the start of a
- * late screen.
+ * The bundler makes a file for each set of modules that share some code, which would cut the start into dozens. So
+ * every late module imports all of the start, which then stays one file. The same holds for the start of a late screen.
  */
 const lateModules = (grounds) => ({
   name: 'late modules',

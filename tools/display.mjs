@@ -45,10 +45,7 @@ const name = words[0] === '--name' ? words.splice(0, 2)[1] : 'first';
 if (!/^[\w-]+$/.test(name ?? '')) fail('A name is made of letters, digits and dashes.');
 process.chdir(root);
 const folder = join(root, '.local', 'display', name);
-/**
- * The display runs a copy, since tests and other displays may build anew. It lies as deep as the build, whose code
- * reads files above its folder.
- */
+/** The display runs a copy, since others may build anew. As deep as the build, whose code reads files above it. */
 const buildCopy = join(root, '.local', `display-build-${name}`);
 const socket = join('.local', 'display', name, 'socket'); // the system limits the length of a socket's path
 

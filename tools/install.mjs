@@ -37,9 +37,7 @@ async function installPackages() {
   );
 }
 
-/**
- * Whether every package is installed. File times prove nothing when `node_modules` was copied from another checkout.
- */
+/** Whether every package is installed. File times prove nothing in a copied `node_modules`. */
 function hasEveryPackage() {
   const { dependencies, devDependencies } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
   const names = Object.keys({ ...dependencies, ...devDependencies });
@@ -61,9 +59,7 @@ async function installBrowser() {
   return installed;
 }
 
-/**
- * Installs missing fonts. Never fails: the app names missing fonts when the owner chooses a language that needs them.
- */
+/** Installs missing fonts. Never fails: the app names the fonts that a chosen language lacks. */
 async function installFonts() {
   if (!canInstall()) return;
   const fonts = await missingFonts();
@@ -89,10 +85,7 @@ async function installFilmPrograms() {
   );
 }
 
-/**
- * Programs of the practice desktop by their place below /usr, with their packages. Tests that need a missing one skip
- * themselves.
- */
+/** Programs of the practice desktop by their place below /usr, with packages. Tests skip themselves without them. */
 const desktopPrograms = {
   'bin/Xvfb': 'xvfb',
   'bin/openbox': 'openbox',

@@ -23,7 +23,7 @@ export async function makePracticeInstallation(workshop: string, buildCode?: (fo
 
 /**
  * For `buildCode`: copies a finished build, with the test driver as its entry. The build holds all pages twice, and
- * with the source maps of both it would be larger than a loader accepts.
+ * would be larger than a loader accepts with the source maps of both.
  */
 export const drivenCodeOf = (build: string) => (folder: string) => {
   const isLeftOut = (path: string) =>

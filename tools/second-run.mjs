@@ -14,10 +14,7 @@ const mostLate = 10;
 const ranOutOfTime = ({ what }) => outOfTime.some((words) => words.test(what));
 const same = (one, other) => one.file === other.file && one.title === other.title;
 
-/**
- * `first` is the result that tools/test-reporter.mjs sends; `runAlone(file, titles)` resolves with the same for those
- * tests. Their second outcome replaces the first.
- */
+/** `first` comes from tools/test-reporter.mjs. `runAlone(file, titles)` runs some tests again; its results count. */
 export async function withSecondRun(first, runAlone) {
   const late = first.failures.filter((failure) => failure.file && ranOutOfTime(failure));
   if (late.length > mostLate) return first;

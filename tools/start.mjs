@@ -49,10 +49,7 @@ console.log('Press Ctrl+C to quit.');
 const [code] = await once(app, 'exit');
 process.exit(loader && (await followRestarts()) ? 0 : (code ?? 1));
 
-/**
- * Makes an installation and resolves with its loader. Without a display it includes the test driver, which takes the
- * screenshot.
- */
+/** Makes an installation and resolves with its loader. Without a display the test driver takes the screenshot. */
 async function install() {
   const { drivenCodeOf, makePracticeInstallation } = await import('./practice-installation.ts');
   const { loaderOf } = await import('./payload.ts');
@@ -61,10 +58,7 @@ async function install() {
   return loaderOf(folder);
 }
 
-/**
- * Waits for an app that restarts itself: it isn't a child of this process, but holds the profile's lock. True when one
- * did.
- */
+/** Waits for an app that restarts itself: no child of this process, but it holds the profile's lock. False if none. */
 async function followRestarts() {
   let [hasRestarted, isEnding] = [false, app.killed];
   let holder;

@@ -93,9 +93,7 @@ async function touchedTests() {
   return files;
 }
 
-/**
- * Uses the native compiler. The older package `typescript` is there for the check of the imports, which parses with it.
- */
+/** Uses the native compiler. The older package `typescript` is there for the check of the imports. */
 async function checkTypes() {
   const { code, output } = await runPackage('typescript-native/bin/tsc', ['--pretty', 'false']);
   const errors = output.matchAll(/^(.+)\((\d+),\d+\): error (.+(?:\n .+)*)/gm);
@@ -164,8 +162,8 @@ async function checkImports() {
 }
 
 /**
- * Whether a file turns commas into points itself. "1,000" may be a thousand or one: only `readAmount` knows. The form
- * for coordinates may do it, since they have no thousands.
+ * Whether a file turns commas into points itself. "1,000" may be a thousand or one: only `readAmount` knows.
+ * Coordinates have no thousands, so their form may.
  */
 function hasOwnReader(file) {
   const readers = /\/words\/figures\.ts|\/kit\/fields\.tsx|\/place-form\.ts|\.test\.tsx?$/;
@@ -174,10 +172,7 @@ function hasOwnReader(file) {
   return makesPoint.test(textOf(file));
 }
 
-/**
- * Whether a journey reads a page only once. A page may change a moment after a click, so it has to wait with
- * `expect.poll`.
- */
+/** Whether a journey reads a page only once. It may change a moment after a click: use `expect.poll`. */
 function looksOnce(file) {
   const once =
     /expect\((?:(?!\.to[A-Z]|=>)[^;])*await (?:(?!\.to[A-Z])[^;])*\.(count|inputValue|innerText|textContent|getAttribute|all\w+s|is[A-Z]\w+)\(/;

@@ -1,8 +1,8 @@
 import { availableParallelism, loadavg } from 'node:os';
 
 /**
- * How many journeys run side by side. A journey's browser keeps two cores busy, and cores that other programs use
- * aren't free. In CI all cores are, whatever the load was just before. QV_TEST_WORKERS sets the number outright.
+ * How many journeys run side by side. Each keeps two cores busy, of those that no other program uses; in CI all are
+ * free. QV_TEST_WORKERS sets the number outright.
  */
 export function testWorkers() {
   const cores = availableParallelism();

@@ -57,10 +57,7 @@ export function openOwnerSettings(accounts: Accounts, { planOf }: Plans, { ownBu
     ...settingsOfAccount(account).choices,
   });
 
-  /**
-   * Changes only the fields that were sent. A new password ends every session, including this one; the answer brings a
-   * new one.
-   */
+  /** Changes only the fields that were sent. A new password ends every session; the answer brings a new one. */
   function changeProfile(call: Call) {
     const account = accountOf(call);
     const { full_name, ai_personality, ai_response_length, current_password, new_password } = call.body;

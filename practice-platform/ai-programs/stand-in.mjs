@@ -1,4 +1,4 @@
-// Replaces the three AI programs that the app supports, because those need accounts with their makers.
+// Replaces the three AI programs that the app supports, which need accounts with their makers.
 // Usage: `stand-in.mjs <program> <state folder> <arguments…>`. It refuses every argument that the app shouldn't pass.
 // Words in the task choose a scene: "hang" never ends, "flood" prints without pause.
 import { spawn } from 'node:child_process';

@@ -1,6 +1,5 @@
-// Builds of apps, for every area that starts them: `shared(openBuilds)`. Each takes some seconds, whether or not
-// anybody listens, and stores its events. Words in the request control it: "fail", "slowly", and "in small pieces" for
-// 200 pieces a second.
+// Builds of apps, for every area that starts them: `shared(openBuilds)`. Each takes some seconds, even unheard, and
+// stores its events. Words in the request control it: "fail", "slowly", and "in small pieces" for 200 pieces a second.
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { saveVersion, type Contents, type Version } from '../apps/app-contents.ts';

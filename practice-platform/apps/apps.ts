@@ -38,10 +38,7 @@ export function appRoutes(
     return drawnApp(app, published.files);
   }
 
-  /**
-   * The id of an unknown app decides how its picture is served, like the name of a sample file ("4mib", "elsewhere",
-   * "stalled"); "drawing" is an SVG.
-   */
+  /** An unknown app's id decides how its picture is served, like a sample file's name; "drawing" is an SVG. */
   const picture =
     (paint: typeof screenshot) =>
     (call: Call): Reply => {

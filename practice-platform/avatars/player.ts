@@ -4,10 +4,7 @@ import type { Routes } from '../server/routes.ts';
 
 const SITE = '/practice/avatars/website';
 
-/**
- * Supports what a snippet relies on: an element with attributes, a method and events. Calls are reported to the
- * platform.
- */
+/** What a snippet relies on: an element with attributes, a method and events. Calls are reported to the platform. */
 const player = `(() => {
   const platform = new URL(document.currentScript.src).origin;
   window.playerLoads = (window.playerLoads ?? 0) + 1;

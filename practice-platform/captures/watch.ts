@@ -5,9 +5,7 @@ import type { Call } from '../server/routes.ts';
 
 export type Ink = readonly [red: number, green: number, blue: number];
 
-/**
- * Planted secrets are written in this colour and nothing else is, so that a picture shows whether they were covered.
- */
+/** Only planted secrets are written in this colour, so that a picture shows whether they were covered. */
 export const secretInk: Ink = [255, 0, 255];
 /** A picture with one of these colours contains part of a colour wheel, where the secret colour also occurs. */
 const besideInk: Ink[] = [

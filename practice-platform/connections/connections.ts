@@ -45,10 +45,7 @@ export function openConnections(accounts: Accounts, errands: Errands) {
     return save(owner, provider, label, { mailbox }).id;
   }
 
-  /**
-   * Finishes a sign-in in the browser for the owner who began it last. If there is none, connects the account for the
-   * first practice owner.
-   */
+  /** Finishes the sign-in that an owner began last, or connects the account for the first practice owner. */
   function addAccount(provider: string, label?: string): string {
     const before = store.all().length;
     if (errands.finish('sign-in', provider, label)) return store.all()[before]?.instance.id ?? '';

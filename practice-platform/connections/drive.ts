@@ -46,10 +46,7 @@ export function openDrive({ accountOf }: Accounts, { store, beginSignIn }: Conne
   };
   return {
     routes,
-    /**
-     * Sets the state of the first practice owner's Google Drive: as usual, switched off, waiting for a new sign-in, or
-     * connected through the partner.
-     */
+    /** Sets the first practice owner's Google Drive: as usual, off, waiting for a sign-in, or by the partner. */
     setDrive: (mode: keyof typeof modes) =>
       void Object.assign(store.providersOf('owner-dana').google_drive!, modes[mode]),
   };

@@ -76,9 +76,7 @@ export async function drawPage(bytes: Uint8Array, page: number): Promise<Buffer>
   return board.encode('png');
 }
 
-/**
- * Finds empty lines to write on, measured from the top of the page: long, thin, and with nothing directly above them.
- */
+/** Finds empty lines to write on, from the top of the page: long, thin, and with nothing right above them. */
 export async function blankLines(bytes: Uint8Array, page: number): Promise<Place[]> {
   const { width, height, pixels } = await draw(bytes, page, 800);
   const isInk = (x: number, y: number) => y >= 0 && y < height && pixels[(y * width + x) * 4 + 1]! < 150;

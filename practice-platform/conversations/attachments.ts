@@ -15,8 +15,8 @@ export const attachments = ({ accountOf }: Accounts): Routes => ({
 });
 
 /**
- * The file's name decides the answer: "scan…" contains no text, "long…" is read only in part, "slow…" takes a while,
- * "hang…" never gets an answer. All sounds have the same transcript.
+ * The file's name decides the answer: "scan…" has no text, "long…" is read only in part, "slow…" takes a while, "hang…"
+ * gets none. All sounds have the same transcript.
  */
 export async function readFile(call: Call): Promise<Reply> {
   const { file, purpose } = call.body;

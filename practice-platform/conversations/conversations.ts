@@ -23,10 +23,7 @@ interface Turn {
   call: Call;
 }
 
-/**
- * Work without a chat: a task, a trigger, a goal or a skill. If its instructions name a scene, such as "#slow", that is
- * played.
- */
+/** Work without a chat: a task, a trigger, a goal or a skill. Its instructions may name a scene, such as "#slow". */
 interface OwnWork {
   title: string;
   instructions?: string;

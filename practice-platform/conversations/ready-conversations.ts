@@ -3,10 +3,7 @@ import type { ActivityLogRun } from '../../app/src/shared/records/chat.ts';
 import { timeAt } from '../server/routes.ts';
 import type { Conversation, NewMessage } from './conversation-store.ts';
 
-/**
- * The messages have the ids `<conversationId>-1`, `-2`, …. In the long conversations they begin with "Question 1",
- * "Answer 2", …
- */
+/** The messages' ids are `<conversationId>-1`, `-2`, …; in the long ones they begin with "Question 1", "Answer 2", … */
 export const readyConversations = {
   /** Omar's newest conversation: exactly 120 messages. */
   of120: { agentId: 'agent-omar', conversationId: 'conversation-120', title: 'The spring campaign' },
@@ -14,10 +11,7 @@ export const readyConversations = {
   of600: { agentId: 'agent-clara', conversationId: 'conversation-600', title: 'A year of orders' },
   /** Noa's only conversation, with English code in a reply. */
   hebrew: { agentId: 'agent-noa', conversationId: 'conversation-hebrew', title: 'הזמנות לחג' },
-  /**
-   * Omar's older conversation: 151 messages. The last but one is a note that the last one replaces. Its newest run was
-   * blocked.
-   */
+  /** Omar's older conversation: 151 messages, of which the last replaces the one before. Its newest run was blocked. */
   superseded: {
     agentId: 'agent-omar',
     conversationId: 'conversation-superseded',
@@ -88,10 +82,7 @@ export const yearsOfTalk = (count: number): NewMessage[] =>
     created_at: minutesAfter('2025-01-01', index * 60),
   }));
 
-/**
- * Questions and answers in turn. All long conversations end the same way, so that the times to open them can be
- * compared.
- */
+/** Questions and answers in turn. All long conversations end the same way, to compare how fast they open. */
 function exchange(count: number): NewMessage[] {
   return Array.from({ length: count }, (_, index): NewMessage => {
     const [question, answer] = turns[Math.floor(index / 2) % turns.length] ?? [];

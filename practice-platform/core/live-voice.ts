@@ -16,10 +16,7 @@ const PIECE = RATE / 5;
 const LINES = ['What is important today?', 'Make me a page for the spring cakes.'];
 const REPLY = 'Two invoices are open, and the mill delivers on Thursday.';
 
-/**
- * `refused`: the socket is refused. `silent`: it never answers. `unavailable` and `off`: the platform offers no live
- * voice.
- */
+/** `refused`: no socket. `silent`: it never answers. `unavailable`, `off`: the platform offers no live voice. */
 type Manner = 'ready' | 'refused' | 'silent' | 'unavailable' | 'off';
 
 export function liveVoice(server: Server, { accountOf }: Accounts) {

@@ -22,10 +22,7 @@ export const badDocuments = {
     }),
 };
 
-/**
- * Makes compressed spaces without ever creating them all: a compressed block that refers to nothing before it can be
- * repeated.
- */
+/** Makes compressed spaces without ever creating them all: a block that refers to nothing before can be repeated. */
 function packedBlanks(mebibytes: number): Buffer {
   const block = deflateRawSync(Buffer.alloc(MIB, ' '), { finishFlush: constants.Z_FULL_FLUSH });
   return Buffer.concat([...Array<Buffer>(mebibytes).fill(block), deflateRawSync('')]);

@@ -1,6 +1,5 @@
-// Things that the owner does in the browser, outside the app: signing in at another service, paying, giving consent.
-// The app opens only https addresses, so these lead nowhere; an errand is ended on the control page, by a test, or by
-// itself.
+// What the owner does in the browser: signing in at another service, paying, giving consent. The app opens only https
+// addresses, so these lead nowhere; an errand is ended on the control page, by a test, or by itself.
 import { randomUUID } from 'node:crypto';
 import { html, onPress } from '../server/page.ts';
 

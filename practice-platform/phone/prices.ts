@@ -8,10 +8,7 @@ interface NumberKind {
   price?: number;
   /** Why such numbers can't be bought. */
   reason?: string;
-  /**
-   * Free numbers start with this and have two more digits. Where a country has numbers reserved for fiction, these are
-   * used.
-   */
+  /** Free numbers start with this and have two more digits. Where possible, they are reserved for fiction. */
   free?: string;
 }
 

@@ -72,10 +72,7 @@ const accessTo = (need: Omit<AccessNeed, 'then'>): AccessNeed => ({
     },
 });
 
-/**
- * Three requests: one with a choice of accounts, one for an account that isn't connected yet, and one from another
- * agent.
- */
+/** Three requests: with a choice of accounts, for an account not connected yet, and from another agent. */
 export const access = (): Script =>
   async function* () {
     yield { say: 'For the weekly plan we need three of your accounts.' };

@@ -13,10 +13,7 @@ export const long = (pieces = 1000): Script =>
     yield { say, every: LONG_MS / count };
   };
 
-/**
- * The same report, but the run stays active for a minute afterwards, so that a reader who returns has to catch up with
- * all pieces.
- */
+/** The same report, but the run stays active for a minute: a reader who returns has to catch up with all pieces. */
 export const backlog = (pieces = 5000): Script =>
   async function* (task) {
     yield* long(pieces)(task);

@@ -2,9 +2,7 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 
-/**
- * Reads stored data; undefined if there is none. A broken file is renamed, so that the next write doesn't replace it.
- */
+/** Reads stored data; undefined without any. A broken file is renamed, so that it isn't replaced. */
 export function readKept(file: string): unknown {
   if (!existsSync(file)) return undefined;
   const text = readFileSync(file, 'utf8');

@@ -22,10 +22,7 @@ function written(insert: Insert): string {
   return insert.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
 }
 
-/**
- * Handles a pressed button: runs `act`, then shows the page whose path it returns. Forms sent from other sites are
- * refused.
- */
+/** Runs `act` for a pressed button, then shows the page whose path it returns. Refuses forms from other sites. */
 export function onPress(act: (fields: Record<string, string | undefined>) => string | void) {
   return ({ headers, body }: Call): Reply => {
     const { host = '', origin } = headers;

@@ -209,10 +209,7 @@ export async function startServer(port: number) {
       else socketPaths.delete(path);
     },
     holdLine,
-    /**
-     * Plays another answer for a route such as "GET /api/agents/{agent}"; the newest one wins. Returns a function that
-     * takes it back.
-     */
+    /** Plays another answer for a route such as "GET /api/agents/{agent}". The returned function undoes it. */
     answer(route: string, answer: PlayedAnswer) {
       const own = { ...answer, route };
       played.add(own);
@@ -239,10 +236,7 @@ export async function startServer(port: number) {
       received.filter(({ method, path }) => !route || matchRoute(route, method, path)),
     /** Requests for routes that don't exist here, such as "GET /api/nothing". */
     unknownRoutes: () => [...unknownRoutes],
-    /**
-     * Forgets all requests and played answers, and breaks off open answers. Requests to the routes in `carriedOver` are
-     * answered again.
-     */
+    /** Forgets all requests and played answers, and breaks off open ones. Requests to `carriedOver` are answered. */
     reset(carriedOver: string[]) {
       received = [];
       unknownRoutes = [];

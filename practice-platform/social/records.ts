@@ -309,10 +309,7 @@ export const roundsOf = (item: Item) =>
     };
   });
 
-/**
- * Also makes the changes that follow from a new version: a carousel gets it as its last slide, and the item waits for
- * the owner.
- */
+/** Adds a version with all that follows: a carousel gets a last slide, and the item waits for the owner. */
 export function addVersion(item: Item, given: Partial<Version> & Pick<Version, 'media_type' | 'media_url'>) {
   const version: Version = {
     id: `version-${randomUUID()}`,

@@ -14,10 +14,7 @@ function shownAt(ms: number, zone: string) {
   return clock.format(ms);
 }
 
-/**
- * The moment when clocks in the zone show this day and time. A time that a clock change skips moves by an hour, away
- * from UTC.
- */
+/** When clocks in the zone show this day and time. A time that a clock change skips moves by an hour. */
 export function whenShown(day: string, time: string, zone: string): number {
   const asUtc = Date.parse(`${day}T${time}Z`);
   const isWest = shownAt(asUtc, zone) < `${day} ${time}`;

@@ -196,10 +196,7 @@ export function realtimeService(server: Server, { accountOf }: Accounts) {
   };
 }
 
-/**
- * An English answer is an agent's own reply, and is read out. Others are written for a model, which reports them in its
- * own words.
- */
+/** An English answer is an agent's reply, and is read out. Others are for a model, which puts them in its own words. */
 function wordsAbout(output: string): string {
   if (/^[^א-ת]*$/.test(output)) return output.slice(0, 300);
   const [, title] = /לאשר או לדחות.*"(.*)"/s.exec(output) ?? [];

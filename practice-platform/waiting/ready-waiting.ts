@@ -15,9 +15,7 @@ const longSummary = Array.from(
 
 /** Returns the conversations in which they wait. */
 export function addReadyWaiting(store: ConversationStore, waiting: Waiting, needs: Needs) {
-  /**
-   * A conversation from an earlier start. It stays as the owner left it, even renamed or with its question answered.
-   */
+  /** A conversation from an earlier start, as the owner left it, even renamed or answered. */
   const keptOne = (agentId: string, task: string) =>
     store.of(agentId).findLast(({ title, messages }) => title === task || messages[0]?.content === task);
 

@@ -1,6 +1,5 @@
 // Continuing conversations on WhatsApp. Each business's manager has a phone line; other agents get one once the owner
-// has verified a second number. The code to verify a number is 123456, and the last two digits of a number decide what
-// happens.
+// has verified a second number. The code for that is 123456, and a number's last two digits decide what happens.
 import type { WhatsAppLink } from '../../app/src/shared/records/agent.ts';
 import type { Accounts } from '../accounts/accounts.ts';
 import type { Businesses } from '../businesses/businesses.ts';

@@ -133,8 +133,8 @@ async function timeSettles(page: Page) {
 }
 
 /**
- * The page's work from reading a message that holds `sign` until its rows are painted. The wait for the display's next
- * frame is left out: it doesn't depend on the app, and is as long as the work itself.
+ * The page's work from reading a message that holds `sign` until its rows are painted, without the wait for the
+ * display's next frame, which is as long and doesn't depend on the app.
  */
 async function stopwatch(page: Page, sign: string) {
   const watch = await page.evaluateHandle((sign) => {

@@ -32,10 +32,7 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/**
- * Documents, photos, a website with its packages, and sparse films that take no space. Returns all paths but the last
- * two.
- */
+/** Documents, photos, a website with its packages, and sparse films. Returns all paths but the last two. */
 function fillFolder(folder: string): string[] {
   const put = (rel: string, size: number) => {
     mkdirSync(dirname(join(folder, rel)), { recursive: true });

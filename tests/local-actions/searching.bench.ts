@@ -29,7 +29,7 @@ interface Search {
 
 // The aim is 3 times for all. Most of that is waiting for Node's file threads: blocking calls would let one slow drive
 // freeze the windows. Searches with a larger factor also pay for a watchdog thread for each step of a pattern, the
-// check of every file against the rules, and the policy's check of protected places, which counts beside a listing of 2
+// check of every file against the rules, or the policy's check of protected places, which counts beside a listing of 2
 // ms.
 const text = { kind: 'search_text', plainly: readFileSync, factor: 3 } as const;
 const words: Search = { ...text, name: 'for words', payload: { query: 'Sourdough' } };
@@ -65,10 +65,7 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/**
- * Runs the search with the owner's policy in this process, alternating with the plain calls, so that both meet the same
- * load.
- */
+/** Runs the search in this process, alternating with the plain calls, so that both meet the same load. */
 async function besidePlainCalls(
   { name, kind, payload, plainly, factor }: Search,
   root: string,

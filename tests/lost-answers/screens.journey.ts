@@ -38,10 +38,7 @@ test('a support request whose answer was lost is found; one that can’t be foun
   expect(sent()).toBe(4);
 });
 
-/**
- * The request arrives, but neither its answer nor the list shows that. The returned function lets the list be read
- * again.
- */
+/** The request arrives, but no answer and no list shows it, until the returned function is called. */
 async function writeUnseen(app: Journey, subject: string) {
   const box = await openScreen(app, 'help');
   await expect.poll(() => box.locator('.panel-row').count()).toBeGreaterThan(0);

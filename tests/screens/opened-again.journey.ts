@@ -8,10 +8,7 @@ import { placesOf } from './walk/places.ts';
 
 const MOST_ROUNDS = 4;
 
-/**
- * Compares the page after more and more visits. A part that loads late is added once, but what a visit leaves behind is
- * added by each.
- */
+/** Compares the page after more and more visits. A late part is added once, what a visit leaves behind each time. */
 async function growsWith({ page }: PracticeApp, visit: () => Promise<unknown>) {
   const tools = await page.context().newCDPSession(page);
   await tools.send('Performance.enable');

@@ -18,10 +18,7 @@ test.each(screens)('what was typed in %s is there when it is drawn anew', LONG, 
   expect(await walkTyping(app, place)).toEqual([]);
 });
 
-/**
- * Reloads the screen: one that is only left keeps everything in memory. Editors with more than typed texts ask first,
- * so there the page reloads.
- */
+/** Reloads the screen, since one that is only left stays in memory; the whole page for editors that would ask first. */
 async function drawAnew(app: Journey) {
   await app.page.evaluate(`document.getElementById('btn-embed-reload').click()`);
   if (await app.page.locator('dialog.confirm-dialog[open]').count()) await reloadPage(app);

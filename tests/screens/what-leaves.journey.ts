@@ -21,10 +21,7 @@ const inZone = (at: string, options: Intl.DateTimeFormatOptions) =>
   new Intl.DateTimeFormat('en-US', { timeZone: ZONE, ...options }).format(
     new Date(`${at.replace(/Z$/, '')}Z`),
   );
-/**
- * Holds an answer until the returned function is called. Meanwhile the owner changes the form, which mustn't change
- * what they have sent.
- */
+/** Holds an answer until the returned function is called. What changes meanwhile mustn't change what was sent. */
 function held({ platform }: Journey, route: string) {
   let letGo = () => {};
   platform.answer(route, { until: new Promise<void>((resolve) => (letGo = resolve)), times: 1 });

@@ -166,7 +166,7 @@ interface DriverMessage {
 
 /**
  * In a button's name a screen reader also hears what its row is about. Journeys find buttons by their own words, as
- * people see them, so the driver's own script context in each page gets names without the rows.
+ * people see them, so the driver's script context in each page gets names without the rows.
  */
 function withOwnNames(message: DriverMessage) {
   const { method, params } = message;

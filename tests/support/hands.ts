@@ -2,10 +2,7 @@ import { expect } from 'vitest';
 import type { Outcome } from '../../app/src/local-actions/outbox-action.ts';
 import { sharedApp } from './journey.ts';
 
-/**
- * The signed-in app, and an agent that asks for local actions. `openHands(openApp(…))` where the app must be the test's
- * own.
- */
+/** The signed-in app, and an agent that asks for local actions. `openHands(openApp(…))` for an app of its own. */
 export async function openHands(opening = sharedApp()) {
   const app = await opening;
   await app.mainView();

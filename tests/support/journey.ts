@@ -3,8 +3,8 @@
 // `const app = await sharedApp()` begins a journey: the main view with everything fresh, in processes that the file's
 // tests share. `openApp` starts an app of its own, only for start, sign-in, quit, crash and the desktop. Read what a
 // page shows with `expect.poll`, since it may come a moment after the click. Name the journey or its folder like the
-// feature's folder, and `test.mjs changed` finds it; else add a line to `tools/changed-tests.mjs`. What the main process
-// still remembers after a sign-out is cleared between tests in `starting-over.ts`.
+// feature's folder, and `test.mjs changed` finds it; else add a line to `tools/changed-tests.mjs`. What the main
+// process still remembers after a sign-out is cleared between tests in `starting-over.ts`.
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
@@ -18,8 +18,8 @@ let resting: { app: PracticeApp; env: PracticeOptions['env'] } | undefined;
 afterAll(dropResting);
 
 /**
- * The main view of a signed-in owner, as after the first start: platform, profile, home, storage, window and driver are
- * all fresh. The tests of a file share the processes behind it, as long as they pass and ask for the same `env`.
+ * The main view of a signed-in owner, with everything fresh. The tests of a file share the processes behind it, as long
+ * as they pass and ask for the same `env`.
  */
 export async function sharedApp({ env }: Pick<PracticeOptions, 'env'> = {}) {
   if (!isDeepStrictEqual(resting?.env, env)) await dropResting();
@@ -42,9 +42,7 @@ export async function sharedApp({ env }: Pick<PracticeOptions, 'env'> = {}) {
   return asJourney(app);
 }
 
-/**
- * Starts an app for this test alone, for start, sign-in, quit, crash and the desktop. Resolves once its window is open.
- */
+/** Starts an app for this test alone, for start, sign-in, quit, crash and the desktop, until its window is open. */
 export async function openApp(options: PracticeOptions & { pageMayFail?: boolean } = {}) {
   const app = await startPracticeApp(options);
   const pageFailures = options.pageMayFail ? [] : failuresOfPage(app);

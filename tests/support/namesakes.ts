@@ -1,7 +1,7 @@
 /**
  * Finds buttons that a screen reader can't tell apart: equal names in rows that are built alike, and rows that don't
- * give their buttons a name. Not counted are choices of a named group, the button beside a failure, and two people of
- * one name in a table. Runs in the page.
+ * name their buttons. Not counted are choices of a named group, the button beside a failure, and two people of one name
+ * in a table. Runs in the page.
  */
 export async function namesakes(within: string) {
   function wordsOf(part: Element) {

@@ -10,9 +10,7 @@ import { memoryOf, settling } from './bare-window.ts';
 import type { PracticeComputer } from './practice-computer.ts';
 import { signInProfile } from './practice-session.ts';
 
-/**
- * The view is usable at the later of two times: agents and input box are there, and the page's largest part is painted.
- */
+/** The view is usable once agents and input box are there, and the page's largest part is painted. */
 const probe = `;{
   let largest = 0;
   const note = (list) => (largest = list.getEntries().at(-1).startTime);

@@ -66,10 +66,7 @@ export function makePracticeComputer() {
   };
 }
 
-/**
- * Leaves out folders with real AI programs, to which a developer may be signed in. Folders of the system and of Node
- * stay.
- */
+/** Leaves out folders with real AI programs, to which a developer may be signed in, but not the system's and Node's. */
 function withoutAiPrograms(searchPath = ''): string[] {
   const holds = (folder: string, ...names: string[]) => names.some((name) => existsSync(join(folder, name)));
   return searchPath

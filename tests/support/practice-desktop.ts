@@ -177,9 +177,7 @@ export async function startPracticeNotices() {
   return { shown, refuse: (reason: string) => void (refusal = reason), stop: () => bus.disconnect() };
 }
 
-/**
- * The desktop's own file chooser. Each request stays open until it is answered; no path means that the owner cancels.
- */
+/** The desktop's own file chooser. A request stays open until it is answered; no path means cancelled. */
 export async function startPracticePortal() {
   const bus = await connectPracticeBus();
   const [name, path, face] = portalPlace('FileChooser');

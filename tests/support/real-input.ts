@@ -14,8 +14,7 @@ const spareKeys = { first: 200, count: 55 };
 const lentKeys = new Map<string, number>();
 
 /**
- * xdotool puts a character that the keyboard lacks on a spare key, but so briefly that a busy browser reads another
- * letter. Here the character stays on its key.
+ * xdotool types a letter that the keyboard lacks by a spare key, too briefly for a busy browser. Here it stays there.
  */
 export async function typeText({ X, root }: Display, text: string) {
   for (const [part, ascii] of text.matchAll(/(\p{ASCII}+)|./gsu)) {

@@ -18,10 +18,7 @@ export function callDriverBack(profile: string) {
   socket.on('close', () => process.emit('disconnect'));
 }
 
-/**
- * Each time this profile's app restarts itself, `onRestarted` gets the new process. The returned function stops
- * listening.
- */
+/** `onRestarted` gets the new process each time this profile's app restarts itself. The returned function ends that. */
 export function awaitRestarts(profile: string, onRestarted: (child: ChildProcess) => void) {
   const server = createServer((socket) => {
     const child = new EventEmitter();

@@ -20,10 +20,7 @@ export async function openScreen({ page }: Pick<PracticeApp, 'page'>, name: Scre
 
 export const leaveScreen = ({ page }: Pick<PracticeApp, 'page'>) => page.evaluate('closeEmbed()');
 
-/**
- * Gives one answer to every request that a screen can make, except those that keep the app signed in. The returned
- * function undoes it.
- */
+/** Gives one answer to all requests of screens, except for the sign-in. The returned function undoes it. */
 export function answerAllCalls({ platform }: Pick<PracticeApp, 'platform'>, answer: PlayedAnswer) {
   const played = [
     platform.answer('* /api/{rest*}', answer),
@@ -72,10 +69,7 @@ export function profileFilesWith({ computer }: Pick<PracticeApp, 'computer'>, te
 export const press = ({ page }: Pick<PracticeApp, 'page'>, name: string, within = '#embed-host') =>
   page.locator(within).getByRole('button', { name, exact: true }).first().click();
 
-/**
- * Acts as if the owner came back to the window after a minute. The driven window always has the focus, so it is sent
- * the events.
- */
+/** As if the owner came back after a minute. The driven window always has the focus, so it is sent the events. */
 export const returnToWindow = ({ page }: Pick<PracticeApp, 'page'>) =>
   page.evaluate(() => {
     window.dispatchEvent(new Event('blur'));

@@ -19,9 +19,7 @@ export async function openLargeBusiness(app: App) {
   await agentRow(app, 'agent-hotel-79').waitFor();
 }
 
-/**
- * Puts the page's clock under the test's control. The returned function moves it on until the agents are read again.
- */
+/** Takes control of the page's clock. The returned function moves it on until the agents are read again. */
 export async function takeClock(app: App) {
   await app.page.clock.install();
   await reloadPage(app);

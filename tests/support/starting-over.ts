@@ -41,8 +41,8 @@ export function prepareStartingOver(connection: Connection) {
     return window;
   };
   /**
-   * The web views seen since the last test, including that of our own page. Clearing the storage of foreign pages starts
-   * a process for each partition, so it is done only if there were other views.
+   * The web views seen since the last test. Clearing foreign pages' storage starts a process for each partition, so it
+   * is done only after other views than our own.
    */
   const views = new Set<string>();
   connection.browser.on('Target.targetInfoChanged', ({ targetInfo: { type, targetId } }) => {
@@ -50,9 +50,7 @@ export function prepareStartingOver(connection: Connection) {
   });
 
   return {
-    /**
-     * Ends all that runs for the owner, and empties the pages' storage. False when this app can't serve another test.
-     */
+    /** Ends all that runs for the owner, and empties the pages' storage. False if this app can't serve another test. */
     async rest(dismissDriver: () => Promise<void>): Promise<boolean> {
       if (hasChosen || main.isDestroyed()) return false;
       await main.page.load(restingPage);
@@ -79,8 +77,7 @@ export function prepareStartingOver(connection: Connection) {
 }
 
 /**
- * Fills the screen again. A resized window still counts as maximised, so it has to change to another state first. False
- * when that fails.
+ * Fills the screen again; false if it can't. A resized window still counts as maximised: it needs another state first.
  */
 async function fillScreen({ browser }: Connection, { page }: ShellWindow) {
   const isFull = () => page.run(`innerWidth === ${screen.width} && innerHeight === ${screen.height}`);

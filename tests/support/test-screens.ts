@@ -30,10 +30,7 @@ const failsOnce: LoadScreen = async () => {
   throw new TypeError('Failed to fetch dynamically imported module');
 };
 
-/**
- * Replaces four screens: `social` and `phone` keep the chat beside them, `core` takes the whole area, and `brain` fails
- * to load.
- */
+/** Replaces four screens: `social` and `phone` keep the chat, `core` takes the whole area, `brain` fails to load. */
 export async function offerTestScreens({ page }: App) {
   const offered = { social: notes, phone: notes, core: notes, brain: failsOnce };
   for (const [name, load] of Object.entries(offered))

@@ -43,10 +43,7 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/**
- * Resolves once the commands were reported. It watches the platform, since a locator that waits would itself use every
- * frame.
- */
+/** Resolves once the commands were reported, by watching the platform: a waiting locator would use every frame. */
 async function printed({ platform }: PracticeApp) {
   const reports = () =>
     platform.requests().filter(({ body }) => JSON.stringify(body ?? '').includes('Packed parcel'));

@@ -19,10 +19,7 @@ async function giveFolder(app: Journey, conversation: string, folder: string) {
   return accepted(await chosen);
 }
 
-/**
- * Ben asks for an action from that conversation. With `owner` a card has to appear and gets that answer; without it
- * none may.
- */
+/** Ben asks for an action from that conversation. A card has to appear with `owner`, its answer, else none may. */
 async function benAsks(
   app: Journey,
   conversation_id: string,

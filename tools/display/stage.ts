@@ -96,10 +96,7 @@ export async function openStage(options: StageOptions) {
     installation,
     inHost,
     app: () => app,
-    /**
-     * Starts the app as a desktop icon would, without a channel to this process. If the app stays open, it connects to
-     * this process by itself.
-     */
+    /** Starts the app as a desktop icon would. If it stays open, it connects to this process by itself. */
     launchByItself(args: string[]) {
       const own = {
         ...process.env,

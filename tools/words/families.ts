@@ -1,6 +1,6 @@
 /**
- * Where the app's words lie: a family is a folder with an `en.json` and a file for each other language. Web screens say
- * most of their texts in English in their code: these are one family, whose keys are the texts themselves.
+ * Where the app's words lie: a family is a folder with an `en.json` and a file for each other language. Web screens
+ * write most texts in English in their code: these are one family, whose keys are the texts.
  */
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';
@@ -16,10 +16,7 @@ export interface Family {
   english: Words;
   /** Only for texts written in the code: their Hebrew, and the file that uses each, in the order of the code. */
   said?: { hebrew: Words; places: Map<string, string> };
-  /**
-   * From `languages.json`: beginnings of keys, each with the only languages that translate them. The others show
-   * English.
-   */
+  /** From `languages.json`: beginnings of keys, each with the languages that translate them. */
   only?: Record<string, string[]>;
 }
 
@@ -65,7 +62,7 @@ export function chosenFamilies(families: Family[], selector: string): Family[] {
 
 /**
  * The texts that a language needs. The team canvas has each language's own plural forms: where English has "agents" and
- * "agents_one", Russian has "agents_few" and "agents_many" too, and Japanese has one form for all.
+ * "agents_one", Russian also has "agents_few" and "agents_many", and Japanese one form for all.
  */
 export function textsOf({ name, english, only }: Family, language: string): Words {
   if (only) {
@@ -121,8 +118,7 @@ export function writeJson(path: string, value: unknown) {
 
 /**
  * Marks of the English texts that the translations were made from, so that a later change shows. Each language has a
- * file, which the app doesn't load. A family is one string of marks, four characters for each text: a file with keys
- * would be as long as the translations.
+ * file, which the app doesn't load. A family is one string with four characters for each text, to keep it short.
  */
 const markLength = 4;
 const originsFile = (root: string, language: string) =>
@@ -148,8 +144,8 @@ export function originsOf(root: string, language: string) {
 export type State = 'missing' | 'stale' | 'fresh';
 
 /**
- * Hebrew is written by hand together with the English, so only other languages grow stale. A text that is its own key
- * counts as a new one when it changes.
+ * Whether each text is new, stale or done. Hebrew is written by hand with the English, so it never grows stale. A text
+ * that is its own key counts as new when it changes.
  */
 export function statesOf(root: string, family: Family, language: string): Map<string, State> {
   const words = wordsOf(family, language);

@@ -115,10 +115,7 @@ export function takeBack(root: string, selector: string, language: string, given
   return { bad, added, changed };
 }
 
-/**
- * Adds typography that a translator can't see in a list, such as curly apostrophes and fixed spaces. Only for the
- * window's texts: some screens have their own typography.
- */
+/** Adds typography that a translator can't see, such as curly apostrophes. Only for the window's texts. */
 function inItsForm(language: string, english: string, written: string, ofWindow: boolean): string {
   let text = written
     .trim()

@@ -36,8 +36,7 @@ const strangers: Record<string, [letters: RegExp, whose: string]> = {
 };
 
 /**
- * What is wrong with a translation; empty if nothing is. Words that `hebrew` leaves in Latin letters are names, which
- * every language may keep.
+ * What is wrong with a translation; else empty. Any language may keep names, which `hebrew` leaves in Latin letters.
  */
 export function faultOf(language: string, english: string, hebrew: string, text: string): string {
   if (!text.trim()) return 'it is empty';

@@ -3,9 +3,9 @@
  * add a kind, add a row. The compiler then asks for the rest: its code in `local-actions/kinds.ts`, its words
  * `perm_kind_…` and `step_…` in the window's table, and an example on the practice platform.
  *
- * The permission rules follow from the row's groups. Only the choices for "always allow" are made in `rememberOptions`
- * of `permissions/remember-offers.ts`: a kind that is neither about a file nor in the group `whole` has no such choices
- * until they are added there.
+ * The permission rules follow from the row's groups. Only the choices for "always allow" are in `rememberOptions` of
+ * `permissions/remember-offers.ts`: a kind that is neither about a file nor in the group `whole` has none until they
+ * are added there.
  */
 import type windowEnglish from '../renderer/words/window/en.json';
 
@@ -31,14 +31,9 @@ interface KindFacts {
   groups: readonly Group[];
   /** The reason why the owner is never asked about this kind. */
   neverAsked?: string;
-  /**
-   * Rules for the named kind also apply to this kind, but not the reverse: an agent that may read a file may also
-   * search it.
-   */
+  /** Rules for the named kind also apply to this one: an agent that may read a file may also search it. */
   coveredBy?: 'read_file' | 'write_file';
-  /**
-   * Whether the subject of the action is a sentence. The subjects of all other kinds are paths, commands or addresses.
-   */
+  /** The subject of the action is a sentence, not a path, command or address. */
   isProse?: true;
   /** The key of the caption above the `detail` on the action's approval card. */
   detail?: keyof typeof windowEnglish;

@@ -1,6 +1,5 @@
-// Hebrew job titles are masculine or feminine, which doesn't suit an agent. So the app shows the titles that the
-// platform gives as areas of work ("operations" for "operations manager"). Titles that the owner has typed stay as they
-// are.
+// Hebrew job titles are masculine or feminine, which doesn't suit an agent. So the platform's titles are shown as areas
+// of work ("operations" for "operations manager"). Titles that the owner has typed stay as they are.
 
 const HEBREW_AREA_BY_PLATFORM_TITLE: ReadonlyMap<string, string> = new Map([
   ['עוזר אישי', 'סיוע אישי'],
@@ -27,10 +26,7 @@ const HEBREW_AREA_BY_PLATFORM_TITLE: ReadonlyMap<string, string> = new Map([
 
 const NAME_SEPARATOR = ' · ';
 const DESCRIPTION_SEPARATOR = ' — ';
-/**
- * The key under which an agent's copy for the window keeps the stored texts. The key isn't enumerable, so spreads and
- * JSON leave it out.
- */
+/** Where an agent's copy for the window keeps the stored texts. Not enumerable, so spreads and JSON leave it out. */
 const STORED = Symbol('agentStoredText');
 
 type Field = 'name' | 'role' | 'description';
@@ -52,10 +48,7 @@ const ofText =
 
 export const agentRoleText = ofText(areaOf);
 
-/**
- * An agent's name as the window shows it. The first part is the agent's own name and stays as it is, even if it equals
- * a title.
- */
+/** An agent's name as the window shows it. Its first part stays as it is, even if it equals a title. */
 export const agentNameText = ofText((name) =>
   name
     .split(NAME_SEPARATOR)
@@ -89,19 +82,14 @@ export function agentTextSnapshot(agent: unknown): AgentTextSnapshot | null {
   return stored ? { shown: textOf(agent), stored: { ...stored } } : null;
 }
 
-/**
- * The value to save for a field of the form. If the owner hasn't changed the field, that is the stored text, since
- * agents find each other by their stored names.
- */
+/** The value to save for a field of the form. Unchanged, it is the stored text, by which agents find each other. */
 export function agentTextToSave<Value>(snapshot: AgentTextSnapshot | null, field: Field, value: Value) {
   const [shown, stored] = [snapshot?.shown?.[field], snapshot?.stored?.[field]];
   const isUntouched = typeof value === 'string' && typeof shown === 'string' && value.trim() === shown.trim();
   return isUntouched && typeof stored === 'string' ? stored : value;
 }
 
-/**
- * Keeps the stored texts in the copy. If the source is itself a copy for the window, takes the stored texts from there.
- */
+/** Keeps the stored texts in the copy, also those of a source that is itself a copy. */
 function keepStored<Copy extends object>(copy: Copy, source: Shown): Copy {
   return Object.defineProperty(copy, STORED, { value: source[STORED] ?? textOf(source) });
 }

@@ -4,8 +4,8 @@ import type { Protection } from './records/permission.ts';
 
 /**
  * All notes with their icons. To add a note, add a row; the compiler then asks for its text in the window's words. An
- * icon marks a warning, which the owner must read before answering. Warnings also appear in the system's dialog, which
- * asks the owner if no window can show the card.
+ * icon marks a warning, which the owner must read before answering. It also appears in the system's dialog, which asks
+ * if no window can show the card.
  */
 const NOTES = {
   perm_protected_note: 'lock',
@@ -41,8 +41,7 @@ export const warningIcon = (note: Warning) => NOTES[note];
 export const WARNINGS = (Object.keys(NOTES) as ApprovalNote[]).filter(isWarning);
 
 /**
- * Makes a list of notes and leaves out those whose condition isn't met:
- * `notes('perm_mcp_call_note', isNew && 'perm_mcp_start_note')`.
+ * A list of notes, of which some depend on a condition: `notes('perm_mcp_call_note', isNew && 'perm_mcp_start_note')`.
  */
 export const notes = (...all: (ApprovalNote | false)[]): ApprovalNote[] =>
   all.filter((note) => note !== false);

@@ -1,10 +1,10 @@
 // Lists every message between a page and the main process, one row each. The rows give the types of `qv2`, the object
 // by which pages send and receive these messages, and of the handlers in the main process.
 //
-// How a request travels: a page calls `qv2.name(…)`, or `own.name(…)` if the request belongs to a business. The row
-// here gives the name its channel. `channels/registry.ts` checks the sender and sets the business. A short handler in
-// `channels/` calls the module that does the work, and that module sends requests by the platform client. `askedBy`
-// limits a row to one page. For each row, add an example call to `tests/support/plausible-calls.ts`.
+// How a request travels: a page calls `qv2.name(…)`, or `own.name(…)` if it belongs to a business. The row here gives
+// the name its channel. `channels/registry.ts` checks the sender and sets the business. A short handler in `channels/`
+// calls the module that does the work, which sends requests by the platform client. `askedBy` limits a row to one page.
+// For each row, add an example call to `tests/support/plausible-calls.ts`.
 import * as agents from './channels/agents.ts';
 import * as chat from './channels/chat.ts';
 import * as connections from './channels/connections.ts';
@@ -96,8 +96,5 @@ export type Qv2 = AccountCalls<typeof requests> & {
 /** The calls for one business. Each object of this type always calls for the same business. */
 export interface BusinessCalls extends CallsOfBusiness<typeof requests> {}
 
-/**
- * The object that the bridge gives to a page. Our code doesn't use `inBusiness` directly but `qv2In`, which also
- * reports the calls.
- */
+/** The object that the bridge gives to a page. Our code uses `qv2In` for `inBusiness`, which also reports the calls. */
 export type PublishedQv2 = Qv2 & { inBusiness(id: string, visit?: string): BusinessCalls };

@@ -5,17 +5,11 @@
 export type Choice =
   { kind: 'folder' } | ({ kind: 'files' } & WantedFiles) | { kind: 'save'; suggestedPath: string };
 
-/**
- * The files that a page asks the owner to choose. Used only on Linux: on other systems a file input opens the browser's
- * own chooser.
- */
+/** The files that a page asks the owner to choose. Only on Linux: elsewhere the browser's own chooser opens. */
 export interface WantedFiles {
   /** Whether the owner may choose only one file. */
   onlyOne?: boolean;
-  /**
-   * File endings and types as in `<input accept>`, such as ".pdf" and "image/*". If missing, the owner may choose any
-   * file.
-   */
+  /** File endings and types as in `<input accept>`, such as ".pdf" and "image/*". If missing, any file. */
   accept?: string[];
 }
 
@@ -34,9 +28,7 @@ export interface FolderEntry {
   name: string;
   path: string;
   isFolder: boolean;
-  /**
-   * Whether the file is of another type than the page asked for. Such files are shown only together with hidden files.
-   */
+  /** Another type than the page asked for. Such files are shown only together with hidden ones. */
   isOther?: boolean;
 }
 
@@ -65,8 +57,5 @@ export interface ChooserDoor {
   finish(paths: string[]): Promise<void>;
 }
 
-/**
- * The name of the function by which the page calls the main process, and of its channel. The first value sent is the
- * name of the wanted call.
- */
+/** The name of the page's function and of its channel. The first value sent is the name of the wanted call. */
 export const chooserChannel = 'qvChooser';

@@ -1,8 +1,6 @@
 // The fields that signers can fill in on a contract.
 
-/**
- * The form of a field's answer, which decides which rules a field can have, and how its answer is checked and shown.
- */
+/** The form of a field's answer, which decides its possible rules, and how it is checked and shown. */
 export type Answer = 'text' | 'number' | 'date' | 'choice' | 'tick' | 'signature' | 'file';
 
 interface FieldFacts {
@@ -19,10 +17,7 @@ interface FieldFacts {
   longest?: number;
 }
 
-/**
- * The types of fields. To add one, add a row. The compiler finds each place that needs more, such as the name in the
- * words.
- */
+/** The types of fields. To add one, add a row: the compiler finds each place that needs more. */
 export const CONTRACT_FIELDS = {
   signature: { name: 'Signature', answer: 'signature' },
   initials: { name: 'Initials', answer: 'signature' },

@@ -15,8 +15,8 @@ export interface Paragraph {
 }
 
 /**
- * A part of a document. The rows of a table may differ in length. If some rows are left out, `allRows` is the full
- * number. A picture's `src` is a data address.
+ * A part of a document. A table's rows may differ in length; `allRows` is their number, if some are left out. A
+ * picture's `src` is a data address.
  */
 export type Block =
   | Paragraph
@@ -33,8 +33,8 @@ export interface DocumentContent {
 }
 
 /**
- * A document, or the reason why there is none. "no_view" means that the app can't draw this type of file or, if there
- * is a `reason`, that reading the file has failed.
+ * A document, or the reason why there is none. "no_view": the app can't draw this type of file or, with a `reason`,
+ * couldn't read it.
  */
 export type DocumentBlocks =
   | ({ ok: true } & DocumentContent)
@@ -51,9 +51,7 @@ export const isDrawn = (ending: string): ending is DrawnEnding => drawnEndings.s
 /** Whether a browser would download this file instead of showing it. */
 export const isDoc = (url: string) => documentEndings.includes(extOf(url));
 
-/**
- * The file ending of an address in lower case, or "". The host isn't searched for one, since "shop.md" may be a host.
- */
+/** The file ending of an address in lower case, or "". Not of its host, which may be "shop.md". */
 export const extOf = (url: string) => endingOf(url.replace(/[?#].*/s, '').replace(/^https?:\/\/[^/]*/i, ''));
 
 /** The ending of a downloaded file. Taken from its name if the address has no ending of a document. */

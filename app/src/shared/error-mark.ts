@@ -28,8 +28,7 @@ export function marked(thrown: unknown): Failure {
 }
 
 /**
- * The message of anything that was thrown. Doesn't use `instanceof Error`, which is false for errors of the crawler:
- * they come from another realm.
+ * The message of anything that was thrown. `instanceof Error` is false for the crawler's errors, from another realm.
  */
 export function messageOf(failure: unknown): string {
   const { message } = Object(failure) as { message?: unknown };

@@ -1,7 +1,7 @@
 /**
- * Runs `work` for all items, at most `count` at a time, so that other work isn't blocked: the main process has only
- * four threads for files, and a page freezes while it starts many requests. After a failure no further item is started,
- * and the call fails once the running ones have ended.
+ * Runs `work` for all items, at most `count` at a time: the main process has only four threads for files, and a page
+ * freezes while it starts many requests. After a failure no further item is started, and the call fails once the
+ * running ones have ended.
  */
 export async function fewAtOnce<Item>(count: number, items: Iterable<Item>, work: (item: Item) => unknown) {
   const left = items[Symbol.iterator]();

@@ -47,10 +47,7 @@ export const LANGUAGES: readonly Language[] = rows;
 
 export const languageOf = (code: string) => LANGUAGES.find((one) => one.code === code);
 
-/**
- * The order of languages in the pickers of business screens, by number of speakers. Languages that are missing here
- * come last.
- */
+/** The order of languages in business screens' pickers, by number of speakers. Others come last. */
 const firstInScreens = 'en zh hi es fr ar pt-br ru ur de ja fa tr ko it nl pl he'.split(' ');
 
 export const SCREEN_LANGUAGES = [...new Set([...firstInScreens, ...LANGUAGES.map(({ code }) => code)])].map(
@@ -69,10 +66,7 @@ export function appLanguage(tag: string): string {
   return code.startsWith('pt') ? 'pt-br' : (code.split('-')[0] ?? code);
 }
 
-/**
- * Like `appLanguage`, but also understands old spellings such as "zh_TW" and "iw". Empty for a language that the app
- * doesn't have.
- */
+/** Like `appLanguage`, but also understands "zh_TW" and "iw". Empty for a language that the app doesn't have. */
 export function spokenLanguage(tag: string): string {
   const code = tag && appLanguage(tag.replaceAll('_', '-')).replace(/^iw$/, 'he');
   return languageOf(code) ? code : '';

@@ -1,9 +1,6 @@
 import type { Agent } from './records/basics.ts';
 
-/**
- * Whether this is the owner's marketing agent: the one that the platform makes on first use, or another agent that has
- * replaced it.
- */
+/** Whether this is the owner's marketing agent: the platform's own, or one that has replaced it. */
 export function isMarketingAgent({ metadata, role }: Agent): boolean {
   return (
     metadata?.created_from === 'audience_marketing_auto' ||

@@ -1,6 +1,6 @@
 // Reads and writes the attached files inside a message's text. Each file has a head line with its name, at the start or
-// after a blank line, and then the text that was read from the file. The platform's own screens use the same head
-// lines, in English for every language.
+// after a blank line, and then the text that was read from it. The platform's own screens use the same head lines, in
+// English for every language.
 import { clip, paragraphs, str } from './short-text.ts';
 
 export type FileKind = 'image' | 'video' | 'file';
@@ -22,10 +22,7 @@ const head =
 export const attBlock = ({ kind, name, text }: FileName & { text: string }) =>
   `${heads[kind](name.replace(/["\n\r]+/g, ' '))}\n${text}`;
 
-/**
- * Splits a message into the owner's words and the names of its files. The text of a message without files stays exactly
- * as it is.
- */
+/** Splits a message into the owner's words, exactly as they are, and the names of its files. */
 export function attSplit(text: string): { words: string; files: FileName[] } {
   const found = [...text.matchAll(head)];
   const [first] = found;
@@ -55,10 +52,7 @@ export interface ReadFile extends FileName {
   at: number;
 }
 
-/**
- * The state of a file that was attached. "failed": the message is sent without the file. "lost": the page was closed
- * before the file was complete.
- */
+/** The state of an attached file. "failed": the message is sent without it. "lost": the page was closed too early. */
 export type FileState = ReadFile | 'failed' | 'lost';
 
 /** Makes a `ReadFile` of the answer to an upload. Undefined if the platform found no text in the file. */
@@ -75,9 +69,7 @@ export function readFile(answer: unknown, name: string): ReadFile | undefined {
   };
 }
 
-/**
- * How long a reference to a picture is used. References expire after six hours, so half an hour is left for the run.
- */
+/** How long a reference to a picture is used. It expires after six hours, so half an hour is left for the run. */
 const REF_LIVES = 5.5 * 3600_000;
 
 /** Makes the fields of a message with files. */

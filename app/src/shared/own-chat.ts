@@ -1,7 +1,4 @@
-/**
- * The sources of conversations between the owner and an agent. Conversations with customers and those of tasks have
- * other sources.
- */
+/** The sources of the owner's conversations with agents. Those with customers and of tasks have others. */
 export const CONSOLE_SOURCES: readonly string[] = ['agent_chat_async', 'agent_chat'];
 
 /** Whether the owner has begun this conversation in a chat. The live team continues only such conversations. */

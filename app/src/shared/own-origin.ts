@@ -1,7 +1,4 @@
-/**
- * The origin of the app's own pages. The origin has a fixed name and no port, since the browser would lose the pages'
- * stored data if the origin changed.
- */
+/** The origin of the app's own pages. Never change it: the browser would lose the pages' stored data. */
 export const ownOrigin = 'http://app.zevovozo.localhost';
 
 /** The key under which pages store the theme: "dark", "light" or "system". */

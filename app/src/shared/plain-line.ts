@@ -1,16 +1,10 @@
 // Turns an agent's Markdown into one line of plain text, for notices and search hits.
 import { cut } from './cut.ts';
 
-/**
- * The number of characters that are read, more than one line can show. Some patterns below would be slow on long
- * malicious texts.
- */
+/** How many characters are read. Some patterns below would be slow on long malicious texts. */
 const mostRead = 4000;
 
-/**
- * One line of text without the marks of Markdown. The text may be an excerpt, which can begin or end inside a link or a
- * table.
- */
+/** One line of text without the marks of Markdown. An excerpt may begin or end inside a link or a table. */
 export function plainLine(text: unknown): string {
   return cut(String(text ?? '').replace(/```[^]*?```/g, ' '), mostRead)
     .replace(/!?\[([^\]]*)\]\([^)]*(?:\)|$)/g, '$1')

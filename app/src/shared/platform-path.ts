@@ -10,8 +10,8 @@ export type Route = string & { readonly encoded: unique symbol };
 
 /**
  * Makes a platform path: route`/api/agents/${agent}/messages/search?limit=12&q=${words}`. Each value before the "?"
- * becomes one segment, each value after the "?" one query value. A query value that is `undefined` is left out with its
- * name. A fragment ("#…") is never sent: it names the thing that a change is about, see `changeOf`.
+ * becomes one segment, each after it one query value, which is left out with its name if it is `undefined`. A fragment
+ * ("#…") is never sent: it names the thing that a change is about, see `changeOf`.
  */
 export function route(fixed: TemplateStringsArray, ...values: (string | number | undefined)[]): Route {
   let path = '';
@@ -29,7 +29,7 @@ export function route(fixed: TemplateStringsArray, ...values: (string | number |
 /**
  * Checks a path that a page has named. Returns the part before the query, or undefined if the path could lead elsewhere
  * than it seems: URLs read "%2e%2e" as "..", servers may read "%2f" as "/", and both change blanks, control characters
- * and backslashes. Compare only the returned path with lists and prefixes of allowed paths.
+ * and backslashes. Compare only the returned path with lists of allowed paths.
  */
 export function checkedPath(path: string): string | undefined {
   const [bare = ''] = path.split(/[?#]/, 1);

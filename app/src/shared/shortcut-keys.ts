@@ -2,10 +2,10 @@
 export type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'shiftKey' | 'altKey'>;
 
 /**
- * The main window's shortcuts, in the order of its help sheet. The shortcuts work in every page of the window: if
- * another page has the focus, the shell sends the keys to the main window's own page. The commands for the shortcuts
- * are in `renderer/commands.ts`. A shortcut with a new sign, such as ".", also needs a row in `SIGN_KEYS` and a change
- * of `keyName`. If a screen uses the same keys for itself, its `data-own-keys` must name them.
+ * The main window's shortcuts, in the order of its help sheet. They work in every page of the window: if another has
+ * the focus, the shell sends the keys to the main window's own page. What they do is in `renderer/commands.ts`. A new
+ * sign, such as ".", also needs a row in `SIGN_KEYS` and a change of `keyName`. If a screen uses the same keys for
+ * itself, its `data-own-keys` must name them.
  */
 export const windowKeys = [
   'MOD+N',
@@ -38,18 +38,15 @@ export function keysOf(press: KeyPress): string {
 }
 
 /**
- * The name of the typed character, so that shortcuts work on any Latin keyboard layout. If no shortcut can have that
- * character, as on a Hebrew keyboard, the name of the key at the same position of an English keyboard.
+ * The typed character, so that shortcuts work on any Latin keyboard. If none can have it, as on a Hebrew keyboard, the
+ * key at the same position of an English one.
  */
 export function keyName({ key, code }: Pick<KeyPress, 'key' | 'code'>): string {
   if (/^[a-z,/\\=+-]$/i.test(key)) return key.toUpperCase();
   return /^(?:Key|Digit)(.)$/.exec(code)?.[1] ?? SIGN_KEYS[code] ?? key;
 }
 
-/**
- * Whether the focused part of a page uses these keys itself. The page says so by an attribute such as
- * `data-own-keys="MOD+K"`.
- */
+/** Whether the focused part of a page uses these keys itself, as by `data-own-keys="MOD+K"`. */
 export const isOwnKey = (target: EventTarget | null | undefined, keys: string): boolean =>
   target instanceof Element &&
   !!target.closest<HTMLElement>('[data-own-keys]')?.dataset.ownKeys?.split(' ').includes(keys);

@@ -40,23 +40,18 @@ const countOf = (text: string, marks: RegExp) => text.match(marks)?.length ?? 0;
 const isNearlyUtf8 = (text: string) => countOf(text, /[^\0-\x7f\ufffd]/g) > countOf(text, /\ufffd/g);
 
 /**
- * Whether a text that was decoded as windows-1252 is really Hebrew. Hebrew then looks like accented letters, which
- * seldom follow each other in Western languages.
+ * Whether a text decoded as windows-1252 is really Hebrew. That looks like accented letters, which seldom follow each
+ * other in Western languages.
  */
 const isHebrew = (latin: string) => countOf(latin, /[à-ú]{2,}/g) > countOf(latin, /[a-z][à-ú]|[à-ú][a-z]/gi);
 
-/**
- * The rows of a table and the separator of its cells. A first line such as "sep=;" names the separator and isn't a row.
- */
+/** A table's rows and the separator of its cells. A first line such as "sep=;" names that and is no row. */
 export function tableIn(text: string): { separator: string; rows: string } {
   const [line, separator] = /^"?sep=(.)"?(?:\r\n?|\n|$)/i.exec(text) ?? [''];
   return { separator: separator ?? separatorIn(text), rows: text.slice(line.length) };
 }
 
-/**
- * The most frequent separator in the first line, outside quotes. Commas within numbers or before a blank aren't
- * counted.
- */
+/** The first line's most frequent separator, outside quotes. Not commas within numbers or before a blank. */
 function separatorIn(text: string): string {
   const counts = { '\t': 0, ',': 0, ';': 0 };
   let isQuoted = false;

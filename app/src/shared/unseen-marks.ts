@@ -1,7 +1,6 @@
 /**
- * Finds invisible characters and those that change the direction of writing, since they could make a dangerous text
- * look harmless. The first pattern finds characters that emoji and some scripts need and that therefore aren't
- * replaced.
+ * Finds invisible characters and those that change the direction of writing, which could make a dangerous text look
+ * harmless. Those of the first pattern stay: emoji and some scripts need them.
  */
 const unseen = new RegExp(
   [

@@ -1,8 +1,6 @@
 export const isWebAddress = (address: string) => /^https?:\/\//i.test(address);
 
-/**
- * Decodes the "%…" parts of a text, so that people can read it. Returns the text unchanged if its encoding isn't valid.
- */
+/** Decodes the "%…" parts of a text. Returns it unchanged if its encoding isn't valid. */
 export function decoded(text: string): string {
   try {
     return decodeURIComponent(text);
@@ -11,10 +9,7 @@ export function decoded(text: string): string {
   }
 }
 
-/**
- * An address in a form that people can read. Decodes only letters, digits and blanks, so that the result can't look
- * like another address.
- */
+/** An address for people. Decodes only letters, digits and blanks: it can't look like another address. */
 export const readableAddress = (address: string) =>
   address.replace(/(?:%20|%[c-f][0-9a-f](?:%[89ab][0-9a-f])+)+/gi, (part) => {
     const text = decoded(part);

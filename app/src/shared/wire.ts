@@ -1,6 +1,6 @@
 // The format of messages between a page and the main process: JSON in which undefined list items and bytes are kept.
-// Long texts and long buffers would block other messages, so `pack` takes them out. The long values are sent
-// separately, and `unpack` gets them in the same order.
+// Long texts and buffers would block other messages, so `pack` takes them out. They are sent separately, and `unpack`
+// gets them in the same order.
 
 /** A value that is sent separately from its message. */
 export type Long = Uint8Array | string;
@@ -10,16 +10,13 @@ export interface Packed {
   long: Long[];
 }
 
-/**
- * The size in bytes above which a value is sent separately: a request to the app's own origin is then faster than a
- * message.
- */
+/** The bytes above which a value is sent separately: a request to the app's own origin is then faster. */
 const longBytes = 256 * 1024;
 /** The length above which the whole JSON text is sent separately. */
 const longMessage = 256 * 1024;
 /**
- * If the JSON text is longer than `longMessage`, texts above this length are taken out first, since parsing megabytes
- * of JSON would freeze the page.
+ * In a longer JSON text than `longMessage`, texts above this length are taken out first: parsing megabytes would freeze
+ * the page.
  */
 const longInLongMessage = 64 * 1024;
 
@@ -65,10 +62,7 @@ export function unpack(text: string, long: Long[] = []): unknown {
 export const asText = (long: Long | undefined) =>
   typeof long === 'string' ? long : new TextDecoder('utf-8', { ignoreBOM: true }).decode(long);
 
-/**
- * Whether the value is one of Node's buffers, whose method `toJSON` would turn them into lists of numbers before `pack`
- * sees them.
- */
+/** Whether it is one of Node's buffers, whose `toJSON` makes a list of numbers before `pack` sees them. */
 const isBuffer = (value: unknown): value is Uint8Array => value instanceof Uint8Array && 'toJSON' in value;
 
 const plainBytes = (value: unknown) =>
@@ -97,8 +91,8 @@ function fromBase64(text: string): Uint8Array {
 // The rest of this file is about the messages between the bridge script and the main process.
 
 /**
- * A message from a page to the main process. "ask" gets an answer, "say" doesn't. `long` are the names of values that
- * were sent separately before. `business` is set for calls about a business, `visit` for calls of a screen.
+ * A message from a page to the main process. "ask" gets an answer, "say" doesn't. `long` names values that were sent
+ * separately before. `business` is set for calls about a business, `visit` for calls of a screen.
  */
 export type FromPage =
   | {
@@ -112,10 +106,7 @@ export type FromPage =
     }
   | { kind: 'say'; channel: string; text: string; long: string[] };
 
-/**
- * The platform's error answer, for channels whose callers need its data. In the page, its values become fields of the
- * error.
- */
+/** The platform's error answer, for callers that need its data. In the page, its values are fields of the error. */
 export interface Refusal {
   status: number;
   data: unknown;
@@ -128,8 +119,7 @@ export type ToPage =
   | { kind: 'event'; channel: string; text: string; long: string[] };
 
 /**
- * The name of the global function by which the page sends a message. The bridge script removes the function before the
- * page's own scripts run.
+ * The global function by which the page sends a message. The bridge script removes it before the page's scripts run.
  */
 export const sendName = 'qvSend';
 export const receiveName = 'qvReceive';

@@ -108,9 +108,7 @@ export async function setUpCapture(origin: string, surroundings: CaptureSurround
     ...{ core, source, pages, engine, bar, renewal },
     /** The address at which the owner is signing in before they press Start. Empty at other times. */
     pendingUrl: '',
-    /**
-     * The address at which the crawl begins. Kept for another try, in case the platform refuses to start the capture.
-     */
+    /** The address at which the crawl begins, also at another try. */
     startUrl: '',
   };
 }

@@ -56,10 +56,7 @@ export async function openCheckpoint(folder: string, identity: string) {
 /** Copies the values by JSON, because objects from the crawler belong to another JavaScript context. */
 const structured = (value: Fields) => JSON.parse(JSON.stringify(value)) as Fields;
 
-/**
- * Reads a stored capture. If the file is damaged, it is renamed and replaced by an empty record. Throws if the file
- * can't be read.
- */
+/** Reads a stored capture. A damaged file is renamed and replaced by an empty record. Throws if unreadable. */
 async function read(file: string): Promise<Fields> {
   const found = await unlessMissing(stat(file));
   if (!found) return { schema: SCHEMA };

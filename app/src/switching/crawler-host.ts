@@ -11,8 +11,7 @@ import type { SourceWindow } from './source-window.ts';
 
 const FETCH_MS = 20_000;
 /**
- * If a page has arrived but is still loading after this time, the crawler itself decides how long to wait for the rest.
- * Some pages load for ever, for example because of a frame that waits for news.
+ * If a page is still loading after this time, the crawler decides how long to wait for the rest. Some load for ever.
  */
 const MOST_LOADING_MS = 3000;
 const MOST_ANSWER_MS = 60_000;
@@ -42,8 +41,8 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
   let ending = new AbortController();
 
   /**
-   * Loads an address. Gives up if the crawl is to end or if no answer comes, since the browser itself would wait for
-   * minutes. The empty page is always waited for: it always loads, and the crawler relies on it.
+   * Loads an address. Gives up at the crawl's end or without an answer, for which the browser would wait for minutes.
+   * The empty page always loads, and the crawler relies on it.
    */
   async function load(url: string, from?: string): Promise<LoadOutcome> {
     const { signal } = ending;
@@ -73,10 +72,7 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
       })
       .join('\n');
 
-  /**
-   * Takes a picture of the page. If the window is minimised meanwhile, the browser doesn't deliver the picture, so
-   * another one is taken later.
-   */
+  /** Takes a picture of the page, again if the window was minimised meanwhile: the browser then delivers none. */
   async function picture(jpegQuality: number): Promise<Buffer> {
     for (;;) {
       await source.untilNotMinimised(ending.signal);

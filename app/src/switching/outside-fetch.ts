@@ -5,8 +5,8 @@ import { requestOutside } from '../platform/request.ts';
 const FETCH_MS = 20_000;
 
 /**
- * Loads a file for the application at the address `source`. An application on the internet must not reach addresses in
- * the local network through this app. An application that runs in the local network may.
+ * Loads a file for the application at the address `source`. One on the internet must not reach the local network
+ * through this app.
  */
 export async function fetchOutside(address: string, source: string): Promise<Response> {
   if (!/^https?:$/.test(new URL(address).protocol)) throw new Error('invalid_asset_url');

@@ -2,8 +2,8 @@
 import { captureFailureWord, pauseFailure, type CaptureFailureWord } from '../shared/capture-failure.ts';
 
 /**
- * Why a capture has paused. Some reasons tell what the owner has to do: sign in to the application (`login`) or to the
- * platform (`session`), or free disk space (`full`).
+ * Why a capture has paused. The owner may have to sign in to the application (`login`) or to the platform (`session`),
+ * or free disk space (`full`).
  */
 export type PauseNotice =
   'login' | 'session' | 'failed' | 'full' | 'unreachable' | 'refused' | 'unfinished' | 'slept';
@@ -18,10 +18,7 @@ const notices: Partial<Record<CaptureFailureWord, PauseNotice>> = {
   sw_disk_full: 'full',
 };
 
-/**
- * The notice for a pause. Undefined if the owner has closed the application's window: then they see the main window,
- * which says so.
- */
+/** The notice for a pause. Undefined if the owner has closed the application's window: the main window says so then. */
 export function pauseNotice(pause_reason: string, last_error?: string): PauseNotice | undefined {
   const failure = pauseFailure({ status: 'paused', pause_reason, last_error });
   return failure ? (notices[captureFailureWord(failure)] ?? 'failed') : undefined;

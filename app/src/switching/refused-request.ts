@@ -2,9 +2,7 @@
 export interface RefusedRequest {
   url: string;
   method: string;
-  /**
-   * The type of the request as the browser names it: "xmlhttprequest", "main-frame", "ping", "websocket" and others.
-   */
+  /** The request's type as the browser names it: "xmlhttprequest", "main-frame", "ping", "websocket" and others. */
   type: string;
   body: string;
   headerNames: string[];

@@ -36,10 +36,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
   const turns = makeTurns();
   let owner: CaptureOwner | undefined;
   let capture: Capture | undefined;
-  /**
-   * The number of the present capture, which changes with every new capture and every sign-out, so that late events can
-   * be recognised.
-   */
+  /** Changes with every new capture and every sign-out, so that late events can be recognised. */
   let epoch = 0;
 
   const queued = <Result>(work: () => Promise<Result>) => turns.take(['switching'], work);
@@ -138,10 +135,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
     return snapshot();
   }
 
-  /**
-   * Allows the page to which the owner has signed in to send only requests that read, and makes it the page at which
-   * the crawl begins.
-   */
+  /** From now on the owner's signed-in page can only read. The crawl begins there. */
   async function sealSource(own: Capture) {
     const { source, pages, engine, core } = own;
     const current = source.currentUrl();

@@ -1,7 +1,6 @@
-// Finds applications that can't be captured because they would ask for a sign-in again and again. Some applications
-// renew the sign-in by a request that writes whenever a page loads, others have the sign-in in their addresses, and a
-// capture allows neither. To find out before the capture starts, a second page that can only read opens the
-// application.
+// Finds applications that can't be captured because they would ask for a sign-in again and again: some renew it by a
+// request that writes whenever a page loads, others have it in their addresses. To find out beforehand, a second page
+// that can only read opens the application.
 import { setTimeout as pause } from 'node:timers/promises';
 import { inTime } from '../foundation/in-time.ts';
 import type { ShellView } from '../shell/index.ts';
@@ -82,10 +81,7 @@ export function makeSessionRenewal(
         void renewal.isNeeded().catch(() => {});
       });
     },
-    /**
-     * Whether the present page would lose its sign-in if it couldn't send requests that write, or if its address
-     * contained no session.
-     */
+    /** Whether the page would lose its sign-in without requests that write, or without a session in its address. */
     async isNeeded(): Promise<boolean> {
       if (source.mode !== 'login' || source.hindrance) return source.hindrance !== '';
       if (trial) return trial;

@@ -6,10 +6,7 @@ interface ExistingCrawl {
   origin: string;
 }
 
-/**
- * Decides what to do: "show" brings the running capture to the front, "sign in" lets the owner sign in to a paused one
- * again, "begin" starts a new one.
- */
+/** "show" brings the running capture to the front, "sign in" is for a paused one, "begin" starts a new one. */
 export function openingOf(address: string, platform: string, crawl: ExistingCrawl | undefined) {
   const { href, origin } = sourceUrl(address);
   refusePlatform(origin, platform);
@@ -19,10 +16,7 @@ export function openingOf(address: string, platform: string, crawl: ExistingCraw
   return { act: 'sign in', href } as const;
 }
 
-/**
- * The origin of the application that the owner's sign-in has opened. Throws if a paused capture waits for another
- * application.
- */
+/** The origin of the application that the owner has opened. Throws if a paused capture waits for another one. */
 export function originToCapture(current: string, platform: string, crawl: ExistingCrawl | undefined): string {
   const { origin } = sourceUrl(current);
   refusePlatform(origin, platform);

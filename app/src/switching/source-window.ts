@@ -45,10 +45,7 @@ export function makeSourceWindow(options: SourceWindowOptions) {
   let isDisposed = false;
   /** Whether the owner was using the window when it was closed. */
   let wasInFront = false;
-  /**
-   * Whether the first address is still loading. The browser can't tell, since it reports the empty page before as
-   * loaded.
-   */
+  /** The first address is still loading. The browser would report the empty page before as loaded. */
   let isArriving = false;
 
   const source = {
@@ -82,20 +79,14 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     onRefused: (listener: (request: RefusedRequest) => void) => void refusedListeners.add(listener),
     currentUrl: () => open?.view.address ?? '',
     show: () => open?.window.show(),
-    /**
-     * Whether the owner is using the window, or was using it when it closed. If so, the main window is shown when the
-     * capture ends.
-     */
+    /** Whether the owner uses the window, or did when it closed. The main window then shows at the end. */
     isInFront: () => open?.window.isFocused() ?? wasInFront,
     open(url: string): Promise<ShellWindow> {
       if (isDisposed) return Promise.reject(new Error('source_session_closed'));
       if (open) return Promise.resolve(open.window);
       return (opening ??= make(url).finally(() => (opening = undefined)));
     },
-    /**
-     * Opens the window again, so that the owner can sign in. Keeps the cookies, but deletes what the application has
-     * stored to send later.
-     */
+    /** Opens the window again for a sign-in. Keeps the cookies, but not what the application stored to send later. */
     async allowLogin(url: string) {
       await destroy();
       await partition.clearStorage();
@@ -120,10 +111,7 @@ export function makeSourceWindow(options: SourceWindowOptions) {
       await view.load(EMPTY);
     },
     seal: () => sealPage(source.view),
-    /**
-     * Opens a hidden second page in which the owner is signed in too. From its first document on, this page can only
-     * read.
-     */
+    /** Opens a hidden second page, signed in too, which can only read from its first document on. */
     async openBeside(): Promise<ShellView> {
       if (!open) throw new Error('source_window_closed');
       const view = open.window.addView({ ...pageOptions, muted: true });
@@ -159,10 +147,7 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     },
   };
 
-  /**
-   * Lets the page send only requests that read. Call this again when the address for the test request changes, or when
-   * a form is filled.
-   */
+  /** Lets the page only read. Call it again when the test request's address changes, or a form is filled. */
   function sealPage(view: ShellView) {
     const { origin, canary, isFilling: filling } = source;
     return view.seal({

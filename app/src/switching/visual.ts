@@ -9,10 +9,7 @@ const text = (value: unknown, most = 180) =>
   (typeof value === 'string' || typeof value === 'number' ? String(value) : '').slice(0, most);
 const count = (value: unknown) => Math.min(100_000, Math.max(0, Math.trunc(Number(value)) || 0));
 
-/**
- * An address that can be shown to the owner. Leaves out the query and the fragment, which may contain sign-ins and
- * records.
- */
+/** An address to show to the owner, without query and fragment, which may contain sign-ins and records. */
 export function displayUrl(address: unknown): string {
   const url = URL.canParse(text(address, Infinity)) ? new URL(text(address, Infinity)) : null;
   return url && /^https?:$/.test(url.protocol) ? (url.origin + url.pathname).slice(0, 500) : '';

@@ -23,24 +23,17 @@ export const REASONS = {
 export interface Place {
   /** What the owner has open and does there. */
   name: string;
-  /**
-   * The request that the owner's change makes, as the practice platform writes it: "PATCH
-   * /api/time-clock/employees/{employee}".
-   */
+  /** The request of the owner's change: "PATCH /api/time-clock/employees/{employee}". */
   sends: string;
   /** Does everything before the press. In an editor the owner changes another field than `change` does. */
   open(app: Journey): Promise<unknown>;
   /** The change that an agent, a colleague or a phone makes meanwhile. */
   change(app: Journey): Promise<unknown>;
-  /**
-   * Presses "Save", or the button that sends, pays, approves or locks. It is pressed again when the first press sent
-   * nothing.
-   */
+  /** Presses "Save", or what sends, pays, approves or locks; again when the first press sent nothing. */
   press(app: Journey): Promise<unknown>;
   /**
    * For an editor: what the platform has to hold after the save, with the changes of both sides. Without it the first
-   * press mustn't send anything: the view has to show the new state and mark the difference, and the owner presses
-   * again.
+   * press mustn't send anything: the view shows the new state and marks the difference, and the owner presses again.
    */
   holds?: { read(app: Journey): Promise<unknown>; both: unknown };
   /** The change has settled the matter: the press sends nothing, and the view says so. */

@@ -5,9 +5,7 @@ import axe from 'axe-core';
 import type { Page } from 'playwright-core';
 import { namesakes } from '../../support/namesakes.ts';
 
-/**
- * The parts that are checked. On the whole window, axe would also report faults outside the screen, and take seconds.
- */
+/** The parts that are checked. On the whole window, axe takes seconds and finds faults outside the screen. */
 export const SHOWN = '#embed-host, dialog[open]';
 /** The width of a screen beside the chat. */
 export const NARROW = 480;
@@ -26,10 +24,7 @@ let families: string[] | undefined;
 /** Beginnings of the making screens' keys, which count even when no word table has any. */
 const making = ['w:', 'c:', 'a:', 'cr_'];
 
-/**
- * The beginnings of all keys in the word tables, such as "apiKeysPage." and "acc_". They also reveal a key that was
- * never written.
- */
+/** The beginnings of all keys in the word tables, such as "acc_". They also reveal a key that was never written. */
 function keyFamilies() {
   const renderer = join(process.cwd(), 'app', 'src', 'renderer');
   return (families ??= [

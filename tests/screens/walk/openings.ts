@@ -3,18 +3,13 @@
 import type { Page } from 'playwright-core';
 
 const LAYER = ':is(dialog[open], :popover-open:not([role=status], [role=tooltip], .ns-toasts))';
-/**
- * Controls that change something at once or lead out of the window, by the first word of their names. They aren't
- * pressed.
- */
+/** The first words of controls that aren't pressed: they change something at once or lead out of the window. */
 const acts =
   '^(delete|remove|revoke|send|stop|pause|resume|run|publish|approve|reject|download|export|copy|sign|pay|buy|refresh|try again|disconnect|connect|play|call|archive|restore|clock|save|start|test|mark|unlink|undo)\\b';
 /** The most controls that are tried in one view. */
 const MOST = 8;
 
-/**
- * `met` has the names of the controls that were pressed before. `look` checks what is open; `back` returns to the view.
- */
+/** `met` names the controls pressed before. `look` checks what is open; `back` returns to the view. */
 export async function walkOpenings(
   page: Page,
   { met, look, back }: { met: Set<string>; look(): Promise<string[]>; back(): Promise<unknown> },
@@ -58,10 +53,7 @@ export async function walkOpenings(
   return findings;
 }
 
-/**
- * Runs in the page: finds the controls that may open something, marks them in order, and returns their names, each
- * once.
- */
+/** Runs in the page: marks the controls that may open something, in order, and returns their names, each once. */
 function controlsOf(acts: string) {
   const names: string[] = [];
   for (const one of document.querySelectorAll<HTMLElement>('#embed-host :is(button, summary)')) {

@@ -44,10 +44,7 @@ export function placesOf(
 ) {
   const box = page.locator('#embed-host');
 
-  /**
-   * Visits each tab, those inside a panel before the next one beside it. Beside the chat, a list to choose from
-   * replaces many tabs.
-   */
+  /** Visits each tab, those inside a panel first. Beside the chat, a list to choose from replaces many tabs. */
   async function eachTab(visit: () => Promise<void>) {
     const seen = new Set<string>();
     const chooser = box.locator('select:is(.web-places, [data-places]):visible');

@@ -1,6 +1,6 @@
-// Types into every field of every view, and changes every choice. Then the owner leaves, or the app ends, and each text
-// and choice has to be where it was and nowhere else. Discarded ones have to be gone. The result names what was lost,
-// what shows in a wrong place, and what came back.
+// Types into every field of every view, and changes every choice. Then the owner leaves, or the app ends, and each has
+// to be where it was and nowhere else; discarded ones have to be gone. The result names what was lost, what shows in a
+// wrong place, and what came back.
 import type { ElementHandle, Page } from 'playwright-core';
 import type { ScreenName } from '../../../app/src/renderer/screens/registry.ts';
 import type { PracticeApp } from '../../support/practice-app.ts';
@@ -338,10 +338,7 @@ function partsOf(page: Page, box: string) {
   };
 }
 
-/**
- * Runs in the page: the controls that may lead to fields, by their kind. Rows have the same controls under different
- * names.
- */
+/** Runs in the page: one of each kind of control that may lead to fields. Rows name the same ones differently. */
 function findControls({ box, opens, acts }: { box: string; opens: string; acts: string }) {
   const root = document.querySelector(box)!;
   const textOf = (one: HTMLElement) => (one.ariaLabel || one.textContent).trim();
@@ -380,10 +377,7 @@ function findControls({ box, opens, acts }: { box: string; opens: string; acts: 
   return [...groups].filter(([kind, { length }]) => length > 1 || !kind.endsWith(' '));
 }
 
-/**
- * Runs in the page: the labels of the fields that hold the text. With `isNew` it is first typed into all fields of the
- * view.
- */
+/** Runs in the page: the labels of the fields that hold the text, typed into all of them first with `isNew`. */
 function fieldsWith({ box, text, isNew }: { box: string; text: string; isNew?: boolean }): string[] {
   const fields = 'textarea, input:is(:not([type]), [type=text], [type=email], [type=url], [type=tel])';
   const passing = '[data-passing], [role=search], [role=searchbox], [role=combobox]';
@@ -412,10 +406,7 @@ function fieldsWith({ box, text, isNew }: { box: string; text: string; isNew?: b
     });
 }
 
-/**
- * Runs in the page: all choices and ticks with their labels. With `isNew` they are changed first. Filters, sorting and
- * the ticks of rows don't count.
- */
+/** Runs in the page: all choices and ticks with their labels, but no filters. With `isNew` changes them first. */
 function choicesIn({ box, isNew }: { box: string; isNew?: boolean }): string[] {
   const choices = 'select:not([data-places], .web-places), input:is([type=checkbox], [type=radio])';
   const passing = '[data-passing], [role=search], .web-toolbar, nav, tbody td, [role=row], .panel-search';

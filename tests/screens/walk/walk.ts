@@ -1,6 +1,6 @@
 // Walks through one screen and all its tabs in five passes: every call waits, every call fails, full data, changed
-// data, no data. A sixth pass opens whatever each tab can open. The result has a line for each fault, with the screen,
-// the pass and the cause.
+// data, no data. A sixth opens whatever each tab can open. The result has a line for each fault, with screen, pass and
+// cause.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ScreenName } from '../../../app/src/renderer/screens/registry.ts';
 import { speak } from '../../support/frame.ts';

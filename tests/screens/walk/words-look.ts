@@ -39,10 +39,7 @@ async function savePictures(page: Page, place: string) {
   }
 }
 
-/**
- * Runs in the page: scrolls the largest scrolling part by one screenful. At the end it returns to the start and answers
- * false.
- */
+/** Runs in the page: scrolls its largest part by one screenful. At the end it goes back and answers false. */
 function scrollOn(pane: HTMLElement) {
   const [largest] = [...pane.querySelectorAll('*')]
     .filter(
@@ -92,9 +89,7 @@ function spokenIn(language: string) {
 const NAMES = ['Done For You'];
 const isSentence = /^\P{L}*[A-Z][a-z]*([ ,’']+[A-Za-z]{2,}){2}/u;
 
-/**
- * Returns a test for texts: one of these with anything in its placeholders, or the part before or after a placeholder.
- */
+/** Returns a test for one of these texts with filled placeholders, or a part between them. */
 function matcher(texts: string[]) {
   const pieces = texts.flatMap((text) => text.split(PLACEHOLDER).filter((piece) => lettersOf(piece) > 7));
   const whole = new Set([...texts, ...pieces].map((text) => text.trim()));

@@ -20,8 +20,7 @@ export interface RunningApplication {
   user: string;
   password: string;
   /**
-   * The pages with its menus ("" is the one after the sign-in) and the selector of their links, or the links themselves
-   * if a script draws them.
+   * The pages with its menus ("" is the first) and the selector of their links, or the links if a script draws them.
    */
   menus: { pages: string[]; links: string } | { entries: string[] };
   /** Texts that must never reach the platform. */

@@ -1,15 +1,14 @@
 // Before something is sent, paid, approved or locked, checks that the owner sees its current state. `if (!(await
-// isAsShown(box, { seen, read, show }))) return say(t('seen_changed'))` reads the record again and compares it with
-// what is shown. If the record differs, the new state is drawn with the differences marked, and nothing is sent until
-// the owner presses again. Call it after the owner's last answer; if a dialog named an amount, ask again with `before`.
-// Web screens have `useAsShown`. `tests/screens/changed-elsewhere/` has a row for each editor and each such button, and
-// fails when one is missing.
+// isAsShown(box, { seen, read, show }))) return say(t('seen_changed'))` reads the record again. If it differs, the new
+// state is drawn with the differences marked, and nothing is sent until the owner presses again. Call it after the
+// owner's last answer; if a dialog named an amount, ask again with `before`. Web screens have `useAsShown`.
+// `tests/screens/changed-elsewhere/` has a row for each editor and each such button, and fails when one is missing.
 import './as-shown.css';
 import { isSame } from './working-copy.ts';
 
 /**
- * Whether the record is still what the owner sees. If not, `show` draws the new state in `box`, the differences are
- * marked, and the caller must send nothing until the owner presses again.
+ * Whether the record is still what the owner sees. If not, `show` draws the new state in `box` with the differences
+ * marked: send nothing.
  */
 export async function isAsShown<Seen>(
   box: HTMLElement,

@@ -19,21 +19,16 @@ export interface LineQuestion {
   /** The record under which a half-written line is kept. Leave `keeps` out for a secret. */
   keeps?: CopyPlace;
   /**
-   * Reads the stored text again. Needed if others may change the text too, so that their change isn't overwritten
-   * unseen. If the text can't be read, `askLine` fails with the reason and keeps the line.
+   * Reads the stored text again, which others may have changed, so that it isn't overwritten unseen. On failure
+   * `askLine` fails with the reason and keeps the line.
    */
   latest?(): Promise<string | undefined>;
-  /**
-   * Sends the line after the dialog has closed. If `send` returns false, the record's next dialog starts with the line.
-   */
+  /** Sends the line after the dialog has closed. If it returns false, the next dialog starts with the line. */
   send?(line: string): Promise<boolean>;
   signal?: AbortSignal;
 }
 
-/**
- * Asks for one line of text. Returns the line as typed, perhaps empty, or null when the dialog is closed in another
- * way.
- */
+/** Asks for one line of text, perhaps empty. Null when the dialog is closed in another way. */
 export async function askLine(question: LineQuestion): Promise<string | null> {
   const { title, message, placeholder, value, maxLength, ok = () => t('save'), ...rest } = question;
   const { required, keeps, latest, send, signal } = rest;

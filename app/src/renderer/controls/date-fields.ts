@@ -1,6 +1,6 @@
-// Makes a date field a single stop of the Tab key. By default the browser stops at day, month, year and calendar
-// button. Arrows and typing still move between the parts, and Space opens the calendar. In a date that is only half
-// typed, Tab moves to the next part. Day and month follow the order of the app's language.
+// Makes a date field a single stop of the Tab key, instead of one for day, month, year and calendar button. Arrows and
+// typing still move between the parts, and Space opens the calendar. In a half-typed date Tab moves to the next part.
+// Day and month follow the order of the app's language.
 
 const FIELDS = ['date', 'time', 'month', 'week', 'datetime-local']
   .map((type) => `input[type=${type}]`)

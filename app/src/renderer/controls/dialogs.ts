@@ -22,9 +22,7 @@ interface Question extends Message {
   signal?: AbortSignal;
 }
 
-/**
- * Asks a question. True only if the owner presses the confirming button. With `danger`, the focus starts on "Cancel".
- */
+/** Asks a question. True only for the confirming button. With `danger`, the focus starts on "Cancel". */
 export function confirmDialog(question: Question) {
   const {
     content = [],
@@ -71,9 +69,8 @@ export function dialogActions(dialog: HTMLDialogElement, ...deeds: HTMLElement[]
 }
 
 /**
- * Shows a dialog until it is closed or `signal` fires, then removes it from the page. Anything else that covers the
- * window must be a `popover` or stand in such a dialog: placed pages (native views above ours) make room only for
- * these.
+ * Shows a dialog until it is closed or `signal` fires. Anything else that covers the window must be a `popover` or
+ * stand in such a dialog: placed pages (native views above ours) make room only for these.
  */
 export function showDialog(
   dialog: HTMLDialogElement,
@@ -95,8 +92,8 @@ export function showDialog(
 }
 
 /**
- * Moves the focus to the first real control. By default the browser focuses a scrolling body, or the "Discard" button
- * above kept changes, which the next Enter would press.
+ * Moves the focus to the first real control. By default the browser may focus the "Discard" button above kept changes,
+ * which the next Enter would press.
  */
 export function focusControl(dialog: HTMLDialogElement) {
   if (!document.activeElement?.matches('.ns-dialog-body, .earlier-changes *')) return;

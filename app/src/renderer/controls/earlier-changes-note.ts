@@ -6,8 +6,8 @@ import { t } from '../words/lookup.ts';
 import type { WorkingCopy } from './working-copy.ts';
 
 /**
- * Builds a line that offers to discard unsaved changes from an earlier opening. `show` draws the stored record after
- * that. The line disappears once nothing is unsaved. Changes that are being sent can't be discarded.
+ * A line that offers to discard unsaved changes from an earlier opening; `show` then draws the stored record. It
+ * disappears once nothing is unsaved. Changes that are being sent can't be discarded.
  */
 export function earlierChangesNote<Value extends object>(
   copy: WorkingCopy<Value>,

@@ -16,9 +16,7 @@ interface Grants {
   now?(): Promise<readonly string[] | undefined>;
   /** Saves the whole new set. `agentId` and `isWanted` tell which change has led to it. */
   save(agentIds: string[], agentId: string, isWanted: boolean): Promise<unknown>;
-  /**
-   * The set in force after a save. Needed if a save, even a failed one, may lead to another set than the wanted one.
-   */
+  /** The set in force after a save, if even a failed one may lead to another set than the wanted one. */
   held?(): readonly string[];
 }
 
@@ -28,10 +26,7 @@ export interface GrantEditor {
   show(granted: readonly string[]): void;
 }
 
-/**
- * Builds a switch for each agent. Each save starts from the last one that succeeded, since a save of older grants could
- * restore a right that was just removed.
- */
+/** A switch for each agent. Each save starts from the last successful one, or it could restore a removed right. */
 export function grantEditor({ agents, granted, now, save, held }: Grants): GrantEditor {
   let inForce = granted;
   let lastSave: Promise<unknown> = Promise.resolve();

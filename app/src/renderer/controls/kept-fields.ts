@@ -13,10 +13,7 @@ interface Choice {
 }
 
 export interface Kept extends CopyPlace {
-  /**
-   * The fields by the names under which they are kept. Leave out secrets, and fields that aren't saved with the form,
-   * such as a search.
-   */
+  /** The fields by the names under which they are kept. Without secrets, and what isn't saved, such as a search. */
   fields: Record<string, Entry | Choice>;
 }
 
@@ -68,8 +65,7 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
     noted = now();
   }
   /**
-   * Fills in a record's values, except where the owner has unsaved changes. Call it when the record was read again or a
-   * choice has got its options.
+   * Fills in a record's values, except for unsaved changes. Call it after a new read or when a choice got its options.
    */
   function mergeRecord(record: Values = {}) {
     stood = { ...stood, ...record };
@@ -84,8 +80,8 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
     return value;
   }
   /**
-   * Records only the fields that have changed, since this also runs for clicks that change nothing, such as "Cancel",
-   * and while a `select` still waits for its options.
+   * Records only changed fields: this also runs for clicks on "Cancel" and the like, and before a `select` has its
+   * options.
    */
   function note() {
     if (isFilling) return;
@@ -107,19 +103,13 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
     },
     mergeRecord,
     saved,
-    /**
-     * Sends a form that is emptied at once. If sending fails, the form's entry comes back, unless the owner has begun a
-     * new one.
-     */
+    /** Sends a form that is emptied at once. On failure its entry comes back, unless a new one was begun. */
     sendAway(send: () => Promise<boolean>): Promise<boolean> {
       const sent = copy.sendAway(send);
       fill(copy.value());
       return sent;
     },
-    /**
-     * Sends a form that stays open. Once `save` returns true, the sent values count as stored, even if the owner has
-     * changed them since.
-     */
+    /** Sends a form that stays open. Once `save` returns true, the sent values count as stored. */
     async save(save: () => Promise<boolean>): Promise<boolean> {
       const sent = now();
       const isDone = await copy.send(save);

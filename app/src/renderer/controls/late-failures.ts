@@ -4,10 +4,7 @@ import { inOwnDirection } from '../words/isolate.ts';
 import { tf } from '../words/lookup.ts';
 import { toast } from './toast.ts';
 
-/**
- * The texts of toasts that will be shown soon, by the error that was thrown. If the owner sees the failure where it
- * happened, the text is removed.
- */
+/** Texts of toasts that will be shown soon, by the thrown error. Removed if the owner sees the failure in its place. */
 const reports = new Map<unknown, string>();
 const told = new WeakSet<object>();
 
@@ -23,9 +20,7 @@ export const shownInItsPlace = (failure: unknown) => void reports.delete(originO
 export const lateFailureText = (place: string, why: string) =>
   tf('screen_left_unfinished', { name: inOwnDirection(place), why });
 
-/**
- * Shows a toast, unless the view where the failure happened shows it itself. Only the first report of a failure counts.
- */
+/** Shows a toast, unless the failure's own view shows it. Only the first report of a failure counts. */
 export function reportLateFailure(place: string, why: string, failure: unknown) {
   const origin = originOf(failure);
   if (reports.has(origin) || told.has(Object(origin))) return;
@@ -39,10 +34,7 @@ function tellAll() {
   reports.clear();
 }
 
-/**
- * Reports the error that `line` shows, if the line is in a tab that isn't selected. `failure` is what was thrown, if
- * anything.
- */
+/** Reports the error that `line` shows, if that is in a hidden tab. `failure` is what was thrown, if anything. */
 export function reportIfCovered(line: HTMLElement, failure?: unknown) {
   const [tab] = line.closest('[role=tabpanel][hidden]')?.ariaLabelledByElements ?? [];
   if (tab) reportLateFailure(tab.textContent, line.textContent, failure ?? line);

@@ -15,8 +15,8 @@ export function loadingNote(titleKey?: WordKey): HTMLElement {
 }
 
 /**
- * One sentence that explains the failure, with a retry button if `retry` is given. `shared/outdated.ts` also retries by
- * itself. `fallbackKey` is the text for an unknown kind of failure.
+ * One sentence that explains the failure, with a button for `retry`. `shared/outdated.ts` also retries by itself.
+ * `fallbackKey` is the text for an unknown kind of failure.
  */
 export function failedNote(failure: unknown, retry?: () => unknown, fallbackKey?: WordKey): HTMLElement {
   const sentence = el('p', 'empty', () => friendlyError(failure, fallbackKey));

@@ -9,8 +9,8 @@ const CHOICE = `select, input:is([type=checkbox], [type=radio], [type=file], [ty
 const MOVES_ON = ['Tab', 'Escape', 'F6'];
 
 /**
- * Locks a form while it is sent, for forms that close or empty themselves afterwards: anything entered meanwhile would
- * be lost, or end up in the next entry. The fields keep the focus.
+ * Locks a form that closes or empties itself once it is sent: what is typed meanwhile would be lost. The fields keep
+ * the focus.
  */
 export async function whileLocked<Answer>(form: HTMLElement, send: () => Answer): Promise<Awaited<Answer>> {
   const letGo = lockFields(form);

@@ -1,6 +1,6 @@
 // Keeps the keyboard focus when the focused control is disabled, hidden or removed, often by its own click. The browser
-// would drop the focus: keys then go nowhere, and a screen reader starts again at the top of the window. For the mouse
-// only the caret is restored.
+// would drop it: keys then go nowhere, and a screen reader starts again at the top of the window. For the mouse only
+// the caret is restored.
 //
 // Views needn't do anything for this. Set the focus by hand only where a better place is known, and in views that open
 // late only if `isFocusLost`.
@@ -48,8 +48,7 @@ export function startLostFocus() {
 }
 
 /**
- * Gives a field its caret back. When a click closes a dialog, the browser returns the focus without the caret, and the
- * field ignores typing.
+ * Gives a field its caret back, without which it ignores typing: closing a dialog by a click returns only the focus.
  */
 function giveCaretBack() {
   const field = document.activeElement as HTMLElement;

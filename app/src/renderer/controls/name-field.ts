@@ -10,8 +10,8 @@ export interface NameQuestion {
 }
 
 /**
- * Replaces `text` by a field until the owner is done. Enter and leaving the field return the name, trimmed and perhaps
- * empty. Escape returns null, and so does the removal of the field.
+ * Replaces `text` by a field. Enter and leaving it return the name, trimmed and perhaps empty; Escape and removing the
+ * field return null.
  */
 export function askName(
   text: HTMLElement,

@@ -1,6 +1,6 @@
-// Names the buttons in lists for screen readers. A list shows "Delete" in each row; here the row's name is added to the
-// button's: "Delete Lunch menu". `data-row-name` marks the part that names the row, otherwise the row's own label is
-// used. `data-named-row` marks a row that isn't a list item. The "Try again" button of an error gets the error's text.
+// Names the buttons in lists for screen readers: to "Delete" in a row, the row's name is added: "Delete Lunch menu".
+// `data-row-name` marks the part that names the row, otherwise its own label is used. `data-named-row` marks a row that
+// isn't a list item. The "Try again" button of an error gets the error's text.
 import { inSlices } from '../shared/when-idle.ts';
 
 const FAILURE = ':is(.fail-note, .old-note)';
@@ -10,16 +10,11 @@ const BUTTON = 'button, select, a[href], [role=button], [role=switch]';
 /** The most characters of a name. A longer text, such as a whole letter, names no button. */
 const LONGEST = 280;
 
-/**
- * Changed places and new nodes. The nodes are only collected at first, since a streaming reply changes the page with
- * every frame.
- */
+/** Changed places and new nodes, collected at first: a streaming reply changes the page with every frame. */
 const changed = new Set<Node>();
 const drawn = new Set<Node>();
 const due = new Set<HTMLElement>();
-/**
- * The name parts that this module gave to each button. The parts may be outdated: a row can be renamed, a button moved.
- */
+/** The name parts given to each button. They may be outdated: a row can be renamed, a button moved. */
 const given = new WeakMap<HTMLElement, readonly Element[]>();
 
 export function startRowNames() {
@@ -94,10 +89,7 @@ const wordsOf = (part: Element) => (isField(part) ? part.value : (part.ariaLabel
 
 const isField = (part: Element) => part instanceof HTMLInputElement || part instanceof HTMLTextAreaElement;
 
-/**
- * Whether the button already says the name: its text contains the name, as in "Pause Lunch menu", or the button is the
- * row's title.
- */
+/** Whether the button already says the name, as in "Pause Lunch menu", or is the row's title. */
 function isSaid(name: Element, row: Element, button: HTMLElement) {
   const words = wordsOf(name);
   const said = wordsOf(button.closest('label') ?? button) || button.title;

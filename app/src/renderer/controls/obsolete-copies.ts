@@ -30,8 +30,8 @@ export async function removeObsoleteCopies() {
 }
 
 /**
- * Call it when a record couldn't be read. If the record was deleted, its unsaved changes end, and a dialog shows the
- * owner's text so that they can copy it.
+ * Call it when a record couldn't be read. If it was deleted, its unsaved changes end, and a dialog shows the owner's
+ * text to copy.
  */
 export async function endIfGone(address: { path: string; business: string }) {
   const isOfIt = (at?: RecordAddress) => at?.path === address.path && at.business === address.business;

@@ -14,10 +14,7 @@ export interface OnOff {
 
 interface Setting {
   name: WordKey;
-  /**
-   * Saves the state and returns the one that applies afterwards. If that isn't the wanted state, the change counts as
-   * failed.
-   */
+  /** Saves the state and returns the one that then applies. If that isn't the wanted one, the change has failed. */
   write(isOn: boolean): Promise<boolean>;
   /** The warning shown at the first click when switching off; the second click switches off. */
   warnBeforeOff?: WordKey;

@@ -1,6 +1,5 @@
-// Saves a single change: the control is busy meanwhile, and its row shows whether the change was saved. The row is the
-// nearest `.set-row` or `data-write-row`; the result appears in its `.set-text` and `.set-control`, if the row has
-// them.
+// Saves a single change: the control is busy meanwhile, and its row shows whether it was saved. The row is the nearest
+// `.set-row` or `data-write-row`; the result appears in its `.set-text` and `.set-control`, if it has them.
 import { MARK, messageOf } from '../../shared/error-mark.ts';
 import { iconEl } from '../look/icons.ts';
 import { el, textOf, type Words } from '../shared/element.ts';
@@ -53,8 +52,8 @@ export async function oneWrite(
 }
 
 /**
- * Shows a sentence under the row's text, or as a toast if the row is no longer visible. `null` removes the sentence.
- * `failure` is what was thrown, if the sentence explains an error.
+ * Shows a sentence under the row's text, or as a toast if the row is gone. `null` removes it. `failure` is what was
+ * thrown, if the sentence explains an error.
  */
 export function sayWhy(control: HTMLElement, sentence: Words | null, failure?: unknown) {
   const row = rowOf(control);

@@ -17,10 +17,7 @@ export interface DialogContent {
   body: Child;
   /** The buttons at the foot, the main one last. */
   actions?: Child;
-  /**
-   * Makes the dialog a form: called on Enter in a field and by a button of type "submit". The dialog stays open until
-   * the caller closes it.
-   */
+  /** Makes the dialog a form, sent by Enter and a button of type "submit". It stays open until the caller closes it. */
   onSubmit?(): unknown;
   /** A class for the caller's own styles; "wide" makes the dialog wide enough for a table. */
   class?: string;
@@ -29,9 +26,8 @@ export interface DialogContent {
   /** The box that a sheet covers, such as a screen. The rest of the window stays usable. */
   over?: HTMLElement;
   /**
-   * Called before the close button, Escape or a click outside closes the dialog. By default the owner is asked only if
-   * typed text would be lost. While the form is being sent, the owner gets another question instead, and `mayClose`
-   * isn't called.
+   * Called before the close button, Escape or a click outside closes the dialog; by default the owner is asked if typed
+   * text would be lost. Not called while the form is being sent: the owner then gets another question.
    */
   mayClose?(): boolean | Promise<boolean>;
   /** Keeps unfinished input for the next opening, until `close` is called or the owner discards it. */
@@ -110,8 +106,8 @@ export function openDialog({
 }
 
 /**
- * Asks before a dialog is closed that holds unsaved text or is being sent. Covers Escape, clicks outside, and the
- * returned function.
+ * Asks before a dialog is closed that holds unsaved text or is being sent, by Escape, a click outside, or the returned
+ * function.
  */
 export function guardLeave(node: HTMLDialogElement, mayClose?: DialogContent['mayClose']) {
   const closing = new AbortController();
@@ -167,8 +163,8 @@ const saidIn = (dialog: HTMLElement) =>
   [...dialog.querySelectorAll('[role=alert]')].map(({ textContent }) => textContent.trim()).join(' ');
 
 /**
- * Asks whether to leave a form that is still being sent; leaving doesn't cancel the request. The question closes by
- * itself when the answer arrives, so that the owner sees the result.
+ * Asks whether to leave a form that is being sent, which goes on. The question closes by itself when the answer
+ * arrives.
  */
 export const mayLeaveSent = (answered: AbortSignal, within?: HTMLElement): Promise<boolean> =>
   confirmDialog({

@@ -44,10 +44,7 @@ export function startOf(text: string | undefined, most: number): string {
   return characters.slice(0, most).join('') + (characters.length > most ? '…' : '');
 }
 
-/**
- * A button that is busy until `work` is done; its row explains a failure. `ariaDisabled` blocks the button without
- * taking its focus.
- */
+/** A button that is busy until `work` is done; its row explains a failure. `ariaDisabled` keeps its focus. */
 export function actionButton(className: string, text: Words, work: () => unknown): HTMLButtonElement {
   const made = h('button', { type: 'button', class: className }, text);
   made.onclick = () => void (made.ariaDisabled || oneWrite(made, work, { marks: false }));
@@ -55,8 +52,8 @@ export function actionButton(className: string, text: Words, work: () => unknown
 }
 
 /**
- * A button for what can't be undone: the first click shows `question`, the second runs `work`. If `text` is an icon,
- * `name` is its tooltip and its name for screen readers.
+ * A button for what can't be undone: the first click shows `question`, the second runs `work`. `name` is the tooltip of
+ * an icon.
  */
 export function askingButton(
   className: string,

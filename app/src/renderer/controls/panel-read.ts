@@ -23,20 +23,15 @@ interface Reading<Answer> {
 export interface PanelRead {
   node: HTMLElement;
   /**
-   * Reads the data. Call it at the opening and after a change. The old content stays meanwhile; if reading fails, the
-   * content is marked as perhaps outdated. Never throws.
+   * Reads the data, at the opening and after a change. Old content stays; after a failure, marked as perhaps outdated.
+   * Never throws.
    */
   read(): Promise<void>;
-  /**
-   * Reads after the request has changed, for example by a filter. The old content doesn't fit the new request, so the
-   * content is hidden at once.
-   */
+  /** Reads for a changed request, such as a new filter. The old content is hidden at once. */
   readAnew(): Promise<void>;
 }
 
-/**
- * Builds a panel's content. Only the answer of the newest read is shown, and no answer once `node` has left the page.
- */
+/** A panel's content. Only the newest read's answer is shown, and none once `node` has left the page. */
 export function panelRead<Answer>({ name, content, isKnown, load, paint }: Reading<Answer>): PanelRead {
   const note = h('.panel-read-note', !isKnown && loadingNote(name));
   const shown = h('.panel-read-content', { hidden: !isKnown }, content);
@@ -73,9 +68,7 @@ export function panelRead<Answer>({ name, content, isKnown, load, paint }: Readi
   return { node, read, readAnew };
 }
 
-/**
- * A list whose rows are kept by id, with the text `empty` when there are none. `update` is also called for new rows.
- */
+/** A list whose rows are kept by id, or the text `empty`. `update` is also called for new rows. */
 export function panelList<Item extends { id: string }>(build: (item: Item) => LiveRow<Item>, empty: Words) {
   const list = h('ul.panel-rows');
   const none = h('p.panel-none', { hidden: true }, empty);

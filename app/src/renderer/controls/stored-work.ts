@@ -13,10 +13,7 @@ import type { RecordAddress } from '../../shared/records/screen.ts';
 import { holdWork, releaseWork, type UnsavedWork } from '../shared/unsaved-work.ts';
 import { isWordKey, t, type WordKey } from '../words/lookup.ts';
 
-/**
- * The name shown for the work: a function, or the key of one of the app's texts, as the next window may use another
- * language.
- */
+/** The name shown for the work: a function, or a text's key, as the next window may use another language. */
 export type WorkName = WordKey | (() => string);
 
 interface Work {
@@ -86,10 +83,7 @@ export function endWork(id: string) {
   storeChoice(keyOf(id), null);
 }
 
-/**
- * Whether the text could be stored. False if the storage is full or unavailable. Closing the window would then lose the
- * work, so the owner is asked first.
- */
+/** Whether the text could be stored. If not, the owner is asked before the window closes. */
 function isWritten(key: string, text: string) {
   try {
     storeWithRoomMade(key, text);

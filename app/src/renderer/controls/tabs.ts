@@ -16,10 +16,7 @@ export interface TabBar {
   current(): string;
 }
 
-/**
- * Builds a row of tabs, none of which is selected at first. `onSelect` is called at every selection, even of the
- * current tab.
- */
+/** A row of tabs, none of which is selected at first. `onSelect` is called even for the current tab. */
 export function tabBar<Item extends Tab>(
   items: Item[],
   onSelect: (item: Item, tab: HTMLElement) => void,
@@ -74,9 +71,7 @@ export interface Tabs extends TabBar {
   panel(id: string): HTMLElement | undefined;
 }
 
-/**
- * Builds tabs with panels. Selects `first`, or the first tab, at once. Panels keep their state while another is shown.
- */
+/** Tabs with panels, at first `first` or the first one. Panels keep their state while another is shown. */
 export function tabs<Item extends PanelTab>(
   items: Item[],
   onSelect?: (item: Item) => void,

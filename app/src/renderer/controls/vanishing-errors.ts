@@ -14,8 +14,8 @@ const sentences = () =>
     .filter(Boolean);
 
 /**
- * Calls `read`, which reads the records again. Errors that disappear from the page by this are shown as toasts, unless
- * the owner has clicked somewhere since.
+ * Calls `read`, which reads the records again. Errors that this removes from the page are shown as toasts, unless the
+ * owner has clicked somewhere since.
  */
 export function toastVanishingErrors(read: () => void) {
   const before = sentences();

@@ -3,9 +3,9 @@
 //
 // How an editor gets one: `keeps: { ...ctx.copyOf('contact', contact?.id), fields: { name, email } }` in `ctx.dialog`,
 // `openDialog` and `panelForm`; `useWorkingCopy` and `<Dialog copy>` in a web screen; `keepFields` for any other form;
-// `openCopy` in an editor with a model; `copiesIn` for the items of a list. A record's editor also shows `earlierChangesNote`.
-// Code that deletes a record calls `endCopies`. If somebody else may delete the record, also give `copyOf` the route
-// that reads it: `obsolete-copies.ts` then removes copies that nobody could find again.
+// `openCopy` in an editor with a model; `copiesIn` for the items of a list. A record's editor also shows
+// `earlierChangesNote`. Code that deletes a record calls `endCopies`. If somebody else may delete the record, also give
+// `copyOf` the route that reads it: `obsolete-copies.ts` then removes copies that nobody could find again.
 //
 // A copy holds only the changed texts and choices, and is applied to the current record at the next opening. It ends
 // with `end()` once it was saved, sent or discarded; `saved(sent, record)` is for a form that stays open. Send through
@@ -26,10 +26,7 @@ export interface CopyPlace {
   isRecord: boolean;
   /** The name shown when a sign-out lists unsaved work. */
   name: WorkName;
-  /**
-   * The route that reads the record, if somebody else may delete the record: the copy then ends too
-   * (`obsolete-copies.ts`).
-   */
+  /** The route that reads the record, if somebody else may delete it, which also ends the copy. */
   at?: RecordAddress;
 }
 
@@ -46,10 +43,7 @@ export interface Draft {
 /** A draft in this window. A place mostly has one draft; while that one is being sent, the next may be begun. */
 interface Held extends Draft {
   isSending?: boolean;
-  /**
-   * The values last sent. If the answer was lost, the platform may have stored these values. Stored values then don't
-   * count as somebody else's change.
-   */
+  /** The values last sent. If the platform has stored them without an answer, they aren't somebody else's change. */
   sent?: Fields;
 }
 
@@ -58,8 +52,8 @@ const held = new Map<string, Held[]>();
 const returned = listeners<string>();
 
 /**
- * Compares two values. Texts aren't converted to JSON, since they may be long and are compared at every key. Objects
- * are equal in any key order: the platform may return another one.
+ * Compares two values. Texts directly, since they may be long and are compared at every key; objects in any key order,
+ * which the platform may change.
  */
 export const isSame = (one: unknown, other: unknown) =>
   Object.is(one, other) ||
@@ -98,7 +92,7 @@ export type WorkingCopy<Value extends object> = ReturnType<typeof openCopy<Value
 
 /**
  * `now` is the record as the platform has it, or the empty form. `onReturn` is called when a refused draft comes back
- * after its own form was closed, unless the owner has begun a new one.
+ * after its form was closed, unless a new one was begun.
  */
 export function openCopy<Value extends object>(
   place: CopyPlace,
@@ -219,8 +213,8 @@ export function openCopy<Value extends object>(
     /** Call it once the changes were saved, sent or discarded. */
     end,
     /**
-     * Runs `send`. Until `send` answers, the changes aren't offered again, and a newly opened form starts empty. The
-     * changes come back unless `end` was called by then.
+     * Runs `send`. Meanwhile the changes aren't offered again, and a newly opened form starts empty. They come back
+     * unless `end` was called by then.
      */
     async send<Answer>(send: () => Answer): Promise<Awaited<Answer>> {
       const own = draft;
@@ -239,10 +233,7 @@ export function openCopy<Value extends object>(
         setTimeout(() => changedIn(own).length && draftsAt(id).includes(own) && returned.tell(id));
       }
     },
-    /**
-     * Like `send`, for a form that is emptied at once, such as a message box, so that the next entry can begin. `send`
-     * returns whether the entry was sent.
-     */
+    /** Like `send`, for a form that is emptied at once, such as a message box. `send` returns whether it was sent. */
     async sendAway(send: () => Promise<boolean>): Promise<boolean> {
       const own = draft;
       own.isSending = true;
@@ -267,8 +258,8 @@ export function openCopy<Value extends object>(
 }
 
 /**
- * Working copies for the items of a list, such as replies to comments, by item id. Items without input have none.
- * `onReturn` is called for a refused draft whose own view was closed.
+ * Working copies for the items of a list, by id, such as replies to comments. `onReturn` is called for a refused draft
+ * whose own view was closed.
  */
 export function copiesIn<Value extends object>(
   placeOf: (id: string) => CopyPlace,

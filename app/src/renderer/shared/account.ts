@@ -33,10 +33,7 @@ export function followAccount() {
   );
 }
 
-/**
- * Tells the small windows that another business was opened. These windows hear the change of the storage, from which
- * the id is removed at once.
- */
+/** Tells the small windows that another business was opened, by a change of the storage. */
 export function tellBusinessOpened(id: string) {
   storeChoice(openBusinessKey, id);
   storeChoice(openBusinessKey, null);
@@ -47,8 +44,8 @@ export function onBusinessOpened(hear: () => void) {
 }
 
 /**
- * Remembers which account is signed in. If another account was signed in before, returns false, clears the page and
- * reloads it. Call it before the main view opens.
+ * Remembers which account is signed in. For another one, returns false, clears the page and reloads it. Call it before
+ * the main view opens.
  */
 export function noteAccount(userId: string): boolean {
   const last = storedChoice(lastUserKey);

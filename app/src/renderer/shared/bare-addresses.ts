@@ -18,10 +18,7 @@ export function* bareAddresses(text: string): Iterable<{ start: number; end: num
   }
 }
 
-/**
- * The length of an address without the punctuation after it, and without a closing bracket whose opening bracket stands
- * before the address.
- */
+/** The length of an address without punctuation after it, or a bracket that was opened before it. */
 function ownLength(found: string): number {
   const spare = { ')': 0, ']': 0, '}': 0 };
   for (const letter of found)

@@ -1,7 +1,4 @@
-/**
- * Closes a player's connection. Pausing and removing the player isn't enough, and the browser allows only six
- * connections per origin.
- */
+/** Closes a player's connection, of which the browser allows six per origin. Removing the player isn't enough. */
 export function endMedia(media: HTMLMediaElement) {
   media.pause();
   media.removeAttribute('src');

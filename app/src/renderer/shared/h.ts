@@ -24,8 +24,8 @@ type ElementOf<Spec extends string> =
   TagOf<Spec> extends keyof HTMLElementTagNameMap ? HTMLElementTagNameMap[TagOf<Spec>] : HTMLElement;
 
 /**
- * Builds an element. `spec` is a tag with classes, such as "button.primary"; without a tag it is a div. The number 0 as
- * `first` is left out, so put numbers in a list: `h('b', [count])`.
+ * Builds an element. `spec` is a tag with classes, such as "button.primary", by default a div. The number 0 as `first`
+ * is left out, so put numbers in a list: `h('b', [count])`.
  */
 export function h<Spec extends string>(spec: Spec, first?: Props | Child, ...rest: Child[]): ElementOf<Spec> {
   const [tag, ...classes] = spec.split('.');

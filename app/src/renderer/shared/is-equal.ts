@@ -1,7 +1,4 @@
-/**
- * Compares data such as the platform's answers, part by part. Comparing answers with thousands of records as JSON texts
- * would freeze the page.
- */
+/** Compares data such as the platform's answers. As JSON texts, thousands of records would freeze the page. */
 export function isEqual(one: unknown, other: unknown): boolean {
   if (Object.is(one, other)) return true;
   if (typeof one !== 'object' || typeof other !== 'object' || !one || !other) return false;

@@ -1,7 +1,7 @@
 // Loads a module only when it is needed, so that it doesn't slow down the start: `late(() =>
-// import('./the-panel.ts'))`. The module's style sheets are loaded with it, and are in the page before the module runs.
-// The module must import its own style sheet. No module loaded at the start may import the module or the sheet. `late`
-// reports a failed load itself. Use `loadAtIdle` only for what must open within two frames.
+// import('./the-panel.ts'))`. Its style sheets, which it must import itself, are in the page before it runs. No module
+// loaded at the start may import the module or the sheet. `late` reports a failed load itself. Use `loadAtIdle` only
+// for what must open within two frames.
 import { holdKeys } from './held-keys.ts';
 import { listeners } from './listeners.ts';
 import { whenRested } from './when-idle.ts';
@@ -22,14 +22,13 @@ const wantedAtRest: Late<unknown>[] = [];
 const notOpened = listeners();
 
 /**
- * Adds a listener that is called when something that the owner opens can't be loaded. `open` throws as well, for the
- * crash log.
+ * The listener is called when something that the owner opens can't be loaded. `open` throws as well, for the crash log.
  */
 export const onNotOpened = notOpened.add;
 
 /**
- * Returns functions for a module that is loaded only when it is needed. `start` runs once, when the module was loaded.
- * After that, calls run without waiting.
+ * Functions of a module that is loaded only when it is needed. `start` runs once, after loading. Later calls don't
+ * wait.
  */
 export function late<Module>(load: () => Promise<Module>, start?: (module: Module) => void): Late<Module> {
   let module: Module | undefined;
@@ -74,8 +73,8 @@ export function late<Module>(load: () => Promise<Module>, start?: (module: Modul
 }
 
 /**
- * Loads a module early, when the page is idle. Use it only for a module that must open within two frames, or takes too
- * long to load. `isLong` is for modules that block the page for several frames: they load when the owner pauses.
+ * Loads a module when the page is idle. Only for one that must open within two frames, or loads too long. `isLong` ones
+ * block the page for several frames: they load when the owner pauses.
  */
 export function loadAtIdle(feature: Late<unknown>, { isLong = false } = {}) {
   (isLong ? wantedAtRest : wantedAtIdle).push(feature);

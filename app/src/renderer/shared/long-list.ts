@@ -2,16 +2,15 @@
 //
 // `grownList`, `panelRows` and the `Table` of web screens draw rows as they are scrolled into view. Always draw through
 // `show`, and call `reach` before using a row that may not be drawn yet. Lists that are drawn completely have
-// `content-visibility: auto` on their rows, with an approximate height. Note that elements out of view have no
-// `innerText`.
+// `content-visibility: auto` on their rows, with an approximate height. Elements out of view have no `innerText`.
 import { replaceRows } from './replace-rows.ts';
 import { nearnessObserver } from './when-near.ts';
 
 /** About as many rows as a window shows. */
 export const USUAL_STEP = 20;
 /**
- * How close to the visible part the end of a list must be to draw more. The margin applies only in the direction of the
- * end: if the owner has scrolled past it, to something below the list, the list doesn't grow.
+ * How close to the visible part a list's end must be to draw more, but only on that side: a list that the owner has
+ * scrolled past doesn't grow.
  */
 const BELOW = '0px 300px 300px';
 const ABOVE = '300px 300px 0px';
@@ -23,8 +22,8 @@ const STEPS_TO_END = 5;
 const GROWS_WITHIN_MS = 10_000;
 
 /**
- * After the End key, lists grow until their real end is reached, or until the owner does something else.
- * `goesToEndUntil` is the time until which the next growth is awaited.
+ * Until when the next growth is awaited after the End key: lists grow to their real end, unless the owner does
+ * something else.
  */
 let goesToEndUntil = 0;
 const goesToEnd = () => performance.now() < goesToEndUntil;
@@ -42,10 +41,7 @@ export function followEndKey() {
     addEventListener(type, onInput, { capture: true, passive: true });
 }
 
-/**
- * Calls `grow` whenever the end of the drawn rows comes close to the visible part, with the number of steps by which to
- * grow.
- */
+/** Calls `grow` with a number of steps whenever the end of the drawn rows comes close to the visible part. */
 export function nearEnd(grow: (steps: number) => void, near = BELOW) {
   const goesDown = near === BELOW;
   let last: Element | undefined;
@@ -60,10 +56,7 @@ export function nearEnd(grow: (steps: number) => void, near = BELOW) {
   }
   const observer = nearnessObserver(onChange, near);
   return {
-    /**
-     * Watches `end`, the outermost drawn row, and reports it even if it is already in view. Without `end` the list is
-     * complete; with null the list is still being drawn.
-     */
+    /** Watches `end`, the outermost drawn row. Without it the list is complete; with null it is still being drawn. */
     watch(end?: Element | null | false) {
       observer.disconnect();
       if (end === null) return;
@@ -88,9 +81,7 @@ function tellSize(list: HTMLElement, size: string | null) {
   for (const row of list.children) if (row.ariaSetSize !== size) row.ariaSetSize = size;
 }
 
-/**
- * Scrolls off the very top by a pixel: only then does the browser keep rows in place when other rows are added above.
- */
+/** Scrolls off the top by a pixel: only then does the browser keep rows in place when others are added above. */
 function leaveTop(list: HTMLElement) {
   const box = scrollerOf(list);
   if (box) box.scrollTop ||= 1;
@@ -112,10 +103,7 @@ export const firstColumns = (step = USUAL_STEP) => ({ ...firstRows(step), near: 
 /** Like `firstRows`, for a list that starts with its last rows, such as a conversation. */
 export const lastRows = (step = USUAL_STEP) => ({ ...firstRows(step), isFromEnd: true, near: ABOVE });
 
-/**
- * Draws a long list in steps. `draw` gets the first items, and more of them whenever the owner scrolls near the end of
- * the drawn rows.
- */
+/** Draws a long list in steps. `draw` gets the first items, and more as the owner scrolls near their end. */
 export function grownList<Item>(
   list: HTMLElement,
   draw: (items: readonly Item[]) => void,

@@ -7,10 +7,7 @@ interface Change {
   lines: string[];
 }
 
-/**
- * The difference as a single change, from the first to the last line that differs. Two separate changes thus count as
- * one larger change, which is the safe choice.
- */
+/** The difference as a single change, from the first to the last line that differs: the safe choice. */
 function changeIn(before: string[], after: string[]): Change {
   const most = Math.min(before.length, after.length);
   let from = 0;

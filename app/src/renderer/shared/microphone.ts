@@ -6,10 +6,7 @@ export interface Microphone {
   level(): number;
   /** The current loudness of each frequency, from low to high: 128 numbers from 0 to 255. */
   pitches(): Uint8Array;
-  /**
-   * Passes on the sound as a single channel, in blocks of about a tenth of a second. The promise resolves when the
-   * capture has started.
-   */
+  /** Passes on the sound as one channel, in blocks of a tenth of a second. Resolves when this has started. */
   capture(heard: (block: Float32Array, samplesPerSecond: number) => void): Promise<void>;
   /** Called when the microphone was unplugged or access was withdrawn. */
   whenGone(hear: () => void): void;

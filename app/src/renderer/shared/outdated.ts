@@ -1,6 +1,6 @@
 // Tells views to read their records again when these may be outdated: the owner was away or signed out, the platform
-// was unreachable, or a change was refused or has an unknown result. Views that failed to load try again too. The
-// owner's unsaved changes stay.
+// was unreachable, or a change was refused or has an unknown result. Views that failed to load try again too. Unsaved
+// changes stay.
 import { listeners } from './listeners.ts';
 import { qv2 } from './qv2.ts';
 
@@ -10,19 +10,16 @@ const AWAY_MS = 2000;
 const outdated = listeners<boolean>();
 
 /**
- * The listener is told whether the owner has just returned, perhaps from a page where they paid or signed in. Returns a
- * function that removes it.
+ * The listener is told whether the owner has just returned, perhaps from a payment or sign-in. Returns a function that
+ * removes it.
  */
 export const onOutdated = outdated.add;
-/**
- * Tells views to read again for other reasons: the owner has signed in again, or a closed view has changed something
- * that another view may have read before that.
- */
+/** Tells views to read again: after a new sign-in, or when a closed view has changed what another may have read. */
 export const readOutdated = () => outdated.tell(false);
 
 /**
- * Makes views read again when their records may be outdated. Call it once per window. `toastVanishingErrors` does the
- * reading, and repeats errors whose rows disappear with it.
+ * Makes views read again when their records may be outdated. Call it once per window. `toastVanishingErrors` repeats
+ * errors whose rows disappear.
  */
 export function startOutdated(toastVanishingErrors: (read: () => void) => void) {
   qv2.onOutdated(() => toastVanishingErrors(() => outdated.tell(false)));
@@ -42,8 +39,8 @@ export function startOutdated(toastVanishingErrors: (read: () => void) => void) 
 }
 
 /**
- * Retries a failed read by itself when data may be outdated, as long as `note` is in the page. A view marked
- * `data-reads-again` does this for its whole content.
+ * Retries a failed read when data may be outdated, while `note` is in the page. A view marked `data-reads-again` does
+ * this itself.
  */
 export function readAgainFor(note: Element, read: () => unknown) {
   const stop = onOutdated(() => {

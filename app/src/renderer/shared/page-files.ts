@@ -22,8 +22,8 @@ export function filesOf(list: Iterable<File>, field = 'file'): Promise<ScreenUpl
 }
 
 /**
- * Asks the owner for a place and saves the file there. Returns whether the file was saved or cancelled. Links with
- * `download` don't work in this app.
+ * Asks the owner for a place and saves the file there; false if that failed. Links with `download` don't work in this
+ * app.
  */
 export async function saveFile(name: string, content: Blob | Uint8Array | string) {
   const bytes = content instanceof Uint8Array ? content : await bytesOf(new Blob([content]));

@@ -5,9 +5,7 @@ export type PlatformTime = Date | number | string | null | undefined;
 const withClock = /^\d{4}-\d\d-\d\dT\d/;
 const withZone = /(z|[+-]\d\d:?\d\d)$/i;
 
-/**
- * Reads a time of the platform, which is in UTC even without a zone. Returns an invalid date if the value isn't a time.
- */
+/** Reads a time of the platform, in UTC even without a zone. An invalid date if it is none. */
 export function serverDate(value: PlatformTime): Date {
   if (value instanceof Date) return value;
   if (typeof value === 'number') return new Date(value);
@@ -29,8 +27,8 @@ export function instantOf(value: PlatformTime): Date | undefined {
 export const serverMs = (value: PlatformTime) => serverDate(value).getTime() || 0;
 
 /**
- * How many days of the calendar lie between a time and now: 0 today, 1 yesterday, below 0 in the future. Days can't be
- * counted in hours, since a day on which the clocks change has 23 or 25.
+ * How many days of the calendar lie between a time and now: 0 today, 1 yesterday, below 0 in the future. Not counted in
+ * hours: a day may have 23 or 25.
  */
 export function daysAgo(date: Date, now = new Date()): number {
   const dayOf = (at: Date) => Date.UTC(at.getFullYear(), at.getMonth(), at.getDate()) / DAY_MS;

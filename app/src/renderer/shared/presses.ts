@@ -9,16 +9,13 @@ const EACH_COUNTS = '[data-each-click]';
 
 const told = listeners<HTMLElement | undefined>();
 
-/**
- * Adds a listener that is called before a button, link or tab reacts. The listener is also called, without a control,
- * for Enter, which may send typed text.
- */
+/** The listener is called before a button, link or tab reacts, and without a control for Enter, which may send text. */
 export const onPress = told.add;
 
 /**
  * Start it once per page. The second half of a double click does nothing on a button, link or tab, so that nothing is
- * done twice, or done by a control that has just appeared under the pointer. On a switch or a field the second half
- * counts only if the first half hit the same control. A held key counts once.
+ * done twice, or by a control that has just appeared. On a switch or a field it counts only if the first half hit the
+ * same control. A held key counts once.
  */
 export function startClickGuard() {
   const target = (event: Event) => event.target as Element;

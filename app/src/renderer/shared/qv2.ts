@@ -1,8 +1,7 @@
 // The calls to the main process. `qv2` has those for the whole account and this computer. The calls of a business are a
 // separate object, so that all steps of an action go to the business in which it began. Use `ctx.qv2` in a screen;
-// `qv2OfOpenBusiness()` in the window, called once when a view is built or an action begins, and passed on to later
-// steps; `qv2In(id)` for any other business. `tools/late-business.mjs` finds calls of `qv2OfOpenBusiness()` after an
-// `await`.
+// `qv2OfOpenBusiness()` in the window, once when a view is built or an action begins; `qv2In(id)` for any other
+// business. `tools/late-business.mjs` finds calls of `qv2OfOpenBusiness()` after an `await`.
 import type { BusinessCalls, Qv2 } from '../../shared/channels.ts';
 
 interface Bridge {
@@ -11,10 +10,7 @@ interface Bridge {
 
 const bridge = () => (globalThis as unknown as Bridge).qv2;
 
-/**
- * The calls for the whole account and this computer. The bridge script sets these calls before the page's first script;
- * in tests they may be set later, hence the proxy.
- */
+/** The calls for the whole account and this computer. A proxy, since tests set them only later. */
 export const qv2 = new Proxy({} as Qv2, {
   has: (_, name) => name in bridge(),
   get: (_, name) => Reflect.get(bridge() ?? {}, name),
@@ -29,9 +25,6 @@ export function qv2In(business: string): BusinessCalls {
   return known;
 }
 
-/**
- * Like `qv2In`, for a single opening of a screen: by `visit` the main process knows which work this opening has
- * started.
- */
+/** Like `qv2In`, for one opening of a screen: `visit` tells the main process which work it has started. */
 export const qv2OfVisit = (business: string, visit?: string): BusinessCalls =>
   bridge().inBusiness(business, visit);

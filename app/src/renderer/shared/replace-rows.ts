@@ -1,7 +1,7 @@
 /**
- * Like `replaceChildren`, for a list that the owner may be using while it is redrawn. Rows that look the same stay,
- * including a click in progress. A changed row passes its focus to its replacement. Rows are recognised by the data
- * attribute `key`; their event handlers may depend on nothing else.
+ * Like `replaceChildren`, for a list that the owner may be using. Rows that look the same stay, including a click in
+ * progress. A changed row passes its focus on. Rows are recognised by the data attribute `key`; their event handlers
+ * may depend on nothing else.
  */
 export function replaceRows(list: HTMLElement, rows: HTMLElement[], key: string) {
   const keyOf = (row: Element) => (row as HTMLElement).dataset[key] ?? row.classList[0];
@@ -30,10 +30,7 @@ export function replaceRows(list: HTMLElement, rows: HTMLElement[], key: string)
 
 const NAMED = '[aria-labelledby=""]';
 
-/**
- * Whether two rows look the same. Accessible names are ignored, because they are added to the buttons only after a row
- * was drawn (`named-rows.ts`).
- */
+/** Whether two rows look the same, apart from accessible names, which buttons get later (`named-rows.ts`). */
 function looksLike(old: Element, row: HTMLElement) {
   const named = [...old.querySelectorAll(NAMED)].map((part) => [part, part.ariaLabelledByElements] as const);
   if (!named.length) return old.isEqualNode(row);
@@ -47,8 +44,8 @@ function looksLike(old: Element, row: HTMLElement) {
 }
 
 /**
- * Call it before a list is redrawn, and the returned function afterwards. If the focus was lost, it goes to the element
- * with the same data attribute `key`, or else to the element that is now in its place.
+ * Call it before a list is redrawn, and the returned function afterwards. A lost focus goes to the element with the
+ * same data attribute `key`, or to the one now in its place.
  */
 export function noteFocus(list: HTMLElement, stops: string, key: string): () => void {
   const { activeElement } = document;

@@ -4,8 +4,7 @@ import { replaceRows } from './replace-rows.ts';
 export interface LiveRow<Item> {
   row: HTMLElement;
   /**
-   * Updates everything that can change: the item's data, but also an agent's name or a relative time. Called even if
-   * nothing has changed. Leave it out for a row that never changes.
+   * Updates all that can change, even an agent's name or a relative time. Leave it out for a row that never changes.
    */
   update?(item: Item): void;
 }
@@ -18,8 +17,8 @@ export interface RowsById<Item> {
 }
 
 /**
- * A list whose rows are built once and then kept, with their focus and anything in progress. With `places`, removed
- * rows keep their place while the owner clicks in the list.
+ * A list whose rows are kept, with their focus and anything in progress. With `places`, removed rows keep their place
+ * while the owner clicks there.
  */
 export function rowsById<Item extends { id: string }>(
   list: HTMLElement,

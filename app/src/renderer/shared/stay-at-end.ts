@@ -34,10 +34,7 @@ export function stayAtEnd(
     scroller.style.overflowAnchor = next ? 'none' : 'auto';
   }
 
-  /**
-   * Decides whether the owner has scrolled. Only the direction tells the owner's scrolling from growing text, since the
-   * end may have moved before the scroll event.
-   */
+  /** Decides whether the owner has scrolled. Only the direction tells that from growing text. */
   function noticeScroll() {
     const position = scroller.scrollTop;
     const fromEnd = scroller.scrollHeight - position - scroller.clientHeight;

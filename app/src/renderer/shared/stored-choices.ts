@@ -57,10 +57,7 @@ export function storeChoice(key: string, value: string | null) {
   }
 }
 
-/**
- * Stores a value. Unlike `storeChoice`, it throws if nothing could be stored. If the storage is full, cached answers
- * are deleted first, since they can be read again.
- */
+/** Like `storeChoice`, but throws if it can't store. If the storage is full, cached answers are deleted first. */
 export function storeWithRoomMade(key: string, value: string) {
   try {
     localStorage.setItem(key, value);

@@ -1,6 +1,5 @@
 // Stores recorded meetings on disk, piece by piece, until they were sent: a meeting can't be repeated. If the window
-// closes during a recording, at most the last second is lost. There is one recording per `place`, which is a business
-// of an owner.
+// closes, at most the last second is lost. There is one recording per `place`, which is a business of an owner.
 const DATABASE = 'recordings';
 const PARTS = 'parts';
 

@@ -10,18 +10,16 @@ const codeOf = (failure: unknown) => Object(failure).code ?? MARK.exec(messageOf
 export const isUnanswered = (failure: unknown) => codeOf(failure) === NO_ANSWER;
 /** Whether the result is unknown. Includes changes that the owner chose to check before repeating. */
 export const isUnsure = (failure: unknown) => [NO_ANSWER, CHECK_FIRST].includes(codeOf(failure));
-/**
- * Whether a decision wasn't sent, because an earlier decision about the same request has turned out to have arrived.
- */
+/** Whether a decision wasn't sent, because an earlier one about the same request has arrived after all. */
 export const isDecidedBefore = (failure: unknown) => codeOf(failure) === DECIDED_BEFORE;
 
 /** When to check, in milliseconds: a busy platform may still be working on the change. */
 const LOOKS_AFTER_MS = [0, 1500, 4000];
 
 /**
- * Makes a change. If no answer comes, `look` checks whether the change was made, and the result of `look` counts as the
- * answer. If `look` finds nothing, the change may still have been made: the failure stays, and the owner is asked
- * before the change is repeated. `path` is the address to which the change is sent.
+ * Makes a change. If no answer comes, `look` checks whether it was made, and its result counts as the answer. If it
+ * finds nothing, the change may still have been made: the failure stays, and the owner is asked before it is repeated.
+ * `path` is where the change is sent.
  */
 export async function orFound<Answer>(
   path: string,
@@ -44,8 +42,8 @@ export async function orFound<Answer>(
 }
 
 /**
- * The time limit for a change such as "Pause": people are called or written to meanwhile, so without an answer the owner
- * must soon be able to press again.
+ * For a change such as "Pause": people are called or written to meanwhile, so the owner must soon be able to press
+ * again.
  */
 export const PAUSE_LIMIT_MS = 20_000;
 
@@ -67,10 +65,7 @@ export function isAsSent(record: unknown, sent: object): boolean {
 
 const isEqual = (one: unknown, other: unknown) => JSON.stringify(one ?? '') === JSON.stringify(other ?? '');
 
-/**
- * Makes a `look` for `orFound` that finds a new item of a list, if the item `fits`. `before` is the earlier list.
- * Without `before`, new items can't be recognised.
- */
+/** A `look` for `orFound` that finds a new item of a list, if the item `fits`. Needs the earlier list, `before`. */
 export const newIn =
   <Item extends { id: string }>(
     before: Item[] | undefined,

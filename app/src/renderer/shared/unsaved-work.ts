@@ -20,10 +20,7 @@ export interface UnsavedWork {
 
 /** The names of everything that would be lost. */
 export interface AtStake extends Record<'unsaved' | 'coming' | 'uncopied', string[]> {
-  /**
-   * Set if nothing would be lost, since all the work is being saved. Fires when the saving is done, and closes the
-   * question.
-   */
+  /** Set if nothing would be lost, since all is being saved. Fires when that is done, and closes the question. */
   answered?: AbortSignal;
 }
 
@@ -57,10 +54,7 @@ export function releaseWork(work: UnsavedWork) {
 
 const isOnlyHere = ({ isStored }: UnsavedWork) => !isStored;
 
-/**
- * Asks the owner about unsaved work before the page closes. If the answer is false, the owner stays and nothing may
- * change.
- */
+/** Asks the owner about unsaved work before the page closes. If false, nothing may change. */
 export const mayDropWork = askedOnce(() => {
   asking.tell();
   return [...held].filter(isOnlyHere);
@@ -75,16 +69,10 @@ export const mayEndAccount = askedOnce(async () => {
   return [...own, ...found.filter((name) => !names.has(name)).map((name) => ({ name: () => name }))];
 });
 
-/**
- * Adds a function that finds stored work. `find` returns the names of work that an earlier window has left and nobody
- * has opened since.
- */
+/** `find` returns the names of work that an earlier window has left and nobody has opened since. */
 export const findStoredWork = (find: () => Promise<string[]>) => void finders.push(find);
 
-/**
- * Asks the owner before another business is opened. Opening another business rebuilds all screens, but keeps work
- * marked `waits`.
- */
+/** Asks the owner before another business is opened, which rebuilds all screens, but keeps work marked `waits`. */
 export const mayRebuildScreens = askedOnce(() => [...held].filter(isOfScreen));
 
 /** Asks the owner before only the open screen is rebuilt. Screens in the background keep their work. */
@@ -96,10 +84,7 @@ export const mayChangeLanguage = askedOnce(() => [...held].filter((work) => isOf
 
 export const holdsWorkIn = (box: Element) => [...held].some((work) => work.box === box);
 
-/**
- * Whether the work is that of a web screen's editor with a working copy. Such an editor isn't listed, because its copy
- * is. If somebody has deleted the record, the copy has ended and there is nothing to list.
- */
+/** Whether it is a web screen's editor with a working copy, which is listed instead, unless it has ended. */
 const isOfCopy = ({ box, isStored }: UnsavedWork) => !!box && !!isStored;
 
 const isEdited = ({ kind }: UnsavedWork) => !kind;
@@ -116,16 +101,10 @@ function askedOnce(atStake: () => UnsavedWork[] | Promise<UnsavedWork[]>) {
 /** Asks the owner before a single editor is replaced by another one. */
 export const mayDropThis = (work: UnsavedWork) => (held.has(work) ? settle([work]) : Promise.resolve(true));
 
-/**
- * Asks the owner before an unfinished text is replaced. For a text that isn't registered here, because its form keeps
- * the text.
- */
+/** Asks the owner before an unfinished text is replaced that isn't registered here, because its form keeps it. */
 export const mayReplace = (name: string) => question({ unsaved: [name], coming: [], uncopied: [] });
 
-/**
- * Saves drafts and asks about the rest. Work that is already being saved (`markUnderWay`) isn't lost by leaving, so the
- * owner gets another question.
- */
+/** Saves drafts and asks about the rest; in other words about work already being saved, which isn't lost. */
 async function settle(all: UnsavedWork[]): Promise<boolean> {
   const before = new Set(held);
   // saving one piece of work may have saved others too

@@ -28,10 +28,7 @@ const goOn = inSlices((hasTime) => {
   return due.length > 0;
 });
 
-/**
- * Runs small pieces of work when the page is idle, latest first: the latest pieces probably belong to what the owner
- * sees.
- */
+/** Runs small work when the page is idle, latest first: that is probably what the owner sees. */
 export function whenIdle(work: () => void) {
   due.push(work);
   goOn();

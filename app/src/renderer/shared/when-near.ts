@@ -1,8 +1,8 @@
 // Does work for an element only when it comes near the visible part of the page, such as loading its picture.
 
 /**
- * Like `new IntersectionObserver`, with a margin around the visible part, such as "300px". The margin counts for the
- * window and for every scrolled box in it: a box would otherwise hide all beyond its edge.
+ * Like `new IntersectionObserver`, with a margin such as "300px" around the visible part, also of each scrolled box,
+ * which would otherwise hide all beyond its edge.
  */
 export const nearnessObserver = (notice: IntersectionObserverCallback, near: string) =>
   new IntersectionObserver(notice, { rootMargin: near, scrollMargin: near } as IntersectionObserverInit);

@@ -28,9 +28,9 @@ export interface OfBusiness {
 }
 
 /**
- * Makes the row of a request from its arguments, its answer and its channel:
- * `asks<[id: string], Business>().on('business:get')`. Use `on` for requests about the whole account or this computer,
- * `inBusiness` for those about one business.
+ * Makes the row of a request from its arguments, its answer and its channel: `asks<[id: string],
+ * Business>().on('business:get')`. `on` is for requests about the whole account or this computer, `inBusiness` for
+ * those about one business.
  */
 export function asks<Args extends unknown[] = [], Answer = unknown>() {
   type Options<Sent> = { askedBy?: AskedBy<Answer>; send?: (...args: Args) => Sent };
@@ -63,8 +63,7 @@ export interface EventRow<
 }
 
 /**
- * Makes the row of an event from its listener's arguments and its channel:
- * `tells<[state: State]>().on('state:changed')`.
+ * Makes an event's row from its listener's arguments and its channel: `tells<[state: State]>().on('state:changed')`.
  */
 export function tells<Values extends unknown[] = []>() {
   return {

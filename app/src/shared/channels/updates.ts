@@ -18,10 +18,7 @@ export const requests = {
 
   /** Answers the event `onUnanswered`: with "heard" at once, then with the owner's decision. */
   answerRepetition: asks<[answer: 'heard' | 'again' | 'check'], void>().on('platform:repeat'),
-  /**
-   * Tells that a change without an answer was done after all, so that a similar one may be sent without asking the
-   * owner.
-   */
+  /** A change without an answer was done after all, so a similar one may be sent without asking. */
   settleWrite: asks<[path: string], void>().on('platform:settle'),
 
   updateStatus: asks<[], UpdateStatus>().on('update:status'),
@@ -50,14 +47,9 @@ export const events = {
   onUpdateChanged: tells<[state: UpdateStatus]>().on('update:changed'),
   /** The app is about to quit. The page saves drafts and, if `asks` is true, asks the owner about unsaved work. */
   onEnding: tells<[how: { asks: boolean }]>().on('app:ending'),
-  /**
-   * The owner repeats a change that got no answer the last time and so may have been done already. The page asks
-   * whether to send it again.
-   */
+  /** The owner repeats a change that got no answer and may have been done. The page asks whether to send it again. */
   onUnanswered: tells<[write: UnansweredWrite]>().on('platform:unanswered'),
-  /**
-   * A change got no answer, or was refused because its record has changed. Views that show the record read it again.
-   */
+  /** A change got no answer, or its record has changed. Views that show the record read it again. */
   onOutdated: tells<[]>().on('platform:outdated', { removable: true }),
   /** The platform answers again after an interruption. */
   onBack: tells<[]>().on('platform:back', { removable: true }),

@@ -2,10 +2,7 @@
 // them.
 import type { RenderedVideo } from './video.ts';
 
-/**
- * The agent that asked for an action, with its run and conversation. Each field is empty if the platform didn't send
- * it.
- */
+/** The agent that asked for an action, with its run and conversation. Fields may be empty. */
 export interface ActionOrigin {
   agent_id: string;
   agent_name: string;
@@ -82,10 +79,7 @@ export interface ControlStateUpdate {
   sessions: ControlSession[];
 }
 
-/**
- * How it was decided whether an action may be done, for the activity log. Later fields are empty if the action ended
- * early.
- */
+/** How it was decided whether an action may be done. Later fields are empty if it ended early. */
 export interface ActionTrail {
   subject: string;
   decision: '' | 'allow' | 'ask' | 'deny';

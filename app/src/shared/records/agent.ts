@@ -14,9 +14,7 @@ export interface AgentChanges extends Partial<NewAgent>, Pick<Agent, 'status'> {
   tool_overrides?: Record<string, boolean>;
 }
 
-/**
- * The platform's answer to the description of a new agent: further questions, or a proposal. The app creates the agent.
- */
+/** The answer to a new agent's description: further questions, or a proposal, which the app then creates. */
 export type AgentProposal =
   | { mode: 'questions'; questions?: string[] }
   | { mode: 'ready'; agent?: Partial<NewAgent> & { description?: string } };
@@ -94,10 +92,7 @@ export interface ConversationGroup {
   name: string;
 }
 
-/**
- * The agents that can be reached on WhatsApp, by agent id. An agent can be reached if its value in one of the two
- * fields is truthy.
- */
+/** The agents that can be reached on WhatsApp, by id: those with a truthy value in one of the two fields. */
 export interface WhatsAppRouting {
   cloud?: Record<string, unknown>;
   routed?: Record<string, unknown>;

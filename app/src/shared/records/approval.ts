@@ -24,10 +24,7 @@ export interface ApprovalView {
   starts?: string;
   /** The changes to an existing file. */
   change?: LineDiff;
-  /**
-   * Files that the command names and that have changed while its card waited. The owner has to approve the command
-   * again.
-   */
+  /** Files that the command names and that have changed while its card waited: it needs a new approval. */
   changed?: ChangedFile[];
   protected?: Protection | '';
   /** The choices for "always allow". */
@@ -35,9 +32,7 @@ export interface ApprovalView {
   allow_bypass: boolean;
   /** The folder or pattern that "never allow" would forbid. Empty if it would forbid every request of this kind. */
   deny_pattern?: string;
-  /**
-   * The kind of action to name beside "never allow". Set only if that would forbid more than the request's own kind.
-   */
+  /** The kind to name beside "never allow", if that would forbid more than the request's own. */
   deny_kind?: string;
   risk?: Finding[];
   /** Whether the command will run confined. The owner may let it run unconfined this once. */
@@ -72,9 +67,7 @@ export interface RunCard {
 
 export type LongText = 'subject' | 'detail';
 
-/**
- * The middle part of a long text, which isn't sent with the card. The page loads it in pieces while the owner scrolls.
- */
+/** The middle of a long text, which the page loads in pieces while the owner scrolls. */
 export interface Unsent {
   from: number;
   to: number;

@@ -117,10 +117,7 @@ export interface FeatureView {
   locked: boolean;
 }
 
-/**
- * A feature that the owner can switch. The fields below are set only for the feature of confined commands: whether this
- * system supports them and whether they work.
- */
+/** A feature that the owner can switch. Only for confined commands: whether this system supports them and they work. */
 export interface ListedFeature extends FeatureView {
   supported?: boolean;
   available?: boolean;
@@ -149,10 +146,7 @@ export interface AppInfo extends BuildView {
   platform_origin: string;
   /** The domain whose subdomains are the owner's published apps. */
   app_domain: string;
-  /**
-   * The script that the owner's website loads to show an avatar. `avatar_console` is the owner's account page at the
-   * provider of avatars.
-   */
+  /** The script by which the owner's website shows an avatar. `avatar_console` is the owner's account page there. */
   avatar_script: string;
   avatar_console: string;
   /** The host of the page on which the owner pays for a domain. */

@@ -175,10 +175,7 @@ export interface ConversationPatch {
   read?: boolean;
 }
 
-/**
- * How the temporary id of a new conversation begins. A conversation has a temporary id until the platform has given it
- * the final one.
- */
+/** How the temporary id of a new conversation begins, until the platform has given it the final one. */
 export const BEGUN = 'begun:';
 
 /** A file that is attached to a message, with the text that the platform has read from it. */
@@ -200,10 +197,7 @@ export interface StoredDraft {
   message?: string;
 }
 
-/**
- * A message that was sent but that the platform hasn't accepted yet. The message is stored on the disk, so that it
- * isn't lost if the page or the app is closed.
- */
+/** A message that was sent but not accepted yet. Stored on the disk, in case the page or the app is closed. */
 export interface LeavingMessage extends Pick<StoredDraft, 'text' | 'files'> {
   /** The message's id, made when the owner pressed "Send". Empty for a draft in a conversation that never got an id. */
   id: string;

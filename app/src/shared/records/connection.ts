@@ -11,9 +11,7 @@ export interface ConnectionInstance {
 }
 
 export interface CatalogConnector {
-  /**
-   * The provider's name. For an app that the integration service runs, "composio:" followed by the app's short name.
-   */
+  /** The provider's name. For an app of the integration service, "composio:" and the app's short name. */
   provider: string;
   label?: string;
   description?: string;
@@ -88,10 +86,7 @@ export interface ActionRequestView {
   extra: Record<string, unknown>;
 }
 
-/**
- * The platform's answer after the owner has granted or dismissed a request. `continuation` tells whether the agent
- * continues by itself.
- */
+/** The answer after the owner has granted or dismissed a request. `continuation`: the agent goes on by itself. */
 export interface RequestDecided {
   continuation?: { queued?: boolean; followup?: boolean; run_id?: string };
 }
@@ -109,10 +104,7 @@ export interface OAuthStart {
 export interface OAuthAttempt {
   attempt_id: string;
   provider: string;
-  /**
-   * The access request for which the owner signs in. Empty if there is none, as are the request's agent and
-   * conversation.
-   */
+  /** The access request for which the owner signs in. Empty without one, as are its agent and conversation. */
   request_id: string;
   agent_id: string;
   conversation_id: string;

@@ -10,10 +10,7 @@ export interface LocalAgent {
   signed_in: boolean | null;
   resumes?: boolean;
   custom?: true;
-  /**
-   * The command line of a program that the owner added. The command line is only shown to the owner, never sent to the
-   * platform.
-   */
+  /** The command line of a program that the owner added. Shown only to the owner, never sent. */
   command?: string;
 }
 

@@ -17,9 +17,7 @@ export interface FetchedMedia {
   last_modified: string;
 }
 
-/**
- * The result of loading a file. "empty" means that the file is just being written, so the page should try again later.
- */
+/** The result of loading a file. "empty": it is just being written, so try again later. */
 export type MediaResult = (FetchedMedia | NotFetched | { status: 'empty' }) & {
   /** The file as a data address. Empty unless the status is "ok". */
   data_url: string;

@@ -1,9 +1,6 @@
 // The types of records that the panels of a business show. Each type has only the fields that the app reads.
 
-/**
- * Values that are sent when the owner lets a task be repaired. The platform refuses the repair if the task no longer
- * has these values.
- */
+/** Sent when the owner lets a task be repaired, which is refused if the task has other values by now. */
 export interface TaskRepair {
   expected_last_run_id?: string;
   expected_submission_id?: string;

@@ -30,10 +30,7 @@ export interface WorkFolder {
   granted?: true;
 }
 
-/**
- * Whether agents with this folder have to stay inside their work folders. Only folders that the owner added in the
- * settings have this effect.
- */
+/** Whether agents with this folder must stay inside their work folders: only if the owner added it in the settings. */
 export const confines = ({ granted }: WorkFolder) => !granted;
 
 export interface PolicyRule {
@@ -44,8 +41,8 @@ export interface PolicyRule {
   /** What the rule covers, such as a path or a command. If empty, the rule covers every request of its kind. */
   pattern: string;
   /**
-   * The real path of the only folder in which the rule allows a command or a job of another AI program. If missing, the
-   * rule applies in every folder. If empty, it applies to jobs whose folders were all chosen by the owner or this app.
+   * The real path of the only folder in which the rule allows a command or a job of another AI program. If missing, any
+   * folder. If empty, jobs whose folders were all chosen by the owner or this app.
    */
   cwd?: string;
   /** Set if the pattern is an exact command line, in which "*" is no wildcard. */
@@ -67,8 +64,8 @@ export interface PermissionPolicy {
   /** When the bypass ends, in milliseconds since 1970; 0 if it has no time limit. */
   bypass_until: number;
   /**
-   * When the bypass began and ends, in seconds since the computer was started, so that setting the computer's clock
-   * can't extend the bypass. `start` tells which start of the computer is meant.
+   * When the bypass began and ends, in seconds since the computer was started, so that setting its clock can't extend
+   * it. `start` tells which start is meant.
    */
   bypass_uptime?: [from: number, until: number, start?: number];
   /** Whether agents that have work folders must stay inside them. */
@@ -151,10 +148,7 @@ export interface PolicyRequest {
   cwd?: string;
   /** The risks of the command. Missing if none were found. */
   risk?: Finding[];
-  /**
-   * "program:access" for another AI program, "server:tool" for an MCP server. "server:" without a tool asks for the
-   * server's list of tools.
-   */
+  /** "program:access" for another AI program, "server:tool" for an MCP server, "server:" for its list of tools. */
   target?: string;
   access?: 'read' | 'edit' | 'full';
   /** The digest of an MCP server's command line. Set if the owner hasn't approved that command line yet. */

@@ -1,7 +1,4 @@
-/**
- * The state of the page that is shown beside the conversation. Without such a page, all texts are "" and all flags
- * false.
- */
+/** The state of the page beside the conversation. Without one, all texts are "" and all flags false. */
 export interface PreviewState {
   url: string;
   title: string;
@@ -10,10 +7,7 @@ export interface PreviewState {
   ready: boolean;
   back: boolean;
   forward: boolean;
-  /**
-   * The colour of the page's background, as in CSS, which is shown while the page itself is hidden. Empty until the
-   * page is ready.
-   */
+  /** The page's background as a CSS colour, shown while it is hidden. Empty until the page is ready. */
   background: string;
 }
 

@@ -20,9 +20,7 @@ export interface CrashEntry {
   kind: CrashKind;
   message: string;
   stack: string;
-  /**
-   * Where the error happened: a page, a script's file and line, "promise", or a step of the app's start. May be empty.
-   */
+  /** Where the error happened: a page, a script's file and line, "promise", or a step of the start. May be empty. */
   where: string;
   version: string;
   /** The first 12 characters of the hash of the commit from which this version was built. */

@@ -24,13 +24,10 @@ export interface CheckpointSummary extends ActionOrigin {
   folder_inode?: number;
   owner_id: string;
   /**
-   * Why the point was made: the kind of the run's first action, "undo restore of " and a point's id, or
-   * "bring back a copy".
+   * Why the point was made: the kind of the run's first action, "undo restore of " and an id, or "bring back a copy".
    */
   reason: string;
-  /**
-   * Set if the run has an earlier point. A further one was made because the owner had worked in the folder since then.
-   */
+  /** The run has an earlier point, but the owner had worked in the folder since. */
   again?: true;
   /** Whether the folder's files were saved. */
   covered: boolean;
@@ -57,15 +54,9 @@ export interface PlannedFile {
   /** The file's path, relative to the restored folder. */
   rel: string;
   does: 'replace' | 'recreate' | 'remove';
-  /**
-   * Identifies the version of the file that the owner saw in the preview. If the file has changed since, the restore
-   * doesn't touch it.
-   */
+  /** The version that the owner saw in the preview. If the file has changed since, the restore doesn't touch it. */
   seen: string;
-  /**
-   * Set if the owner changed the file after the point was made. "maybe": an agent's program was running at that time,
-   * and may have made the change.
-   */
+  /** The owner changed the file after the point. "maybe": an agent's program was running at that time. */
   yours?: 'yes' | 'maybe';
 }
 

@@ -3,10 +3,10 @@ import type { Route } from '../platform-path.ts';
 
 /**
  * HTTP methods, and two of our own that are sent as POST. The method tells what happens if a request is sent twice.
- * `ASK` changes nothing that the owner would notice: it gets a preview, for example, or the link to a payment page.
- * `SET` has the same result however often it is sent: it stops or sets something, or has an id by which the platform
- * recognises the request. This id must be saved with the draft. `POST` does something new each time, so after a lost
- * answer it is sent again only if the owner agrees.
+ * `ASK` changes nothing that the owner would notice: it gets a preview, or the link to a payment page. `SET` has the
+ * same result however often it is sent: it stops or sets something, or has an id by which the platform recognises it.
+ * This id must be saved with the draft. `POST` does something new each time, so after a lost answer it is sent again
+ * only if the owner agrees.
  */
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE' | 'ASK' | 'SET';
 
@@ -23,10 +23,7 @@ export interface ScreenApiRequest {
   timeoutMs?: number;
 }
 
-/**
- * Where one record can be read. `path` returns the record alone or, if the path ends in "#id", a list that contains the
- * record with that id.
- */
+/** Where one record can be read. `path` returns it alone or, with "#id" at its end, in a list. */
 export interface RecordAddress {
   path: Route;
   /** The id of the record's business. Empty for a route of the whole account. */
@@ -66,18 +63,15 @@ export interface ChunkRequest {
   headers?: HeaderValues;
 }
 
-/**
- * The answer to one part of a large upload. Error statuses are returned too: a 409 tells how much the platform already
- * has.
- */
+/** The answer to one part of a large upload, also an error: a 409 tells how much the platform already has. */
 export interface ChunkAnswer {
   status: number;
   data: unknown;
 }
 
 /**
- * An event of a stream, or its end (`done`). At the end, `error` is missing if the platform ended the stream, and "" if
- * the page did.
+ * An event of a stream, or its end (`done`). There, `error` is missing if the platform ended it, and "" if the page
+ * did.
  */
 export type ScreenStreamEvent =
   { id: string; event: string; data: unknown } | { id: string; done: true; error?: string };
@@ -144,14 +138,11 @@ export interface WebScreenFetchRequest {
   business?: string;
   /** After this time a change counts as unanswered. If missing, the app waits without a limit. */
   timeoutMs?: number;
-  /**
-   * The name of a field that the page doesn't show. The main process removes it from the records in the answer's lists,
-   * to make the answer shorter.
-   */
+  /** A field that the page doesn't show, removed from the answer's lists to make it shorter. */
   omit?: string;
   /**
-   * The name of a large field that the page needs only for the one record that is open. In the answer's lists, the main
-   * process replaces its value by a text that is a few times shorter. `unpacked` turns the text back into the value.
+   * A large field that the page needs only for the one open record. In the answer's lists it is a text a few times
+   * shorter, from which `unpacked` makes the value.
    */
   pack?: string;
 }

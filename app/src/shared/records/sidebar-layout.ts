@@ -19,10 +19,7 @@ export interface SidebarSection {
   sort: Sort;
 }
 
-/**
- * The stored arrangement. Agents change this record too. When the app saves it, unknown values are kept, even those
- * inside maps and lists.
- */
+/** The stored arrangement. Agents change it too, so unknown values are kept, even inside maps and lists. */
 export interface SidebarLayout {
   version: unknown;
   sections: SidebarSection[];
@@ -41,10 +38,7 @@ export interface SidebarLayout {
   nav_hidden: unknown[];
 }
 
-/**
- * Changes a layout in place. The same change may be applied again to a newer copy, so it must set values and never
- * toggle them.
- */
+/** Changes a layout in place. It may be applied again to a newer copy, so set values and never toggle them. */
 export type LayoutChange = (layout: SidebarLayout) => void;
 
 /** Makes a valid layout of any stored value. Returns the default layout for `undefined`. */
@@ -88,10 +82,7 @@ const oneOf = <Value>(known: readonly Value[], value: unknown) => known.find((on
 
 export const sectionOf = (layout: SidebarLayout, id: unknown) => layout.sections.find((one) => one.id === id);
 
-/**
- * The id of the section to which an agent belongs, even while it is pinned. `SIDE_MAIN` if it has none or the section
- * was deleted.
- */
+/** The id of an agent's section, even while it is pinned. `SIDE_MAIN` if it has none. */
 export const listOf = (layout: SidebarLayout, agentId: string) =>
   sectionOf(layout, layout.placement[agentId])?.id ?? SIDE_MAIN;
 

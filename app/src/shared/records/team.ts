@@ -3,10 +3,7 @@ import type { ReadFile } from '../message-files.ts';
 import type { NoAnswer } from '../no-answer.ts';
 import type { PageRect } from '../page-rect.ts';
 
-/**
- * The current events of the team. The canvas makes this list and the app shows it. All texts are in the owner's
- * language.
- */
+/** The team's current events, from the canvas, for the app to show in the owner's language. */
 export interface TeamFeed {
   title: string;
   /** The text that is shown if there are no `items`. */
@@ -50,8 +47,8 @@ export interface TeamMessage {
   /** Whether the message waits until the agent has answered earlier messages. */
   inLine: boolean;
   /**
-   * Whether the message continues a conversation: that of the message `after`, or else the one in `conversation`, or
-   * else the agent's newest one.
+   * Whether the message continues a conversation: that of the message `after`, else `conversation`, else the agent's
+   * newest.
    */
   goesOn: boolean;
   after: string;
@@ -59,8 +56,8 @@ export interface TeamMessage {
   /** The text as the owner wrote it. The canvas gets it back if the message couldn't be sent. */
   written: string;
   /**
-   * The attached files. A file that is still being read is given by its id. The app adds the files after the owner's
-   * text, unless the body already contains them.
+   * The attached files, or the id of one still being read. The app adds them after the owner's text, unless the body
+   * has them.
    */
   files?: (string | ReadFile)[];
 }
@@ -76,9 +73,7 @@ export interface TeamOutcome extends Pick<TeamMessage, 'id' | 'agentId' | 'writt
   files: ReadFile[];
 }
 
-/**
- * The object `qvDesktop` of the canvas, whose functions return nothing; `onOutcome` tells what has become of a message.
- */
+/** The canvas's object `qvDesktop`. Its functions return nothing; `onOutcome` tells what became of a message. */
 export interface QvDesktop {
   send(message: TeamMessage): void;
   /** Asks for the outcomes of messages that were sent before the canvas was opened again. */

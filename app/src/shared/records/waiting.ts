@@ -50,10 +50,7 @@ export interface WaitingQuestion extends FromAgent {
   choices?: unknown[];
   /** Details about the answers. `label` is the text of the answer in `choices`. */
   options?: { label?: string; description?: string; recommended?: boolean }[];
-  /**
-   * Whether a team mission asks the question. Then the question may come from another agent (`asking_agent_name`) than
-   * the one whose conversation it is.
-   */
+  /** A team mission asks the question, maybe from another agent (`asking_agent_name`) than the conversation's. */
   team_mission?: boolean;
   asking_agent_name?: string;
   team_mission_input_request_id?: string;

@@ -14,10 +14,7 @@ export type WorkRefusal =
   | 'too_large'
   | 'no_copy';
 
-/**
- * The answer to a call about a conversation's folder and files. Such calls never throw. `error` is a `WorkRefusal` or
- * the message of another error.
- */
+/** The answer about a conversation's folder and files. Never throws: `error` is a `WorkRefusal` or a message. */
 export type WorkAnswer<Answer> = Answer | { error: string };
 
 export interface WorkView {
@@ -52,8 +49,8 @@ export interface WorkChange extends Pick<
   /** The file's path relative to the folder. The whole path if the file is outside it. */
   name: string;
   /**
-   * Whether others may have changed the file too. "since": somebody changed, deleted or replaced the file after the
-   * conversation's last change. "beside": somebody may have changed it while an agent's program was running.
+   * Whether others may have changed the file too. "since": after the conversation's last change. "beside": perhaps
+   * while an agent's program was running.
    */
   others: '' | 'since' | 'beside';
 }

@@ -170,10 +170,7 @@ export function makeCodeIntelligence(
     return found;
   }
 
-  /**
-   * Loads a file. Files of the application itself are loaded with the owner's cookies, all others without. Each
-   * redirect is checked.
-   */
+  /** Loads a file; only those of the application with the owner's cookies. Each redirect is checked. */
   async function fetchAssetB64(url: string, maxBytes: number, credentialed: boolean) {
     try {
       let answer = await (credentialed ? host.sourceFetch(url) : host.outsideFetch(url));
@@ -202,10 +199,7 @@ export function makeCodeIntelligence(
       const frames = await execAllFrames(page.swFrameworkProbe, [], 'MAIN').catch(() => []);
       return Object.assign({}, ...frames.map(({ result }) => result)) as Record<string, string>;
     },
-    /**
-     * Adds scripts, state and event handlers to the screen's record. If one of them can't be read, the screen is
-     * captured without it.
-     */
+    /** Adds scripts, state and event handlers to the screen's record, as far as they can be read. */
     async codeIntelligence(meta: ScreenMeta, files: ScreenFiles) {
       const { stateProbe, scripts, listeners } = crawl.now.settings;
       const cookie_names = (await exec(page.swCookieNames).catch(() => null)) ?? [];

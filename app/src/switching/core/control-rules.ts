@@ -29,8 +29,8 @@ const probePriority = (control: Control) =>
   (PRIORITIES[control.kind] ?? 5) + (isDestructive(control) ? 5 : 0);
 
 /**
- * Splits controls into those that may be clicked, harmless ones first, and those that may not. Leaves out controls that
- * sign out, because an application may sign out without a request that the barrier could refuse.
+ * Controls that may be clicked, harmless ones first, and those that may not. Without those that sign out, which may
+ * need no request that the barrier could refuse.
  */
 export function inTurn<Item extends Control>(controls: Item[], sealed: boolean) {
   const known = controls.filter(({ label }) => !isSignOutLabel(label));

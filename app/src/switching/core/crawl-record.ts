@@ -88,18 +88,12 @@ export interface CrawlRecord {
   views?: {
     /** By address, the layouts that its views have shown. */
     looks: Record<string, string[]>;
-    /**
-     * For each way of viewing a page (see `waysOf` in `queue.ts`): how often it led to a known layout, and how often it
-     * led to nothing new.
-     */
+    /** How often each way of viewing a page (`waysOf` in `queue.ts`) led to a known layout, and to nothing new. */
     alike?: Record<string, number>;
     idle: Record<string, number>;
     /** By address, how many views in a row showed nothing new. */
     inRow?: Record<string, number>;
-    /**
-     * By address, what its page consists of (see `makeOf` in `queue.ts`), and how many views in a row had nothing new
-     * in that.
-     */
+    /** By address: what its page consists of (`makeOf` in `queue.ts`), and how many views in a row added nothing. */
     makes?: Record<string, string[]>;
     madeAlike?: Record<string, number>;
     /** Words that were found in queries. */
@@ -189,14 +183,11 @@ export function openCrawl({ storage }: CaptureHost) {
   const crawl = {
     record: undefined as CrawlRecord | undefined,
     lastError: '',
-    /**
-     * What each control did when it was clicked. Not stored on disk, since it does no harm to click again after a
-     * restart.
-     */
+    /** What each control did when clicked. Not stored: after a restart it may be clicked again. */
     pressed: new Map<string, string>(),
     /**
-     * The rows that were read, each with the list in which it was found first. A list without new rows is a known one
-     * that is only sorted in another way or shown on another page of the application.
+     * The rows that were read, each with its first list. A list without new rows is a known one, only sorted or shown
+     * differently.
      */
     rowsRead: new Map<string, string>(),
     /** Whether the crawl is running. Then the record in memory is newer than the stored one. */
@@ -222,8 +213,8 @@ export function openCrawl({ storage }: CaptureHost) {
       await storage.local.set({ [KEY]: record });
     },
     /**
-     * Saves the record, but doesn't fail if the disk is full: the owner must still be able to pause or end the capture.
-     * The crawl itself uses `save`, and pauses if that fails.
+     * Saves the record, but never fails, so that the owner can pause or end the capture. The crawl uses `save`, and
+     * pauses if that fails.
      */
     keep: () => crawl.save().catch(() => {}),
     async clear() {

@@ -1,9 +1,9 @@
-// Runs a capture from start to end. First the owner signs in to the application. From "Start" on, the application can
-// only send requests that read (`seal-rules.ts`); others are refused and recorded. The crawler captures one screen
-// after the other: it waits until the page has settled, reads it, takes pictures and uploads them. Menus come first,
-// then one page of each kind, then more pages of known kinds (`queue.ts`). On each page the crawler reads the lists to
-// their end (`grid-walk.ts`) and clicks each control once (`probing.ts`). If a click opens something, that is captured
-// as a screen. A page that fails is skipped; several in a row pause the capture (`failed-pages.ts`).
+// Runs a capture from start to end. First the owner signs in to the application. From "Start" on, it can only send
+// requests that read (`seal-rules.ts`); others are refused and recorded. The crawler captures one screen after the
+// other: it waits until the page has settled, reads it, takes pictures and uploads them. Menus come first, then one
+// page of each kind, then more pages of known kinds (`queue.ts`). On each page it reads the lists to their end
+// (`grid-walk.ts`) and clicks each control once (`probing.ts`). If a click opens something, that is captured as a
+// screen. A page that fails is skipped; several in a row pause the capture (`failed-pages.ts`).
 //
 // The functions that run in the application's page are listed in `page/functions.ts`. The build turns each into source
 // text, so variables of their modules last for one call only.
@@ -100,10 +100,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
     return walking;
   }
 
-  /**
-   * Waits until the crawl has stopped. The crawl no longer waits for pages to settle, and running uploads get ten
-   * seconds.
-   */
+  /** Waits until the crawl has stopped, which no longer waits for pages. Running uploads get ten seconds. */
   async function untilWalked() {
     host.stopWaiting(true);
     const limit = setTimeout(client.hangUp, LAST_CALL_MS);
@@ -251,10 +248,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
       return record;
     },
     leave: telling.end,
-    /**
-     * Whether pages of this kind ask for a password although the owner is signed in, such as one where the password is
-     * changed.
-     */
+    /** Whether pages of this kind ask a signed-in owner for a password, as for changing it. */
     knowsAsPasswordPage: (url: string) => normalizeUrl(url).template in (crawl.record?.passwordPages ?? {}),
   };
 }

@@ -14,8 +14,8 @@ const OF_THE_CAPTURE =
 const SAVED = 'ERR_ABORTED';
 
 /**
- * After this many failures of a kind of page of which none has loaded, further pages of the kind aren't tried. HTTP
- * errors count less, since they may concern only one record.
+ * After this many failures of a kind of page that has never loaded, no more of it is tried. HTTP errors count less,
+ * since they may concern only one record.
  */
 const ENOUGH_FAILED = 2;
 const ENOUGH_REFUSED = 5;
@@ -46,10 +46,7 @@ export function makeFailedPages(crawl: Crawl, report: Report, settling: Settling
   }
 
   return {
-    /**
-     * Notes that a page has loaded. Keeps the first and the last such page, to test later whether the application still
-     * works.
-     */
+    /** Notes a loaded page. The first and the last test later whether the application still works. */
     notePage({ url }: CrawlItem) {
       const { proven = [], passwordPages = {}, failedKinds } = crawl.now;
       delete failedKinds?.[kindOfPage(url)];

@@ -232,10 +232,7 @@ export function makeFormFilling(
     });
   }
 
-  /**
-   * Runs after every form, even if filling it failed: clears the fields, then the page, and only then allows requests
-   * again.
-   */
+  /** Runs after every form: clears the fields, then the page, and only then allows requests again. */
   async function cleanUp(
     pass: Pass,
     told: FillRecord,

@@ -69,10 +69,7 @@ export function makeGridHarvest(
     if (results.length) await writeGridResults(screen, frame, results, seen.files);
   }
 
-  /**
-   * Returns the list on the page's own address. If turning the pages of the previous list has changed the address,
-   * first brings the page back.
-   */
+  /** Returns the list on the page's own address, to which it goes back if the last list's pages have changed it. */
   async function fromItsStart(pass: Pass, grid: GridEntry): Promise<GridEntry | undefined> {
     if (!(await settling.leftFor(pass.item))) return grid;
     await bringBack(pass, settling).catch(() => false); // if this fails, the list isn't found on the next line
@@ -85,8 +82,8 @@ export function makeGridHarvest(
   }
 
   /**
-   * Restores the screen after its lists were read. If that fails, the screen's controls aren't clicked. If the owner
-   * has paused the capture, the whole screen is captured again later.
+   * Restores the screen after its lists were read. If that fails, its controls aren't clicked. If the owner has paused
+   * the capture, it is captured again later.
    */
   async function returnFrom(pass: Pass, isMoved: boolean) {
     await settling.clearSubStamps(pass.frameId);
@@ -210,10 +207,7 @@ export function makeGridHarvest(
     return stop === 'paging-post-blocked' ? blockedBy(label) : stop;
   }
 
-  /**
-   * The address of the document that contains the list. If the list is in a frame, the window's address stays the same
-   * on all pages.
-   */
+  /** The address of the document with the list. In a frame, the window's address stays the same on all pages. */
   async function addressOf({ frame, frameId }: Pass): Promise<string> {
     const inner = frame && (await exec(page.swFrameInfo, [], frameId).catch(() => null));
     return inner?.url ?? (await settling.tab()).url;

@@ -58,27 +58,23 @@ export const newDeepRecord = (given: Partial<DeepRecord>): DeepRecord => ({
 });
 
 /**
- * Whether all `rows` were first read on another page than `url`. `read` contains the page of each known row. Rows that
- * were read on the same page before don't count, since a page may be captured again after a pause.
+ * Whether all `rows` were first read on another page than `url`. `read` has the page of each known row. The same page
+ * doesn't count, since it may be captured again after a pause.
  */
 export const wereReadElsewhere = (rows: string[], read: ReadonlyMap<string, string>, url: string) =>
   rows.length > 0 && rows.every((row) => (read.get(row) ?? url) !== url);
 
 export type HeldRows = ReturnType<typeof holdRows>;
 
-/**
- * Makes the collection of a list's rows. `scope` is the page of the list; rows without an id are identified by it and
- * their content.
- */
+/** Collects a list's rows. Those without an id are identified by their content and `scope`, the list's page. */
 export function holdRows(deep: DeepRecord, headers: string[], most: number, scope: string) {
   const held = new Map<string, { cells: string[]; covered: Set<number> }>();
   const seenColumns = new Set<number>();
   const places = new Map<string, string>();
 
   /**
-   * The list's page to which a reading belongs. If a reading begins with all rows of an earlier one, it is the same
-   * page, even if its address differs: the new page may not have loaded, the pager may have led nowhere, or rows were
-   * added to the list.
+   * The list's page to which a reading belongs. If it begins with all rows of an earlier one, it is the same page, even
+   * with another address: the new page may not have loaded, the pager may have led nowhere, or rows were added.
    */
   function placeOf({ keys, idx }: GridRead): string {
     if (idx.some(Boolean) || new Set(keys).size < 2) return rows.scope;
@@ -178,8 +174,8 @@ export interface GridResult {
 }
 
 /**
- * Adds the result of reading a list to the list's table in the screen's record. The table keeps as many sample rows as
- * it had; facts about all rows are added to its columns.
+ * Adds the result of reading a list to its table in the screen's record. The table keeps its number of sample rows;
+ * facts about all rows go to its columns.
  */
 export function fillTable(table: TableRecord, { deep, rows, headers }: GridResult) {
   table.deep = deep;
@@ -196,10 +192,7 @@ export function fillTable(table: TableRecord, { deep, rows, headers }: GridResul
 
 const WIDE_SAMPLE = 40;
 
-/**
- * Adds facts about all rows to the columns. The samples are taken evenly from all rows, so that they show how frequent
- * a value is.
- */
+/** Adds facts about all rows to the columns. Samples are taken evenly, to show how frequent a value is. */
 export function gridColumns(columns: Column[], rows: string[][]): Column[] {
   return columns.map((column, at) => {
     const values = rows.map((row) => row[at] ?? '').filter((value) => value.trim());

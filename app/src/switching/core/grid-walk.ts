@@ -63,18 +63,13 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
     },
     noteBelow: (added: number) => void (drySteps = added ? 0 : drySteps + 1),
 
-    /**
-     * Whether two readings certainly show the same rows and number their columns in the same way, so that their columns
-     * can be joined.
-     */
+    /** Whether two readings certainly have the same rows and column numbers, so that their columns can be joined. */
     fitsBeside(next: FoundGrid | null, first: FoundGrid): next is FoundGrid {
       const refusal = joinRefusal(next, first);
       if (refusal) deep.horizontal_stopped_because = refusal;
       return !refusal;
     },
-    /**
-     * Whether the list may be scrolled sideways by another step. The limit counts all such steps of a list together.
-     */
+    /** Whether the list may be scrolled sideways again. The limit counts all such steps of a list. */
     mayStepAcross(): boolean {
       const ends: [isReached: boolean, reason: string][] = [
         [!hasTime(), 'time'],
@@ -92,8 +87,7 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
     },
 
     /**
-     * Begins to turn the list's pages. Returns why they aren't turned, or "". `isKnown` means that all its rows were
-     * read before, in another order.
+     * Begins to turn the list's pages. Returns why not, or "". `isKnown`: all rows were read before, in another order.
      */
     beginPages(isSealed: boolean, isKnown: boolean) {
       const refusal = isKnown
@@ -124,10 +118,7 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
       return next;
     },
     noteRefused: (requests: number) => void (deep.blocked_paging_requests += requests),
-    /**
-     * Notes which page of the list is open. `place` is its number, or else its address. Rows without an id are
-     * identified by it and their content.
-     */
+    /** Notes the list's open page, by number or address, which identifies rows without an id. */
     noteScope(place: number | string) {
       const scope = scopeOf(place);
       if (scope === rows.scope) deep.page_identity_unconfirmed = true;
@@ -166,10 +157,7 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
   };
 }
 
-/**
- * Why a control may not be clicked to turn the page, or "". Checks the control's own label, even if the page says that
- * it is a pager: "Save and next" isn't one.
- */
+/** Why a control may not be clicked to turn the page, or "". Its own label counts: "Save and next" is no pager. */
 export function pagerRefusal(
   { label, href }: { label: string; href: string },
   isOffLimits: (address: string) => boolean,

@@ -77,28 +77,19 @@ export interface CaptureHost {
   };
   /** Loads a file of the captured application with the owner's cookies. */
   sourceFetch(url: string): Promise<Response>;
-  /**
-   * Loads a file from any other site without cookies. Redirects aren't followed, so that the crawler can check them
-   * first.
-   */
+  /** Loads a file from any other site without cookies. Doesn't follow redirects, which the crawler checks first. */
   outsideFetch(url: string): Promise<Response>;
-  /**
-   * With true, all requests of the page are refused until the next call with false. Used while a form contains test
-   * values.
-   */
+  /** With true, refuses all requests of the page until false, while a form contains test values. */
   holdAll(holds: boolean): Promise<void>;
   /** Joins pictures below each other. Returns a JPEG as a data address. */
   joinPictures(parts: { picture: string; y: number }[], height: number): Promise<string>;
   /** Resolves when the window isn't minimised. While it is, the browser doesn't draw its page and stops its timers. */
   untilNotMinimised(): Promise<void>;
-  /**
-   * With true, the crawl no longer waits for pages or a minimised window, so that it can end. With false, the crawl
-   * waits again.
-   */
+  /** With true, the crawl no longer waits for pages or a minimised window, so that it can end. */
   stopWaiting(isWanted: boolean): void;
   /**
-   * The address on another site that the page tried to open since the last navigation or the last call with `forget`.
-   * Empty if there was none.
+   * The address on another site that the page tried to open since the last navigation or call with `forget`; else
+   * empty.
    */
   strayedTo(options?: { forget?: boolean }): string;
   /** Adds a listener for requests that the first layer of the barrier refused. The crawler learns of them only here. */

@@ -29,10 +29,7 @@ interface Place {
 export type KnownControls = ReturnType<typeof makeKnownControls>;
 
 export function makeKnownControls({ pressed }: Crawl) {
-  /**
-   * Identifies a control by its name and kind, without its position, because the rows of a list all have the same menu
-   * and text fields all have the same buttons.
-   */
+  /** Identifies a control by its name and kind. Not by position: all rows of a list have the same menu. */
   function nameOf(control: Named): string {
     const { label, icon, kind, selector } = control;
     const place = maySend(control) ? selector : selector.split(' > ').slice(-2).join(' > ');
@@ -47,8 +44,7 @@ export function makeKnownControls({ pressed }: Crawl) {
     );
 
   /**
-   * Two ways to identify a control in the rows of a list: by its name, and by its column alone. The column is needed
-   * because the label of a cell is its content.
+   * Two ways to identify a control in a list's rows: by its name, and by its column, as a cell's label is its content.
    */
   const rowsOf = (control: Named, { make }: Place) => [
     `${nameOf(control)} rows ${make}`,
@@ -100,8 +96,7 @@ export function makeKnownControls({ pressed }: Crawl) {
       return note(...noted);
     },
     /**
-     * Like `note`, for controls inside a menu or dialog. `forgetLast` forgets them together with the control that
-     * opened the menu or dialog.
+     * Like `note`, for controls inside a menu or dialog, which `forgetLast` forgets with the control that opened it.
      */
     noteInside: note,
     /** Forgets the last control, and all controls inside what it opened, because their capture was interrupted. */

@@ -4,8 +4,8 @@ import type { Crawl } from './crawl-record.ts';
 import { hashString, normalizeUrl } from './url-identity.ts';
 
 /**
- * The words at one place of a path count as names of records if the pages below them were equal this many times more
- * often than different.
+ * Words at a place of a path count as names of records if the pages below them were equal so many times more often than
+ * different.
  */
 const ENOUGH_SAME = 3;
 

@@ -1,6 +1,6 @@
 // Finds secrets whose name is another value beside them, as in { label: "SMTP password", current: "…" }. Looks only at
-// a small group of values at a time: one record, one row, one element or a few lines. The group may be data, or a text
-// that contains such data as JSON, code, markup, a form or lines.
+// a small group of values: one record, one row, one element or a few lines. The group may be data, or a text that
+// contains such data as JSON, code, markup, a form or lines.
 import { isDistinctive, isNameAlone, isValue, SECRET_NAME, splitJoined } from './secret-names.ts';
 
 /** A value with its key. Values in lists have an empty key. */
@@ -21,10 +21,7 @@ const NAMES =
   /(?:^|[_.-])(?:name|id|n|key|k|label|title|caption|field|code|slug|option|setting|property|param(?:eter)?|variable|header)$/i;
 const VALUES =
   /(?:^|[_.-])(?:value(?:_sample)?|val|v|current|default|initial|old|new|saved|stored|content|data|text|string)$/i;
-/**
- * Keys whose values aren't secrets, even beside the name of one, since these values only say how something works, looks
- * or is found.
- */
+/** Keys whose values aren't secrets, even beside a secret's name: they say how something works, looks or is found. */
 const DESCRIBES =
   /(?:selector|signature|scope|ref|cls|class(?:es|name)?|ur[il]|href|for|link|src|icon|image|colou?r|type|kind|widget|component|id|target|controls|version|date|time|_at|e-?mail|phone|script|style|sku|ean|barcode|variant|number|order|booking|seats?|customer|price|due|status|pattern|format|owner|assignee|project|category|group)$/i;
 const isOneOf = (keys: RegExp, key: string) => keys.test(splitJoined(key));
@@ -39,18 +36,14 @@ const isName = (text: string) => text.length < 80 && isShort(text) && isNameAlon
 /** A number as on orders and invoices: "A-1024", "INV-2026-17". */
 const RECORD_NUMBER = /^\s*\p{Lu}{1,3}-(?:20\d\d-)?\d{1,6}\s*$/u;
 
-/**
- * Whether a text looks like a password that people or programs have made up. A word with a digit isn't one, since
- * "address2" may be the name of a field.
- */
+/** Whether a text looks like a made-up password. A word with a digit isn't one: "address2" may be a field. */
 export const isMadeUp = (text: string) =>
   isDistinctive(text) && /\d|[^\p{L}\d_.-]/u.test(text) && !RECORD_NUMBER.test(text);
 const isWord = (text: string) => /^[\p{L}_]+\d{0,2}$/u.test(text);
 
 /**
- * Tells for each field of a small group whether another field names it as a secret. `isRow` is set for lists among
- * lists, such as [["smtp_pass", "…"]]. `isForeign` is set for data of the captured application, in which the secret may
- * have any key.
+ * Tells for each field of a small group whether another one names it as a secret. `isRow`: a list among lists, such as
+ * [["smtp_pass", "…"]]. `isForeign`: data of the captured application, in which the secret may have any key.
  */
 export function areNamedSecret(
   fields: Field[],
@@ -71,10 +64,7 @@ export function areNamedSecret(
   });
 }
 
-/**
- * Whether one of the fields contains the record's own name. A record without a name belongs to the named record around
- * it.
- */
+/** Whether a field has the record's own name. Without one it belongs to the named record around it. */
 export const hasName = (fields: Field[]) =>
   fields.some(({ key, value }) => isOneOf(NAMES, key) && /\D/.test(value));
 export const namesSecret = (fields: Field[]) =>
@@ -95,10 +85,7 @@ const DEEPEST = 8;
 /** Like `FARTHEST`, but for forms, whose fields are short. */
 const NEAR = 400;
 
-/**
- * The place after the innermost bracket that is still open at `index`. Tags count as brackets, but arrows such as "=>"
- * don't.
- */
+/** The place after the innermost bracket or tag that is still open at `index`. Arrows such as "=>" are no tags. */
 function beginningAround(text: string, index: number): number {
   for (let at = index - 1, depth = 0; at >= 0 && at > index - FARTHEST; at--) {
     const sign = text[at]!;
@@ -121,10 +108,7 @@ const IS = String.raw`\]?\s*(?:=>|=&gt;|[:=]|%3[ad])\s*`;
 const IS_KEY = new RegExp(`${IS}(\\d{4,}\\b)?`, 'iy');
 const KEY_BEFORE = new RegExp(String.raw`([\p{L}\d_.$-]+)${IS}(?:\w+\(\d+\)\s*)?$`, 'iu');
 
-/**
- * The quoted values in the same brackets as the place `index`, as in JSON and code, or in the same tag. Leaves out
- * inner records that have a name of their own.
- */
+/** The quoted values in the same brackets or tag as `index`, but not those of inner records with a name. */
 function inBrackets(text: string, index: number): Written[] {
   const start = beginningAround(text, index);
   if (start < 0) return [];
@@ -173,10 +157,7 @@ const ENTRY = /^(?:li|th|dt|option)$/i;
 const DRAWING = /^(?:b|strong|font|span|i|em|u|small)$/i;
 const PAGE_ELEMENT = /^(?:td|dd|dt|th|div|p|span|li|b|strong|small|font|i|em|u|code|pre)$/i;
 
-/**
- * The key for an element's text. Elements of a page say nothing about their text, except that a cell after a label
- * contains the value.
- */
+/** The key for an element's text: none for a page's elements, except for a cell after a label. */
 function keyOf(tag: string, isFirst: boolean): string {
   if (!PAGE_ELEMENT.test(tag)) return tag;
   if (isFirst) return 'label';
@@ -184,15 +165,11 @@ function keyOf(tag: string, isFirst: boolean): string {
 }
 
 /**
- * Whether a table's row has more cells than a label and its value, as a list of tickets does: "Lost password", "Dana",
- * "Open".
+ * Whether a table's row has more than a label and its value, as in a list of tickets: "Lost password", "Dana", "Open".
  */
 const isInLongRow = (before: string, after: string) =>
   /<\/td>\s*(?:<td\b[^<>]*>\s*)?$/i.test(before) || /^(?:\s*<\/(?!tr)\w+>)+\s*<td\b/i.test(after);
-/**
- * Whether the text is a single word in small letters. Such a word may be a password, but not the name of a person or
- * product.
- */
+/** Whether the text is one word in small letters: perhaps a password, but no person or product. */
 const isSmallWord = (text: string) => /^\s*\p{Ll}+\s*$/u.test(text);
 
 /** The texts of the element at `index` and of those after it, up to the next element of the same kind. */
@@ -235,10 +212,7 @@ const IN_CALLS = new RegExp(
   'gi',
 );
 
-/**
- * The values of all calls around `index` that match `IN_CALLS` and add fields to the same form. Leaves out sentences,
- * which aren't secrets.
- */
+/** The values of all calls around `index` that match `IN_CALLS` and add fields to the same form. No sentences. */
 function inCalls(text: string, index: number): Written[] {
   const start = Math.max(0, index - NEAR);
   const calls = [...text.slice(start, index + NEAR).matchAll(IN_CALLS)].map(
@@ -256,10 +230,7 @@ function inCalls(text: string, index: number): Written[] {
 const IN_PARTS = /\bname="([^"\n]*)"\r?\n(?:[^\r\n]+\r?\n)*\r?\n([^\r\n]*)/g;
 const IN_QUERY = /([^&=]+)=([^&]*)/g;
 
-/**
- * The fields of a form whose names begin like that of the field at `index`, such as "options[2][name]" and
- * "options[2][value]".
- */
+/** The form's fields whose names begin like that at `index`, such as "options[2][name]" and "options[2][value]". */
 function inForm(text: string, index: number): Written[] {
   const isInParts = text.startsWith('--');
   const before = text.slice(Math.max(0, index - NEAR), index);
@@ -280,10 +251,7 @@ function inForm(text: string, index: number): Written[] {
 
 const LINE = /^(\s*-\s)?\s*["']?([\p{L}\d_. -]{1,60})["']?\s*[:=]\s*["']?(.*?)["']?[,;]?\s*$/u;
 
-/**
- * The values in lines of "key: value" around `index`. The group ends at an empty line, a line of another kind or the
- * next "- ".
- */
+/** The values in lines of "key: value" around `index`, up to an empty line, another kind of line or the next "- ". */
 function inLines(text: string, index: number): Written[] {
   if (/^[^\n]*[;{(]/.test(text.slice(index, index + 100))) return []; // the line contains code
   const start = Math.max(0, index - FARTHEST);
@@ -305,10 +273,7 @@ function inLines(text: string, index: number): Written[] {
 /** A text that ends right before the first value of a list within a list. */
 const IN_LIST = /(?:\[|\]\s*,)\s*\[[^[\]']*$/;
 
-/**
- * The name of a secret at the end of a value. What follows the name is a quote, an element, another field or a new
- * line.
- */
+/** A secret's name at the end of a value: before a quote, an element, another field or a new line. */
 const EACH_NAME = new RegExp(
   String.raw`(?:${SECRET_NAME}|authorization|cookie)[^"'\x60<>&%\\{}:=\n]{0,40}[:：]?(?=(${QUOTE})(?!\]?\s*[:=])|(?:\s|&nbsp;)*(<)|&|\s*[\r\n]|$)`,
   'giu',

@@ -336,10 +336,7 @@ export function makeNetworkEvidence(
     return samples.length;
   }
 
-  /**
-   * Uploads records of requests. A failed upload isn't repeated, because the platform might store the same records
-   * twice.
-   */
+  /** Uploads records of requests, only once: the platform might store the same ones twice. */
   async function upload(batch: object[]) {
     let stored = 0;
     try {

@@ -11,8 +11,7 @@ export function makeNewCapture(
   { ask }: Pick<Telling, 'ask'>,
 ) {
   /**
-   * The last attempt that got no answer. `asked_at` is also in the capture's settings on the platform, so that the
-   * capture can be found by it.
+   * The last attempt without an answer. `asked_at` is also in the capture's settings on the platform, to find it by.
    */
   let unheard: { origin: string; asked_at: number } | undefined;
 

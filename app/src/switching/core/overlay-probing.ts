@@ -30,9 +30,7 @@ interface Level {
   pageId: string;
   item: CrawlItem;
   frameId: number | undefined;
-  /**
-   * Hashes of the states that led to this one, which is the last. The first state was opened by a click on the page.
-   */
+  /** Hashes of the states that led to this one, the last. A click on the page opened the first. */
   way: string[];
 }
 
@@ -58,10 +56,7 @@ export function makeOverlayProbing(
     return collectAndUpload({ url, norm, state, parentId, via, depth, fingerprint: hash });
   }
 
-  /**
-   * Captures the menu or dialog that a click on the page has opened, and closes it. Returns false if the page couldn't
-   * be restored afterwards.
-   */
+  /** Captures the menu or dialog that a click has opened, and closes it. False if the page couldn't be restored. */
   async function explore(
     pass: Pass,
     { label, kind, selector }: Required<Pick<Via, 'label' | 'kind' | 'selector'>>,
@@ -99,10 +94,7 @@ export function makeOverlayProbing(
     return isClosed && !hasLeft && !hasFrameLeft ? true : bringBack(pass, settling);
   }
 
-  /**
-   * The controls of the open menu or dialog. Call this again before each click, because capturing a state gives all
-   * controls new numbers.
-   */
+  /** The controls of the open menu or dialog. Call this before each click: capturing a state renumbers them. */
   async function controlsOf(frameId: number | undefined): Promise<OverlayControl[]> {
     const most = 3 * crawl.now.settings.probesPerOverlay;
     const listed = await exec(page.swOverlayControls, [SUB, most], frameId).catch(() => null);
@@ -160,10 +152,7 @@ export function makeOverlayProbing(
     await uploadScreenSafe(meta, {}, 'nested effects');
   }
 
-  /**
-   * Identifies a control in a menu or dialog by the control that opened the menu or dialog, since the same menu or
-   * dialog may open on many pages.
-   */
+  /** Identifies a control in a menu or dialog by what opened that, since it may open on many pages. */
   function whereIn({ parent, item: { url } }: Level, { label, kind, name, place }: OverlayControl) {
     const opener = (parent.meta.via as Via | null)?.label ?? '';
     const selector = `${opener} > ${name}:nth-of-type(${place + 1})`;
@@ -211,10 +200,7 @@ export function makeOverlayProbing(
     return 'looked through';
   }
 
-  /**
-   * Captures a further step, tab or dialog that opened inside a dialog. Returns false if the same state was captured
-   * before.
-   */
+  /** Captures a further step, tab or dialog inside a dialog. False if the same state was captured before. */
   async function captureInside(
     { parent, pageId, item, frameId, way }: Level,
     via: Via,

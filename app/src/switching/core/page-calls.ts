@@ -4,10 +4,7 @@ import type { CaptureHost, FrameResult, PageFunction } from './host.ts';
 import type * as functions from './page/functions.ts';
 import { hideEverywhere } from './secrets.ts';
 
-/**
- * The functions that can run in a page. The build defines each under its name in the crawler's global object, as source
- * text that needs nothing else.
- */
+/** The functions that can run in a page. The build makes them global here, as source text that needs nothing else. */
 export const page = globalThis as unknown as typeof functions;
 
 const INJECT_MS = 45_000;
@@ -18,10 +15,7 @@ const MAY_CHANGE_PAGE = ['swClick', 'swGridScroll', 'swDismissOverlay', 'swFillF
 export type PageCalls = ReturnType<typeof makePageCalls>;
 
 export function makePageCalls(crawl: Crawl, host: CaptureHost) {
-  /**
-   * Waits for a page's answer, up to a time limit. The time while the window is minimised doesn't count, because some
-   * pages do nothing then.
-   */
+  /** Waits for a page's answer, up to a time limit, without the time in which the window is minimised. */
   async function bounded<Result>(execution: Promise<Result>, name: string): Promise<Result> {
     const late = Symbol('late');
     for (;;) {
@@ -69,9 +63,8 @@ export function makePageCalls(crawl: Crawl, host: CaptureHost) {
     },
     execAllFrames,
     /**
-     * Finds the secrets that the page shows, so that they are covered in pictures and hidden in all uploads. Returns
-     * whether there are any. Call this before taking a picture and before uploading data from the page. If this
-     * function throws, the page must not be uploaded.
+     * Finds the secrets that the page shows, to cover them in pictures and hide them in uploads. Returns whether there
+     * are any. Call it before each picture and upload. If it throws, the page must not be uploaded.
      */
     async coverSecrets(): Promise<boolean> {
       const frames = await execAllFrames(page.swShownSecrets);

@@ -19,10 +19,7 @@ export function makePageScripts(
 ) {
   let hasHook = false;
 
-  /**
-   * Registers a script. Returns whether it is registered afterwards. The browser forgets scripts when the window closes
-   * or the connection to it ends.
-   */
+  /** Registers a script, and returns whether that worked. The browser forgets it with the window or the connection. */
   async function register(id: string, file: string): Promise<boolean> {
     const stands = (otherwise: boolean) =>
       host.scripting.getRegisteredContentScripts({ ids: [id] }).then(

@@ -1,20 +1,15 @@
 /**
- * How applications in each language of this app name things that a capture has to recognise. The English words are in
- * the patterns that use these lists, since programs in any language use English words too.
+ * How applications in each of the app's languages name what a capture has to recognise. The English words are in the
+ * patterns that use these lists, since any program may use them.
  */
 import type { LanguageCode } from '../../shared/languages.ts';
 
-/**
- * The words of one language, each as a part of a regular expression. A field is empty if the language has no such word.
- */
+/** One language's words, as parts of a regular expression. Empty if it has no such word. */
 interface PageWords {
   /** The words for passwords, tokens and other secrets. */
   secret: string;
   key: string;
-  /**
-   * A word such as "secret" that stands before, or behind, the word for "key". The value of such a key is always
-   * hidden.
-   */
+  /** A word such as "secret" before, or behind, the word for "key". Such a key's value is always hidden. */
   secretBeforeKey?: string;
   secretBehindKey?: string;
   /** The labels of controls that lead to the next and to the previous page of a list. */

@@ -21,10 +21,7 @@ export const beginPass = (screen: CapturedScreen, item: CrawlItem, frame: Conten
 /** The record of the explored document. */
 export const recordOf = ({ screen, frame }: Pass) => (frame ? frame.meta : screen.meta);
 
-/**
- * Restores the screen. Returns false if its controls have changed, so that they can't be found by their numbers any
- * more.
- */
+/** Restores the screen. False if its controls can't be found by their numbers any more. */
 export async function bringBack(pass: Pass, { restoreScreen }: Settling): Promise<boolean> {
   const { screen, item, frame } = pass;
   const inFrame = frame?.meta?.interactive.length ?? 0;

@@ -69,10 +69,7 @@ export function makePendingRequests(
     }
   }
 
-  /**
-   * Ends requests that have completed according to the browser's own timing. The age of a request doesn't show that it
-   * has ended.
-   */
+  /** Ends requests that have completed by the browser's own timing. Their age doesn't show that. */
   async function retireCompleted() {
     const isOpen = ({ resource_type, status = 200, started_at, timing_ambiguous }: NetworkRecord) =>
       /^(?:XHR|Fetch)$/.test(resource_type) &&
@@ -115,10 +112,7 @@ export function makePendingRequests(
 
   return {
     holding,
-    /**
-     * Call this if the page never settled. From then on, the crawler waits only briefly for requests to the addresses
-     * that kept the page busy.
-     */
+    /** Call this if the page never settled: requests to the addresses that kept it busy are awaited only briefly. */
     forgetHolding() {
       for (const { url } of holding()) endless.add(diagnosticEndpoint(url));
     },

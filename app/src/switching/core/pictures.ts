@@ -44,10 +44,7 @@ export function makePictures(
     }
   }
 
-  /**
-   * Takes a picture of the whole page in parts, each as high as the window. In a single taller picture, the browser
-   * would repeat the first part.
-   */
+  /** Takes a picture of the whole page in parts: in a taller one the browser would repeat the first. */
   async function fullPage(): Promise<string> {
     try {
       const size = await exec(page.swScrollInfo);
@@ -85,10 +82,7 @@ export function makePictures(
     return { sample, version: network.version, hooks: JSON.stringify(hooks) };
   }
 
-  /**
-   * Stops covering new secrets. Returns whether they were covered until now. If not, a new document has loaded
-   * meanwhile, whose secrets may be in the picture.
-   */
+  /** Stops covering new secrets. False if a new document has loaded meanwhile, whose secrets may be in the picture. */
   async function endCover(): Promise<boolean> {
     const frames = await execAllFrames(page.swKeepCovered, [false]).catch(() => []);
     return frames.length > 0 && frames.every(({ result }) => result === true);

@@ -26,16 +26,11 @@ interface ProbePass extends Pass {
   effects: Effects;
   /** How many menus, dialogs, frames and changed states were captured. */
   captures: number;
-  /**
-   * Whether the page must be restored before the next click: the last click has opened another page, or the page waits
-   * for a request that was refused.
-   */
+  /** The page must be restored before the next click: it has changed, or waits for a refused request. */
   isAway: boolean;
 }
 
-/**
- * False if the exploration of the document has to end, because its controls can't be found by their numbers any more.
- */
+/** False if the exploration of the document has to end: its controls can't be found any more. */
 type GoesOn = boolean;
 
 export type Probing = ReturnType<typeof makeProbing>;
@@ -117,10 +112,7 @@ export function makeProbing(
     return tried.slice(0, crawl.now.settings.probesPerScreen);
   }
 
-  /**
-   * Clicks the controls one after the other. Returns false if the document can't be read any more. Then the results of
-   * the clicks are dropped.
-   */
+  /** Clicks the controls one after the other. False if the document can't be read any more, which drops all results. */
   async function tryAll(pass: ProbePass, candidates: InventoryEntry[]): Promise<boolean> {
     for (const control of candidates) {
       // stops here without a result, so that the whole screen is captured again later and no control is missed
@@ -149,10 +141,7 @@ export function makeProbing(
     return true;
   }
 
-  /**
-   * Makes sure that the page is as it was before the last click. If the click has opened another page or reloaded this
-   * one, restores it.
-   */
+  /** Makes sure that the page is as it was before the last click, which may have left or reloaded it. */
   async function isBack(pass: ProbePass): Promise<boolean> {
     const isNumbered =
       !pass.isAway && (await exec(page.swIsNumbered, [STAMP], pass.frameId).catch(() => false));
@@ -268,7 +257,7 @@ export function makeProbing(
 
   /**
    * Continues after a click whose result can't be captured: a broken page, a request for a new password, or a page that
-   * loads for ever because its request was refused. Restoring the screen shows whether the application still works.
+   * loads for ever. Restoring the screen shows whether the application still works.
    */
   async function recover(pass: ProbePass, control: InventoryEntry, failure: unknown): Promise<GoesOn> {
     if (!crawl.isRunning()) {

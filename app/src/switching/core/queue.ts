@@ -22,21 +22,16 @@ import { carriesCredential } from '../source-address.ts';
 const MOST_ITEMS = 2000;
 
 /**
- * If this many views of one kind have shown neither a new look nor a new link, no more of them are opened. A list may
- * offer endless combinations of orders and filters.
+ * After so many views of one kind without a new look or link, no more are opened: a list may offer endless orders and
+ * filters.
  */
 const MOST_IDLE_VIEWS = 8;
 
-/**
- * If this many pages of a kind were alike, as records are, all others of the kind are opened last and only while there
- * is time.
- */
+/** After so many equal pages of a kind, as records are, others of it come last and only while there is time. */
 const ENOUGH_ALIKE = 3;
 const ENOUGH_RECORDS = 2;
 const LATE_MS = 10 * 60_000;
-/**
- * After this time only pages with new parts are opened, so that capturing a large application takes less than an hour.
- */
+/** After this time only pages with new parts are opened: even a large application should take less than an hour. */
 const VERY_LATE_MS = 30 * 60_000;
 
 /** If this many pages with different names link to a page, the link belongs to the application's menu. */
@@ -81,10 +76,7 @@ export type Queue = ReturnType<typeof makeQueue>;
 export function makeQueue(crawl: Crawl, report: Report) {
   const namedRecords = makeNamedRecords(crawl);
 
-  /**
-   * Whether opening the address may do harm. Also true for addresses that the window itself would refuse, since a
-   * refusal would stop the crawl.
-   */
+  /** Whether opening the address may do harm, or would be refused by the window, which would stop the crawl. */
   const isUnsafeNavigation = (address: string) => {
     const url = parseUrl(address);
     if (!url || carriesCredential(url) || isUnsafeUrl(address)) return true;
@@ -120,18 +112,15 @@ export function makeQueue(crawl: Crawl, report: Report) {
   const allOf = (meta: LinkedScreen['meta']) => [...namesOf(meta), ...partsOf(meta)].join('\n');
 
   /**
-   * A text that identifies the titles and parts of a page. Numbers are left out, because most of them count rows,
-   * unless the address contains them.
+   * Identifies the titles and parts of a page. Without numbers, which mostly count rows, unless they are in the
+   * address.
    */
   function lookOf(meta: LinkedScreen['meta'], address: string): string {
     const named = new Set(parseUrl(asRead(address))?.searchParams.values());
     return hashString(allOf(meta).replace(/\d+/g, (number) => (named.has(number) ? number : '')));
   }
 
-  /**
-   * A text that identifies the kind of a page, and that is equal for all pages whose addresses differ only in the query
-   * or in the records that the path names.
-   */
+  /** Identifies the kind of a page: equal if addresses differ only in the query or the records in the path. */
   const kindOf = (address: string) => {
     const { origin, pathTemplate, hashRoute } = normalizeUrl(address);
     return `${origin}${pathTemplate} ${templatePath(hashRoute)}`;
@@ -140,11 +129,10 @@ export function makeQueue(crawl: Crawl, report: Report) {
   const pairsOf = (address: string) => [...(parseUrl(asRead(address))?.searchParams ?? [])];
 
   /**
-   * Names the ways in which an address views a page, so that the results of each way can be counted. If the query has
-   * one parameter, this parameter is a way, such as the pages of a list. If it has several, those with new values are
-   * ways: `do=admin&page=users` is another page than `do=admin&page=rights`, while the orders and filters of a list
-   * soon only combine known values. Ids of records don't count, because each link to a record may also contain the
-   * order of its list.
+   * Names the ways in which an address views a page, so that the results of each can be counted. A single parameter of
+   * the query is a way, such as the pages of a list. Of several, those with new values are: `do=admin&page=users` is
+   * another page than `do=admin&page=rights`, while a list's orders and filters soon only combine known values. Ids of
+   * records don't count, because each link to a record may also contain the order of its list.
    */
   function waysOf(address: string): string[] {
     const [kind, pairs] = [kindOf(address), pairsOf(address)];
@@ -173,9 +161,8 @@ export function makeQueue(crawl: Crawl, report: Report) {
   }
 
   /**
-   * Whether the page belongs to the application's menu and no page of its kind was captured yet. A menu may list many
-   * records, of which one is enough. A menu may also link to a chooser whose address contains the present page, so that
-   * the link is new on each page.
+   * Whether the page belongs to the application's menu and none of its kind was captured yet. A menu may list many
+   * records, or link to a chooser whose address has the present page and so is always new.
    */
   function isNewInMenu(url: string): boolean {
     const { ledFrom = {}, templates } = crawl.now;
@@ -189,8 +176,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
     namedRecords.isSeen(url, Math.min(enough, ENOUGH_RECORDS));
 
   /**
-   * Whether a link would change a record: "Approve" in the menu of an order does, "Purchases" in the application's menu
-   * doesn't.
+   * Whether a link would change a record: "Approve" in an order's menu does, "Purchases" in the application's doesn't.
    */
   function actsOnRecord({ label, href }: Link): boolean {
     const namesRecord = kindOfPage(href).includes('{id}');
@@ -203,8 +189,8 @@ export function makeQueue(crawl: Crawl, report: Report) {
   };
 
   /**
-   * Whether a link only draws the same page in another way, for example a list as tiles. Such links aren't followed:
-   * applications often remember the choice, and the owner would later find a changed page.
+   * Whether a link only draws the same page differently, such as a list as tiles. Not followed: applications often
+   * remember the choice, and the owner would find a changed page.
    */
   function onlyRedraws(address: string, from: string): boolean {
     const [to, here] = [address, from].map((one) => parseUrl(asRead(one))?.searchParams);
@@ -221,8 +207,8 @@ export function makeQueue(crawl: Crawl, report: Report) {
     Math.min(...waysOf(url).map((way) => crawl.now.views?.alike?.[way] ?? 0));
 
   /**
-   * The place of an address in the order of the queue: first menus, then other addresses without a query, views,
-   * repetitions, and last the pages that have failed once.
+   * An address's place in the queue: menus, addresses without a query, views, repetitions, and last what has failed
+   * once.
    */
   function groupOf(url: string): number {
     if (normalizeUrl(url).normalized in (crawl.now.failures ?? {})) return 4;
@@ -240,10 +226,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
     return [group, ...ofView, crawl.now.templates[kindOfPage(url)] ?? 0, depth];
   }
 
-  /**
-   * The position in the queue of the item that should be opened first. With the opposite `isWanted`, the position of
-   * the one that should be opened last.
-   */
+  /** The queue's item that should be opened first; with the opposite `isWanted`, last. */
   function placeOf(isWanted: (difference: number) => boolean): number {
     let [found, best] = [0, [] as number[]];
     for (const [at, item] of crawl.now.queue.entries()) {
@@ -269,9 +252,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
     return isCombined || waysOf(url).every((way) => (idle[way] ?? 0) >= MOST_IDLE_VIEWS);
   }
 
-  /**
-   * Whether the page is skipped because the capture has run very long and a page of the same kind was captured already.
-   */
+  /** Whether the page is skipped: the capture has run very long, and has a page of the same kind. */
   const wasSampled = (url: string) => isLate(VERY_LATE_MS) && (crawl.now.templates[kindOfPage(url)] ?? 0) > 0;
 
   function noteView(meta: LinkedScreen['meta'], { url }: CrawlItem, leadsOn: boolean) {

@@ -37,10 +37,7 @@ export function makeReadout(
         },
       ]).catch(() => {});
     },
-    /**
-     * Hides the card during a step that the card would disturb: taking a picture, or clicking on something below the
-     * card.
-     */
+    /** Hides the card while it would disturb a step, such as taking a picture. */
     async withHudHidden<Result>(step: () => Promise<Result>): Promise<Result> {
       if (!isOn()) return step();
       hidden++;

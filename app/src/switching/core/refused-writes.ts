@@ -68,8 +68,8 @@ export function makeRefusedWrites(
         contracts.push({ ...network.withoutPageWords(contract), at: Date.now() });
     },
     /**
-     * Assigns all requests that are refused from now on to this control. The returned function counts those that were
-     * refused for their method.
+     * Assigns all requests refused from now on to this control. The returned function counts those refused for their
+     * method.
      */
     watchRefusals(trigger: Trigger): () => number {
       const before = contracts.length;

@@ -1,6 +1,6 @@
 // Decides for the whole capture which labels and addresses change something. Most of the words are English and Hebrew;
-// those for the next and the previous page exist in every language of the app (`page-words.ts`). The patterns are
-// strings, because functions inside the captured pages compile the same patterns.
+// those for turning pages exist in every language of the app (`page-words.ts`). The patterns are strings, because
+// functions inside the captured pages compile them too.
 import { wordsOnPages } from './page-words.ts';
 import { parseUrl } from './parse-url.ts';
 import { isSecretName } from './secret-names.ts';
@@ -34,10 +34,7 @@ const PAGING_BACKWARD = [
   wholeLabel(...BACKWARD_ARROWS),
 ];
 
-/**
- * Words and actions in an address that change something even by a plain GET request, whatever else the address
- * contains.
- */
+/** Words and actions in an address that change something even by a plain GET request. */
 const ACTING_URL_PATTERNS = [
   '(?:^|/)(?:log-?out|sign-?out|exit|disconnect)(?:[/?#]|$)',
   '(?:^|/)(?:delete|remove|destroy|purge|toggle|enable|disable)(?:[/?#]|$)',
@@ -46,10 +43,7 @@ const ACTING_URL_PATTERNS = [
 const DOWNLOAD = '\\.(?:pdf|xlsx?|csv|docx?|zip|rar|7z|exe|msi|dmg|pkg|apk)(?:[?#]|$)';
 const OTHER_SCHEME = '^(?:mailto|tel|javascript|data|blob|file|chrome|chrome-extension|about):';
 
-/**
- * The marker in the test values that the crawler enters into forms, by which the owner can find test values that were
- * stored all the same.
- */
+/** The marker in the crawler's test values, by which the owner can find any that were stored all the same. */
 export const FILL_SENTINEL = 'QVE2SW-DO-NOT-USE';
 
 export const SAFETY = {
@@ -159,10 +153,7 @@ const plain = (label: string) => label.replace(/\s+/g, ' ').trim();
 export const isDestructiveLabel = (label: string) => matches(SAFETY.DESTRUCTIVE_LABELS, plain(label));
 export const isSignOutLabel = (label: string) => matches(SIGN_OUT, plain(label));
 
-/**
- * Labels such as "Dismiss this notice". Links with such a label only hide a part of the page, and the server may
- * remember that for good.
- */
+/** Labels such as "Dismiss this notice", whose links hide a part of the page, maybe for good. */
 const DISMISSALS = ["^(?:dismiss|hide|don[’']?t show|close)\\b", '^(?:הסתר|סגור|אל תציג)(?= |$)'];
 export const isDismissal = (label: string) => matches(DISMISSALS, plain(label));
 
@@ -185,10 +176,7 @@ export const isSecretField = (text: string) =>
   isSecretName(text) || matches(SAFETY.SECRET_FIELD_PATTERNS, text);
 export const isPaymentField = (text: string) => matches(SAFETY.PAYMENT_FIELD_PATTERNS, text);
 
-/**
- * Whether a control closes its dialog. The whole label must be a word for closing, since "Close deal" changes
- * something.
- */
+/** Whether a control closes its dialog. The whole label must say so: "Close deal" changes something. */
 export function isCloserLabel(label: string): boolean {
   const text = plain(label);
   if (!text || text.length > 12 || !matches(SAFETY.CLOSER_LABELS, text)) return false;
@@ -209,10 +197,7 @@ export function isPagingLabel(label: string): boolean {
 
 export const isNoFillOption = (text: string) => matches(SAFETY.NO_FILL_LABELS, text);
 
-/**
- * Words in a path that change something. "new" and "edit" aren't among them: their addresses lead to forms, which
- * should be captured.
- */
+/** Words in a path that change something. Not "new" and "edit", which lead to forms to capture. */
 const WRITE_WORDS = new Set(
   (
     'delete remove destroy drop purge erase wipe truncate logout signout signoff activate deactivate enable ' +
@@ -223,8 +208,8 @@ const WRITE_WORDS = new Set(
 );
 
 /**
- * The words in a part of an address. "deleteUser", "delete_user" and "delete.user" have two words each. Only whole
- * words are compared, so that "settings" doesn't count as "set".
+ * The words in a part of an address: two each in "deleteUser", "delete_user" and "delete.user". Whole words, so that
+ * "settings" isn't "set".
  */
 function urlWords(text: string): string[] {
   const spaced = text.replace(/([a-z0-9])([A-Z])/g, '$1 $2').replace(/([A-Z]+)([A-Z][a-z])/g, '$1 $2');
@@ -234,10 +219,7 @@ function urlWords(text: string): string[] {
 export const isWriteWord = (word: string) => WRITE_WORDS.has(word);
 export const hasWriteWord = (text: string) => urlWords(text).some(isWriteWord);
 
-/**
- * Words that change something only as the value of an action, as in "?action=take". In a path they may name pages, such
- * as "/data/set" and "/surveys/7/take".
- */
+/** Words that change something only as the value of an action, as in "?action=take". In a path they may name pages. */
 const ACTIONS = new Set('set take untake steal claim'.split(' '));
 export const isWriteAction = (value: string) =>
   urlWords(value).some((word) => isWriteWord(word) || ACTIONS.has(word));
@@ -245,8 +227,8 @@ export const isWriteAction = (value: string) =>
 /** Names of parameters that change something, whatever their value is: "delete=5", "MoveRuleDown=1". */
 const ACTING_NAMES = new Set('delete remove destroy purge erase wipe save move reorder dismiss'.split(' '));
 /**
- * Names of parameters that may belong to a button. A parameter with such a name counts only if its value is a button's
- * label, since the name may also be that of a column or form: "update_time=2024", "create=1".
+ * Names of parameters that may belong to a button. Only the value shows that, a button's label: "update_time=2024" may
+ * be a column.
  */
 const BUTTON_NAMES = new Set('add create insert update send approve reject'.split(' '));
 const ANY_BUTTON = /^(?:submit|commit|button|btn)$/;
@@ -255,8 +237,8 @@ const PLAIN_LABEL = /^(?:submit|commit|apply|reset)$/;
 const isLabel = (value: string) => /^[\p{Lu}\p{Lo}]/u.test(value);
 
 /**
- * Whether a parameter shows that a button was clicked that changes something. If a form is sent by GET, its address
- * contains the name and the label of the clicked button, as in "?name=all&save=Save".
+ * Whether a parameter shows a click on a button that changes something. A form sent by GET has the button's name and
+ * label in its address, as in "?name=all&save=Save".
  */
 export function isWriteParameter(name: string, value: string): boolean {
   const words = urlWords(name);
@@ -276,10 +258,7 @@ export const isActingUrl = (address: string) => matches(ACTING_URL_PATTERNS, add
 export const isDownload = (address: string) => matches([DOWNLOAD], address);
 export const hasOtherScheme = (address: string) => matches([OTHER_SCHEME], address);
 
-/**
- * Whether a link must not be opened. The crawler opens links directly instead of clicking them, so addresses that
- * change something by a GET request are refused here.
- */
+/** Whether a link must not be opened, because its address changes something by a GET request. */
 export function isUnsafeUrl(address: string): boolean {
   const text = address.trim();
   const url = text ? parseUrl(text, 'https://relative.invalid/') : null;

@@ -23,8 +23,8 @@ export interface CapturedScreen {
   id: string;
   meta: ScreenMeta;
   /**
-   * The links that the crawler follows, kept apart from `meta`, in which secrets are hidden: if the page shows the
-   * password "admin", its link to "/admin" is damaged there.
+   * The links that the crawler follows. Not from `meta`, in which secrets are hidden: if the password "admin" shows,
+   * "/admin" is damaged there.
    */
   links: Pick<ScreenMeta, 'nav' | 'interactive'>;
   /** The addresses of links in the page's frames. */

@@ -1,6 +1,5 @@
-// Decides whether a request of the captured application may be sent: only if the request's method, path and parameters
-// show that it reads. In doubt the request is refused. Then a part of the captured page may stay empty, but the owner's
-// data is safe.
+// Decides whether a request of the captured application may be sent: only if its method, path and parameters show that
+// it reads. In doubt it is refused. Then a part of the page may stay empty, but the owner's data is safe.
 import { isFireberryReadQuery, isFireberryViewRead } from './crm-reads.ts';
 import { parseUrl } from './parse-url.ts';
 import {
@@ -59,14 +58,14 @@ function partsOf(address: string) {
 }
 
 /**
- * Pages of WordPress whose names are words for actions. Without a query they only show a list or a form. In other
- * applications, opening an address with such a name may import or update something.
+ * Pages of WordPress named like actions. Without a query they only show a list or a form. Elsewhere such an address may
+ * import or update something.
  */
 const KNOWN_PAGES = /\/wp-admin\/(?:import|plugin-install|theme-install|update-core)\.php$/;
 
 /**
- * The last part of a path that may name an action. Skips the ids of records. A long word looks like an id, but it still
- * counts if it has no digit and contains a word for writing.
+ * The last part of a path that may name an action, not a record's id. A long word looks like an id, but counts if it
+ * has no digit and contains a word for writing.
  */
 function actionOf(path: string): string {
   const segments = path.split('/').filter(Boolean).reverse();
@@ -78,8 +77,8 @@ function actionOf(path: string): string {
 }
 
 /**
- * The method by which the server treats a request. A header or a parameter may replace the request's own method, which
- * counts only if the new method writes.
+ * The method by which the server treats a request. A header or parameter may replace its own, which counts only if the
+ * new one writes.
  */
 function realMethod(method: string, query: string, { body = '', methodOverride = '' }: SealRequest) {
   const tunnel = /(?:^|&)_method=([a-z]{3,7})/i.exec(body) ?? /[?&;]_method=([a-z]{3,7})/i.exec(query);
@@ -150,8 +149,8 @@ const STATIC = /^(?:assets?|static|dist|build)$/i;
 const SCRIPTS = /^(?:js|javascripts?|scripts?|lib|vendor|css|styles?)$/i;
 
 /**
- * Whether the request loads a file that belongs to the application's program: a file of a known type that is in a
- * folder for such files, or has a fingerprint in its name.
+ * Whether the request loads a file of the application's program: of a known type, and in a folder for such files or
+ * with a fingerprint in its name.
  */
 export function isStaticResource({ method = 'GET', url: address, resourceType = '' }: SealRequest): boolean {
   const suffix = SUFFIXES[resourceType.toLowerCase()];

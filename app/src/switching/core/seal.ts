@@ -1,6 +1,6 @@
 // Intercepts the requests of the captured page while the crawler clicks controls, and records which control caused
-// which request. From "Start" on, the barrier in the window also refuses requests that write, so the owner's data has
-// two protections.
+// which. From "Start" on, the barrier in the window also refuses requests that write: the owner's data has two
+// protections.
 import { methodOverride } from '../../shared/method-override.ts';
 import { pause, type Crawl } from './crawl-record.ts';
 import type { CaptureClient } from './client.ts';
@@ -117,9 +117,7 @@ export function makeSeal(
     }
   }
 
-  /**
-   * Decides on a request that the browser has paused. Each one must be continued or refused, or it would wait for ever.
-   */
+  /** Decides on a request that the browser has paused, and that would otherwise wait for ever. */
   async function judge(event: PausedRequest) {
     const { requestId, networkId, request, resourceType = '' } = event;
     paused.add(requestId);
@@ -166,10 +164,7 @@ export function makeSeal(
       host.debugger.onDetach.removeListener(lost);
       isListeningForEnd = false;
     },
-    /**
-     * Turns the interception on. Returns true if from now on no request can be sent that changes something in the
-     * application.
-     */
+    /** Turns the interception on. True if from now on no request can change something in the application. */
     async raise(): Promise<boolean> {
       if (!isAttached()) return false;
       network.trigger = undefined;
@@ -201,8 +196,8 @@ export function makeSeal(
       await host.holdAll(holds);
     },
     /**
-     * Tests the interception before a form is filled. A forbidden request must fail and must also be counted as
-     * refused. Failing alone proves nothing, since a request may fail for many reasons.
+     * Tests the interception before a form is filled. A forbidden request must fail and also be counted as refused: it
+     * may fail for many reasons.
      */
     async proveCanary(ask: (address: string) => Promise<boolean>): Promise<boolean> {
       if (!isAttached() || !state.isSealed) return false;

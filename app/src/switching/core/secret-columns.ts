@@ -53,7 +53,7 @@ function under(heads: unknown[], hide: Hide) {
 
 /**
  * Hides the cells of columns whose headings name a secret, as in { columns: ["name", "smtp_pass"], rows: [["Orders",
- * "…"]] }. The headings may also be in a record of their own.
+ * "…"]] }. The headings may also be in their own record.
  */
 export function withoutSecretColumns(
   fields: [string, unknown][],
@@ -72,10 +72,7 @@ export function withoutSecretColumns(
   ]);
 }
 
-/**
- * Like `withoutSecretColumns`, for rows of which the first one contains the headings. Leaves a list of names and values
- * as it is, although it looks similar.
- */
+/** Like `withoutSecretColumns`, for rows of which the first has the headings. Not for a list of names and values. */
 export function withoutColumnsBelow(rows: unknown[], hide: Hide): unknown[] {
   const [heads, ...others] = rows;
   const areBelow =
@@ -93,8 +90,8 @@ export function withoutColumnsBelow(rows: unknown[], hide: Hide): unknown[] {
 const DEEPEST = 3;
 
 /**
- * The places in a row where known secrets are, such as "cell 2". Leaves out secrets whose name is beside them in the
- * row, since other rows may have something else in that place.
+ * The places of known secrets in a row, such as "cell 2". Not those named in the row itself: other rows may have
+ * something else there.
  */
 function placesIn(row: unknown, isKnown: (value: unknown) => boolean, depth = 0): string[] {
   if (typeof row !== 'object' || row === null || depth === DEEPEST) return [];
@@ -116,8 +113,8 @@ function withoutPlaces(row: unknown, places: Set<string>, hide: Hide, above = ''
 }
 
 /**
- * Hides the values in all places where one of the rows has a known secret. The page may show only some of the rows, so
- * the secrets of the others aren't known by themselves.
+ * Hides the values in all places where a row has a known secret. The page may show only some rows, so the other secrets
+ * aren't known.
  */
 export function withoutSecretPlaces(
   rows: unknown[],

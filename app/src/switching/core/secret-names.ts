@@ -1,6 +1,6 @@
 // Decides which names of fields, labels, columns, classes and ids stand for a password, key or token, in all languages
-// of the app (`page-words.ts`). Fields, lists, markup, answers, scripts and pictures are all checked by these
-// functions. Only the values are hidden, never the names themselves.
+// of the app (`page-words.ts`). Fields, lists, markup, answers, scripts and pictures are all checked here. Only the
+// values are hidden, never the names.
 import { joinedWords, spacedWords, wordsOnPages } from './page-words.ts';
 
 /** Beginnings of words that end in "pass" but don't mean a password: "bypass", "Reisepass", "boarding pass". */
@@ -10,8 +10,7 @@ const OTHER_PASS =
   '(?:first|second|low|high|band)[ _-]';
 
 /**
- * Words for a secret that must be at the end of a name. "smtp_pass" and "Mailpasswort" match; "bypass", "passenger" and
- * "passwordPolicy" don't.
+ * Words for a secret that must end a name: in "smtp_pass" and "Mailpasswort", but not "bypass" and "passwordPolicy".
  */
 const ENDINGS = [
   String.raw`pass[ _-]?(?:word|phrase|code)s?|pass?w(?:o?r?d)?s?|pswd?|pwd|pass(?<!(?:${OTHER_PASS})pass)`,
@@ -22,10 +21,7 @@ const ENDINGS = [
 /** Words for a secret after which the name may continue, in languages that are written without spaces. */
 const INSIDE = joinedWords('secret');
 
-/**
- * Words for "key". A key may also be the name of a record or of a stored file, so its value is hidden only if it looks
- * random.
- */
+/** Words for "key". A record or a stored file may have one too, so its value is hidden only if it looks random. */
 const KEY = `keys?|${wordsOnPages('key')}`;
 const KINDS =
   'api|private|secret|licen[cs]e|consumer|auth(?:entication)?|encryption|signing|security|activation|master|webhook|ssh|' +
@@ -64,8 +60,8 @@ const SIGNS_IN = /^(?:(?:proxy-)?authorization|(?:set-)?cookie)$/i;
 /** Whether a key in data stands for a secret. Also true for the headers that contain a sign-in. */
 export const isSecretKey = (key: string) => SIGNS_IN.test(key) || isSecretName(key);
 /**
- * Classes and ids that contain a word for a secret but mean something else: "token" marks coloured code or a chosen
- * tag, "pass" a passed test.
+ * Classes and ids with a word for a secret that mean something else: "token" marks coloured code or a chosen tag,
+ * "pass" a passed test.
  */
 const OTHER_MARK =
   /^(?:(?!.*(?:api|auth|access|csrf|refresh|session))(?:[a-z]+-)*token|(?:(?:tests?|status|state|result|check|badge|label|icon|text|is|has)-)?pass)$/i;
@@ -78,19 +74,13 @@ const CONTAINS_NAME = /^\S*(?:\p{L}\d{2}|[\p{L}\d][!@#$%^&+])\S*$/u;
 /** Whether a value isn't a secret but the name of one, as in { label: "SMTP password" }. */
 export const isNameAlone = (text: string) => isSecretKey(text) && !CONTAINS_NAME.test(text);
 
-/**
- * Whether a text may be the value of a secret. False for dots in place of a secret, and for words that only say whether
- * there is one.
- */
+/** Whether a text may be a secret's value: not dots, nor words that only say whether there is one. */
 export const isValue = (text: string) =>
   text.trim().length > 3 &&
   !/^(?:[\s•●∙·*.…_–—-]+|none|null|true|false|empty|unset|not set)$/i.test(text.trim()) &&
   (!isNameAlone(text) || /^[^\s#]*\d[^\s#]*\d\S*$/.test(text));
 
-/**
- * Whether a secret is so unusual that it can be hidden in every text. A secret such as "sunshine" isn't, since the same
- * word may appear elsewhere.
- */
+/** Whether a secret is unusual enough to be hidden in every text. "sunshine" isn't: the word may appear elsewhere. */
 export const isDistinctive = (value: string) =>
   value.length > 5 &&
   !/\s|^\w+:\/\/|^\/|^[^@]+@[^@]+\.\p{L}+$/u.test(value) && // not a path or an address

@@ -18,18 +18,15 @@ export const REDACTED = '[redacted]';
 /** A name that consists of joined words, as in programs: "ordersList2Title". */
 const JOINED_WORDS = /^(?:(?:^|[A-Z]|[\W_])[a-z]{2,}|V?\d|[\W_])+$/;
 
-/**
- * Whether a text looks random: letters and digits, or small letters and capitals, alternate more often than in words,
- * names and dates.
- */
+/** Whether a text looks random: digits, small letters and capitals alternate more than in words, names and dates. */
 export const isRandom = (text: string) =>
   /\d/.test(text) &&
   !JOINED_WORDS.test(text) &&
   (text.match(/[a-z](?=[A-Z])|[a-zA-Z](?=\d)|\d(?=[a-zA-Z])/g) ?? []).length > 3;
 
 /**
- * Names of pictures, documents and recordings, which aren't secrets even if they look random. Calendars and feeds are
- * missing here: their names are secrets, because anybody who knows the address can read them.
+ * Names of pictures, documents and recordings, which may look random but aren't secrets. Those of calendars and feeds
+ * are: anybody who knows the address can read them.
  */
 const FILE_NAME =
   /\.(?:jpe?g|png|gif|webp|avif|heic|svg|ico|pdf|docx?|xlsx?|pptx?|zip|mp[34]|m4[av]|mov|webm|wav|ogg)$/i;
@@ -42,20 +39,14 @@ const isKeyValue = (key: string, value: unknown) =>
 /** A secret in the query of an address. Inside a text, "&" and quotes may be encoded as in HTML or JSON. */
 const IN_QUERY =
   /((?:\?|&(?:amp;|#38;)?|\\u0026)(?:token|access_token|refresh_token|id_token|code|key|api_key|password|secret|session)=)[^&#\s"'<>\\]*/gi;
-/**
- * The random part in the address of a feed or calendar, which is a secret, since anybody with the address can read the
- * feed without signing in.
- */
+/** The random part in the address of a feed or calendar: a secret, since the address is enough to read it. */
 const IN_FEED =
   /(\/(?:rss|atom|feeds?|i?cal|calendar|ics)\/(?:[^\s"'<>/?#]+\/){0,2}(?:private-)?)[\da-f]{16,}/gi;
 /** A password in an address, as in "smtp://till:word@mail.example". */
 const IN_ADDRESS = /(:(?:\\*\/){2}[^\s:/?#@"'<>\\]{0,200}:)[^\s/?#@"'<>\\]+(?=@)/g;
 const CREDENTIALS = /(bearer\s+|authorization.{1,16}?basic\s+)[\w.~+/=-]+/gi;
 const ANY_NAME = new RegExp(`${SECRET_NAME}|authorization`, 'iu');
-/**
- * What may be between the name of a field and its value: "=", ":", quotes and brackets, also as an address or a program
- * encodes them.
- */
+/** What may be between a field's name and its value: "=", ":", quotes and brackets, also in encoded form. */
 const IS =
   String.raw`(?:\]|%5d)?(?:\[\]|%5b%5d)?${QUOTE}?` +
   String.raw`(?:;s:\d+:|(?:\]?(?<=[\]'";])\s*=(?:>|&gt;)|\s*(?:[:：=]{1,3}|%(?:25)?3[ad]))\s*(?:\w+\(\d+\)\s*)?)`;
@@ -63,8 +54,8 @@ const NAME = SECRET_NAME + IS;
 const BARE = String.raw`(?!\[redacted\]|[[{])[^\s"'\\&,;<>}]+`;
 
 /**
- * A field such as "password": "value", up to the closing quote. The pattern makes sure that the quote before the value
- * is an opening one, since a text such as "Password:" may end in a quote too.
+ * A field such as "password": "value", up to the closing quote. The quote before the value must be an opening one: a
+ * text such as "Password:" may end in a quote too.
  */
 const QUOTED_FIELD = new RegExp(
   String.raw`(${NAME}(${QUOTE}))(?<!\2[?&]?[/#]{0,2}[\w\p{L}](?:(?!\2)[^"'\x60\n]){0,80}\2)(?!\s)(?:(?!(?<!\\)\2)[^\n])+`,
@@ -78,39 +69,31 @@ const IN_LINE = new RegExp(
   'giu',
 );
 /**
- * A field without quotes in a program's code. There the name is usually followed by more code, so only numbers, and
- * values inside texts, count as secrets.
+ * A field without quotes in a program's code. The name is usually followed by more code, so only numbers, and values
+ * inside texts, count.
  */
 const BARE_FIELD_IN_CODE = new RegExp(String.raw`(${NAME})(?:(?=\d)|(?<=["'\x60?&][\w-]*=))${BARE}`, 'giu');
 /**
- * The value in `define('DB_PASSWORD', '…')` and `setPassword('…')`. A value that looks like a name, a sentence or an
- * address isn't hidden, since it is rarely a secret.
+ * The value in `define('DB_PASSWORD', '…')` and `setPassword('…')`, unless it looks like a name, a sentence or an
+ * address.
  */
 const IN_PAIR = new RegExp(
   String.raw`(${SECRET_NAME}(?:${QUOTE}\s*,|\()\s*(${QUOTE}))(?![/#.]|https?:|[\p{L}_]+\d{0,2}\2)` +
     String.raw`(?=(?:(?!\2)\S){0,200}\d)(?=(?:(?!\2)\S){0,200}\p{L})(?:(?!\2)\S){5,200}(?=\2)`,
   'giu',
 );
-/**
- * A value that a program writes into a field or compares with it, as in `$('#smtp_pass').val('…')` or
- * `form.password.value = '…'`.
- */
+/** A value written into a field or compared with it: `$('#smtp_pass').val('…')`, `form.password.value = '…'`. */
 const IN_FIELD = new RegExp(
   String.raw`(${SECRET_NAME}["'\])\s]{0,6}\.\s*(?:value\s*={1,3}|(?:val|set(?:Raw)?Value)\s*\()\s*(${QUOTE}))((?:(?!(?<!\\)\2)[^\n])+)`,
   'giu',
 );
-/**
- * The first value in a record or list whose name stands for a secret, as in {"smtp_pass":{"type":"text","value":"…"}}.
- */
+/** The first value in a record or list named like a secret: {"smtp_pass":{"type":"text","value":"…"}}. */
 const IN_RECORD = new RegExp(
   String.raw`(${NAME}(?:\[\s*|\{[^}\n]{0,200}?(?<![\p{L}\d])(?:value|val|current|default|saved|stored|string)${QUOTE}?\s*[:=]>?\s*)(${QUOTE}))((?:(?!(?<!\\)\2)[^\n])+)`,
   'giu',
 );
 const PRIVATE_KEY = /(-----BEGIN [A-Z ]*PRIVATE KEY[A-Z ]*-----)(?:(?!-----END)[^"'<>])+/g;
-/**
- * The value in a sentence such as "Your password is 5ecre7" or "Password for the till: 5ecre7". Only a value with both
- * letters and digits counts.
- */
+/** The value in "Your password is 5ecre7" or "Password for the till: 5ecre7". It must have letters and digits. */
 const IN_SENTENCE = new RegExp(
   String.raw`(${SECRET_NAME}(?:\s[^\n:：="'<>]{1,30}?)?\s*(?:(?<!\p{L})(?:is|${spacedWords('is')})(?!\p{L})|[:：](?!\d\d\b)|[–—]|${joinedWords('is')})\s*:?\s*${QUOTE}?)` +
     String.raw`(?=\S{0,200}\d)(?=\S{0,200}\p{L})[^\s"'<>]{4,}[\p{L}\d]`,
@@ -129,10 +112,7 @@ export const namedIn = (text: string): string[] =>
         ...(ANY_NAME.test(text) ? namedValues(text) : []).map(({ from, to }) => text.slice(from, to)),
       ]
     : [];
-/**
- * The text of an XML element whose name stands for a secret. `IN_PART` finds the same for the fields of a multipart
- * form.
- */
+/** The text of an XML element named like a secret. `IN_PART` finds the same in a multipart form. */
 const IN_ELEMENT = new RegExp(
   String.raw`(<[\w:.-]{0,80}${SECRET_NAME}(?:\s[^<>]*)?>\s*(?:<(?:\w+:)?(?:value|string|text)>\s*)?(?:<!\[CDATA\[)?)[^<\s][^<]*`,
   'giu',
@@ -154,10 +134,7 @@ const withoutFieldValues = (markup: string) =>
         ),
   );
 
-/**
- * The end of an attribute's value that ends in a word for a secret, then the rest of the tag, and the text after the
- * tag.
- */
+/** A word for a secret at the end of an attribute's value, the rest of the tag, and the text after it. */
 const MARKED = new RegExp(String.raw`(${SECRET_NAME})(?=\s|\\*["']|&quot;)[^<>]{0,1000}>([^<]+)`, 'giu');
 /** Elements whose text names a secret or leads to its settings, but doesn't contain it. */
 const NAMING = /^<(?:a|button|label|legend|th|dt|h\d|option|summary|script|style|title)\b/i;
@@ -176,10 +153,7 @@ function withoutNamedValues(text: string): string {
   return rest + text.slice(end);
 }
 
-/**
- * Hides the texts of elements whose class or name stands for a secret. Pages may have such elements in hidden rows,
- * from which scripts fill a form.
- */
+/** Hides the texts of elements whose class or name stands for a secret, as in hidden rows for scripts. */
 const withoutMarkedTexts = (markup: string) =>
   markup.replace(MARKED, (whole: string, end: string, text: string, at: number) => {
     const before = markup.slice(Math.max(0, at - 1000), at);
@@ -215,10 +189,7 @@ function spellingsOf(text: string): string[] {
   return [...new Set([...written, sent, sent.replace(/%20/g, '+'), inForm])];
 }
 
-/**
- * The number of a secret's letters that become part of a pattern. With a pattern that is nested for thousands of
- * letters, the browser's engine would end the app.
- */
+/** How many of a secret's letters become part of a pattern. Thousands of nested ones would end the app. */
 const MOST_LETTERS = 200;
 
 /** The ways to write a whole secret. For a long secret, the pattern contains only its beginning and its length. */
@@ -241,8 +212,8 @@ function waysToWrite(secret: string): Known[] {
 }
 
 /**
- * A pattern that finds any of the given secrets. Secrets that begin with the same letters share them in the pattern.
- * Otherwise a pattern for thousands of secrets would take seconds for each text.
+ * A pattern that finds any of the given secrets. Equal beginnings are shared, or thousands of secrets would take
+ * seconds for each text.
  */
 function anyOf(known: Known[]): string {
   const ended = known.filter(({ text }) => !text).map(({ rest }) => rest);
@@ -260,8 +231,8 @@ function anyOf(known: Known[]): string {
 }
 
 /**
- * Hides these secrets in all texts that are sent later. Returns the ones that are ordinary words, since those are
- * hidden only in data of their own page.
+ * Hides these secrets in all later texts. Returns those that are ordinary words, to hide only in data of their own
+ * page.
  */
 export function hideEverywhere(secrets: string[]): string[] {
   const before = shown.size;
@@ -358,10 +329,7 @@ function missingIn(json: string): string {
   return open.join('');
 }
 
-/**
- * Hides secrets in a text that contains JSON, in the same way as in data. The JSON may have been cut. Undefined if the
- * text isn't JSON.
- */
+/** Hides secrets in a text with JSON, maybe cut, in the same way as in data. Undefined for another text. */
 function scrubJson(text: string): string | undefined {
   if (!/^\s*[[{]\s*["[{\d]/.test(text)) return undefined;
   const missing = missingIn(text);
@@ -375,10 +343,7 @@ function scrubJson(text: string): string | undefined {
   }
 }
 
-/**
- * Hides columns of secrets in a text whose lines are the rows of a table, with headings such as "user;password". The
- * last line may have been cut.
- */
+/** Hides columns of secrets in a text whose lines are a table's rows, with headings such as "user;password". */
 function withoutColumnsInLines(text: string): string {
   const first = /^[^\n]{3,400}(?=\r?\n)/.exec(text)?.[0] ?? '';
   const mark = ['\t', ';', '|', ','].find((one) => first.includes(one));

@@ -3,10 +3,7 @@ export const DEFAULTS = {
   maxScreens: 0,
   maxDepth: 0,
   probesPerScreen: 60,
-  /**
-   * How many screens of one kind are captured. There is no limit, because a number in a path may also stand for a whole
-   * area of the application.
-   */
+  /** How many screens of one kind are captured. No limit: a number in a path may stand for a whole area. */
   templateSamples: 0,
   delayMs: 800,
   settleTimeoutMs: 60_000,

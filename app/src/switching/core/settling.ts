@@ -17,15 +17,10 @@ const POLL_MS = 350;
 const RESTLESS_MS = 2500;
 /** The longest time that the crawler waits for a page that never settles and always sends new requests. */
 const MOST_RESTLESS_MS = 8000;
-/**
- * If this many kinds of pages have never settled, the crawler no longer expects any page of the application to settle.
- */
+/** After so many kinds of pages that never settled, the crawler doesn't expect any page to settle. */
 const ENOUGH_RESTLESS = 3;
 
-/**
- * How long a page must be quiet when it is loaded again. That is shorter than for a new page, since its controls are
- * also compared with the earlier ones.
- */
+/** How long a page must be quiet when it is loaded again: less than a new one, as its controls are compared too. */
 const KNOWN_QUIET_MS = 700;
 
 const within = (value: number, usual: number, least: number, most: number) =>
@@ -34,9 +29,8 @@ const within = (value: number, usual: number, least: number, most: number) =>
 type Destination = Pick<CrawlItem, 'url'> & Partial<CrawlItem>;
 
 /**
- * The page with the link to an address. If the browser doesn't name that page as the referrer, some applications ask a
- * question before they show a form. For the address of a record, the page is named only if a click led there, because
- * the question may protect the record.
+ * The page with the link to an address. Unless the browser names it as the referrer, some applications ask a question
+ * before they show a form. For a record's address only after a click, because the question may protect the record.
  */
 const openerOf = ({ url, parent = '', via }: Destination) =>
   via?.effect === 'navigate' || !kindOfPage(url).includes('{id}') ? parent.replace(/#state:.*/s, '') : '';
@@ -83,10 +77,7 @@ export function makeSettling(
     }
   }
 
-  /**
-   * Whether controls are being clicked at the moment. If the page then tries to open another site, a click has caused
-   * that.
-   */
+  /** Controls are being clicked. If the page now tries to open another site, a click has caused that. */
   let isTrying = false;
 
   async function navigate(item: Destination, quietMs?: number) {
@@ -108,9 +99,7 @@ export function makeSettling(
     }
   }
 
-  /**
-   * Whether the page may ask for a password although the owner is signed in, as a page for changing the password does.
-   */
+  /** Whether the page may ask a signed-in owner for a password, as for changing it. */
   async function mayAskForPassword(): Promise<boolean> {
     const { inFlight, passwordPages = {} } = crawl.now;
     const { normalized, template } = normalizeUrl(inFlight?.url ?? '');
@@ -145,9 +134,8 @@ export function makeSettling(
   }
 
   /**
-   * Waits until the page has no new requests, texts or controls. Returns false if the page never settles and is
-   * captured as it is. `wasRefused` tells whether a request was refused after a click, since the page may then wait for
-   * it for ever.
+   * Waits until the page has no new requests, texts or controls. False if it never settles and is captured as it is.
+   * `wasRefused`: a request was refused after a click, for which the page may wait for ever.
    */
   async function settle(
     frameId?: number,
@@ -166,10 +154,7 @@ export function makeSettling(
     const isRestless = (isAtRest && rest.isMoving) || isKnownRestless();
     let quiet = isAtRest && !rest.isMoving ? started - rest.since : 0;
     let before = isAtRest ? rest.signature : '';
-    /**
-     * The states that the page has shown during this wait. If one of them appears again, as with a blinking element,
-     * that doesn't count as a change.
-     */
+    /** The states shown during this wait. One that comes again, as of a blinking element, is no change. */
     const seen = new Set<string>();
     let asked = { version: '', at: started };
     for (let poll = 0; ; poll++) {
@@ -277,10 +262,7 @@ export function makeSettling(
     contentFrame,
     frameByUrl,
     clearSubStamps,
-    /**
-     * Loads the screen again, and gives its controls the same numbers as before. `ok` is false if the controls have
-     * changed.
-     */
+    /** Loads the screen again, with the same numbers for its controls. `ok` is false if these have changed. */
     async restoreScreen(
       item: CrawlItem,
       frame: ContentFrame | null,

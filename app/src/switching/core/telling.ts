@@ -13,10 +13,7 @@ export const isEnding = (status: CrawlRecord['untold']): status is Ending =>
 
 export type Telling = ReturnType<typeof makeTelling>;
 
-/**
- * Makes the functions that tell the platform. `again` is called from time to time as long as the platform hasn't
- * confirmed a status.
- */
+/** Functions that tell the platform. `again` is called until it has confirmed a status. */
 export function makeTelling(
   crawl: Crawl,
   client: Pick<CaptureClient, 'updateCapture'>,
@@ -27,10 +24,7 @@ export function makeTelling(
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   const telling = {
-    /**
-     * Sends a request for whose answer the owner waits, with a time limit and with errors that tell what the owner can
-     * do.
-     */
+    /** Sends a request for whose answer the owner waits, with a time limit and helpful errors. */
     async ask<Answer>(question: (signal: AbortSignal) => Promise<Answer>): Promise<Answer> {
       const own = (call = new AbortController());
       const limit = setTimeout(() => own.abort(), LAST_CALL_MS);

@@ -18,8 +18,8 @@ export type Look = NonNullable<ReturnType<typeof page.swFingerprint>> & { at: nu
 type Times = Pick<Look, 'times' | 'at'>;
 
 /**
- * The times on a page that have changed by more than clocks would have done meanwhile, such as another day's free
- * hours. If only one time has changed, it doesn't count, since it may be the time left of a session that was renewed.
+ * The times on a page that have changed by more than clocks would have, such as another day's free hours. A single one
+ * doesn't count: it may be the time left of a renewed session.
  */
 export function newTimes(before: Times, after: Times): number[] {
   const ticks = (after.at - before.at) / 1000 + 2;
@@ -45,9 +45,7 @@ export function makeTrying(
     return seen && { ...seen, at: Date.now() };
   }
 
-  /**
-   * Like `look`, but appointments at other times count as a change too, because two days may differ in nothing else.
-   */
+  /** Like `look`, but with appointments: two days may differ in nothing else. */
   async function lookAgain(before: Look, frameId?: number): Promise<Look | null> {
     const after = await look(frameId);
     const times = after ? newTimes(before, after) : [];
@@ -61,10 +59,7 @@ export function makeTrying(
     look,
     /** Whether the last control wasn't clicked because it is outside the window. */
     wasOutside: () => clicks.wasOutside,
-    /**
-     * Clicks a control, and uploads the writes that the click caused with this screen. Undefined if the click didn't
-     * reach the control.
-     */
+    /** Clicks a control, and uploads the writes that it caused with this screen. Undefined if the click missed. */
     async press(
       trigger: Trigger & { swid: number },
       frameId: number | undefined,

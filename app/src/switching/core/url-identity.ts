@@ -92,10 +92,7 @@ function identityOf(raw: string): UrlIdentity {
   };
 }
 
-/**
- * The address with "&" between the parameters of its query, because some applications separate them by semicolons. Use
- * it only for comparisons.
- */
+/** The address with "&" between parameters, which some applications separate by semicolons. Only for comparisons. */
 export const asRead = (address: string) =>
   address.replace(/\?[^#]*/, (query) => query.replace(/;(?=[\w.%[\]-]+=)/g, '&'));
 

@@ -249,10 +249,7 @@ export function contractsApi(ctx: MakingContext) {
   const contract = (of: string, rest = '') => `/envelopes/${id(of)}${rest}`;
   const template = (of: string, rest = '') => `/templates/${id(of)}${rest}`;
 
-  /**
-   * Saves over the revision that the owner has seen. If the answer is lost, `now` reads whether it was saved, or the
-   * next save would be refused.
-   */
+  /** Saves over the revision that the owner has seen. If the answer is lost, `now` reads whether it was saved. */
   function saveOverRevision(path: string, body: object, now: () => Promise<unknown> = () => get(path)) {
     // a copy, since the owner may go on typing in the form
     const { revision, ...sent } = asRecord(structuredClone(body));

@@ -3,9 +3,7 @@ import { toast } from '../../controls/toast.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { errorText } from './failed-call.ts';
 
-/**
- * Opens a web address or a path of the platform in the owner's browser. A failure shows in a toast and returns false.
- */
+/** Opens a web address or a path of the platform in the owner's browser. False if that fails, which a toast says. */
 export async function openAddress(address: string): Promise<boolean> {
   try {
     const isOwnPath = /^\/(?!\/)/.test(address);

@@ -3,10 +3,7 @@ import { lifeOf } from './life.ts';
 import type { LeftPlace } from './platform-calls.ts';
 import { screenDialogs } from './screen-dialogs.ts';
 
-/**
- * A context for a view that closes before its screen does: what it starts ends with `leave`. A view of one record gives
- * its name in `place`.
- */
+/** A context for a view that closes before its screen does, with `leave`. `place` is its record's name, if any. */
 export function partOf(
   screen: ScreenContext,
   place?: Partial<LeftPlace>,

@@ -159,9 +159,8 @@ function ownBrackets(text: string, from: number, end: number): number {
 }
 
 /**
- * Finds every "[label](address)". The search moves from one closing bracket to the next and remembers where an address
- * ends. A regular expression would search the rest of the text from each opening bracket, which takes seconds on odd
- * input.
+ * Finds every "[label](address)", from one closing bracket to the next. A regular expression would search the rest of
+ * the text from each opening bracket, which takes seconds on odd input.
  */
 function* bracketed(text: string, opening: '[' | '![') {
   const addressEnds = /[)\s\ufffc]|$/g;

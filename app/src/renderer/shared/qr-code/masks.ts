@@ -19,8 +19,8 @@ export function applyMask({ dark, isFixed }: Symbol, index: number) {
 }
 
 /**
- * Rates a masked symbol: long runs, squares of one colour and an uneven share of dark modules count against it. The
- * lowest score wins.
+ * Rates a masked symbol, the lowest being the best: against it are long runs, squares of one colour and an uneven share
+ * of dark modules.
  */
 export function penalty(dark: Matrix): number {
   const size = dark.length;

@@ -59,10 +59,7 @@ interface Beginning {
   isEditing?: boolean;
 }
 
-/**
- * The first content of the form: for a new campaign, for one that begins like another, or for a planned send that is
- * changed.
- */
+/** The first content of the form: for a new campaign, one like another, or a planned send that is changed. */
 export function campaignFormDefaults(
   channel: string,
   given: Record<string, unknown>,
@@ -95,10 +92,7 @@ export function campaignFormDefaults(
   };
 }
 
-/**
- * The form of a stored draft. It keeps all the draft's fields, and a missing channel stays missing. Drafts that an
- * agent has written may hold anything.
- */
+/** The form of a stored draft, which an agent may have written. Keeps all fields; a missing channel stays missing. */
 export function draftForm(given: unknown, speech: Beginning['speech']): CampaignForm {
   const draft = known(asRecord(given));
   const channel = asText(draft.channel);
@@ -133,8 +127,8 @@ const SENT = [
 ] as const;
 
 /**
- * The times that the strategy needs; all others are emptied. The platform begins a "spread" as soon as it's confirmed,
- * so a spread with a later start is sent as a window of the same length.
+ * The times that the strategy needs; others are emptied. The platform begins a "spread" as soon as it's confirmed, so
+ * one with a later start is sent as a window of the same length.
  */
 function scheduleSent(form: CampaignForm): { [Key in keyof Required<SendTimes>]: SendTimes[Key] } {
   const { send_strategy, send_window_start_at, send_window_end_at, send_window_timezone, spread_hours } =

@@ -73,20 +73,14 @@ interface Props {
   channel?: string;
   /** What a new campaign begins with, or the planned send that is edited. */
   initial?: Record<string, unknown>;
-  /**
-   * Fields on top of `initial`: unsaved changes to a planned send that has gone out or was canceled since they were
-   * made.
-   */
+  /** Unsaved changes on top of `initial`, to a planned send that has gone out or was canceled since. */
   changes?: Partial<CampaignForm>;
   isEditing?: boolean;
   draft?: { id: string; revision: number; form: unknown };
   lists: { id: string; name: string }[];
   /** Reads the lists again. */
   readLists(): Promise<{ id: string }[]>;
-  /**
-   * Draws the fields that choose the recipients. The screen that shows the composer passes them, because the lists
-   * belong to it.
-   */
+  /** Draws the fields that choose the recipients, whose lists belong to the screen around the composer. */
   audienceFields(props: AudienceFieldsProps): ReactNode;
   senders: WhatsAppNumber[];
   workflows: (Named & { status: string })[];
@@ -222,9 +216,8 @@ export default function CampaignComposer(props: Props) {
       cancelLabel: t('unsaved_stay'),
     });
   /**
-   * Whether the owner sees what will be sent. Lists may have grown or been deleted since they were counted, and
-   * somebody may have changed the text of a WhatsApp template. If the texts can't be read now, those on the screen
-   * count.
+   * Whether the owner sees what will be sent: lists and the text of a WhatsApp template may have changed. If the texts
+   * can't be read now, those on the screen count.
    */
   function isSendShown() {
     const { audience_scope, list_ids } = form;

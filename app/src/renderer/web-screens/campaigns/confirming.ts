@@ -17,17 +17,12 @@ interface Asked {
   isWantedNow(): Promise<boolean>;
   /** Called when sending begins. From then on, the owner can't change anything. */
   onSending(): void;
-  /**
-   * Whether the owner sees the current recipients and texts. If not, the current ones are shown, and nothing is sent.
-   */
+  /** Whether the owner sees the current recipients and texts. If not, they are shown, and nothing is sent. */
   isShown(): Promise<boolean>;
   saveDraft(): Promise<StoredDraft>;
 }
 
-/**
- * `planned` is the send that is changed. Without `planned`, the draft becomes a campaign, and only once, even if the
- * owner tries again.
- */
+/** `planned` is the send that is changed. Without it, the draft becomes a campaign, and only once. */
 export function openConfirming(
   api: Pick<CampaignApi, 'confirm' | 'planned' | 'reschedule'>,
   planned: PlannedSend | undefined,

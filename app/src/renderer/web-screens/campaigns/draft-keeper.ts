@@ -53,9 +53,7 @@ export function openDraftKeeper(store: DraftStore, initial?: CampaignDraft) {
     return { id: now.id, revision: now.revision };
   }
 
-  /**
-   * Whether a conflict comes from an earlier save of ours whose answer was lost. If so, the next save follows that one.
-   */
+  /** Whether a conflict comes from an earlier save of ours whose answer was lost. The next save then follows it. */
   async function foundUnanswered() {
     const there = await store.get(now.id);
     if (sameText(there.form) !== sameText(JSON.parse(unanswered))) return false;

@@ -2,10 +2,7 @@ import { expect, test } from 'vitest';
 import type { CampaignForm } from './campaign-form.ts';
 import { openPublishing } from './publishing.ts';
 
-/**
- * A stand-in for the platform with a draft that can be published once. Calls may get lost on their way there ("cut") or
- * back ("lost").
- */
+/** A platform with a draft that can be published once. Calls may be lost on their way ("cut") or back ("lost"). */
 function platform() {
   const there = { id: 'draft', revision: 0, text: '', published: '' };
   const call = <Answer>(how: string, act: () => Answer): Answer => {

@@ -4,9 +4,7 @@ import { isSaved, type CampaignForm } from './campaign-form.ts';
 import { isPublished, mayHaveBeenDone, type StoredDraft } from './draft-keeper.ts';
 import type { CampaignApi } from './requests.ts';
 
-/**
- * "as it was": an earlier try had worked after all, so the published campaign lacks the changes made since that try.
- */
+/** "as it was": an earlier try had worked, so the published campaign lacks later changes. */
 export type Published = 'as it is' | 'as it was';
 
 export function openPublishing(send: (form: CampaignForm, draft: StoredDraft) => Promise<unknown>) {

@@ -129,10 +129,7 @@ export function ReplyFields(props: Props) {
   );
 }
 
-/**
- * Returns a function that asks before unsaved changes to the flow are lost: choosing another way to handle replies
- * closes the flow's editor.
- */
+/** Returns a function that asks before another way to handle replies closes a flow with unsaved changes. */
 export function useMayDropFlow({
   flow,
   isFlowEdited,
@@ -183,8 +180,7 @@ function FlowChoice(props: Props) {
   }
 
   /**
-   * Looking at the chosen flow changes nothing. Another flow that is opened becomes the campaign's flow if it's ready
-   * to be used, else the campaign's draft of a flow.
+   * Looking at the chosen flow changes nothing. Another becomes the campaign's flow, or its draft if it isn't ready.
    */
   function take(next: OpenFlow | undefined) {
     setFlow(next);

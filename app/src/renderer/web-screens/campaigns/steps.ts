@@ -9,10 +9,7 @@ import { campaignSavePayload, isWhatsApp, type CampaignForm } from './campaign-f
 
 export type StepId = 'delivery' | 'message' | 'audience' | 'reply' | 'timing' | 'review';
 
-/**
- * The steps of a campaign. Only replies on WhatsApp can be handled, so campaigns on other channels have no step for
- * replies.
- */
+/** The steps of a campaign. Only replies on WhatsApp can be handled. */
 export const stepsOf = (form: CampaignForm): StepId[] => [
   ...(['delivery', 'message', 'audience'] as const),
   ...(isWhatsApp(form) || !form.channel ? (['reply'] as const) : []),

@@ -49,8 +49,8 @@ export function senderSummary(form: CampaignForm, senders: EmailSender[], speech
 export const zoneName = (zone: string) => zone.replaceAll('_', ' ');
 
 /**
- * When the first and the last message go out, one line each, calculated from the request that will be sent. Once the
- * campaign is confirmed, only the first is told, and only if it's still to come.
+ * When the first and the last message go out, one line each, by the request that will be sent. Once the campaign is
+ * confirmed, only the first, if it's still to come.
  */
 export function leavingSummary(
   form: CampaignForm,

@@ -24,9 +24,7 @@ import { loadSpeech, speakHebrewOf, speechOf, type ReadHebrew } from '../runtime
 import { openRouteHistory, type RouteHistory } from './route-history.ts';
 
 interface WebScreen {
-  /**
-   * Drawn at every path of the screen's row in the registry. The page reads its place with the hooks of `react-router`.
-   */
+  /** Drawn at every path of the screen's row in the registry. Reads its place with the hooks of `react-router`. */
   page: ComponentType;
   /** The Hebrew texts of the screen's folder: ``() => import('./words/he.json')``. */
   hebrew?: ReadHebrew;
@@ -125,10 +123,7 @@ function build(Page: ComponentType, made: ScreenContext, first: string) {
     );
 
   return {
-    /**
-     * Whether the screen can be shown again after the owner had left it. In another language the screen is built anew,
-     * unless it holds unsaved work.
-     */
+    /** Whether the screen can be shown again. In another language it is built anew, unless it has unsaved work. */
     isFor: (other: ScreenContext) =>
       other.business === business && (other.lang === ctx.lang || holdsWorkIn(box)),
     wake(pane: HTMLElement, now: ScreenContext, path: string) {
@@ -201,10 +196,7 @@ function LinkHandler({ follow, children }: { follow(path: string): void; childre
   );
 }
 
-/**
- * Remembers scroll positions, which elements lose when they leave the page. The pane is a new element each time, so the
- * name 'pane' stands for it here.
- */
+/** Remembers scroll positions, which are lost when a screen leaves the page. 'pane' is the pane, new each time. */
 function rememberScrolling() {
   const positions = new Map<Element | 'pane', [left: number, top: number]>();
   return {

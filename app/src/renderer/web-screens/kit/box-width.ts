@@ -4,10 +4,7 @@ import { useStage } from '../runtime/screen.ts';
 /** The dialog around the current part, whose width decides the layout. Undefined outside dialogs. */
 export const WideBox = createContext<HTMLElement | null | undefined>(undefined);
 
-/**
- * The latest known widths. Reading `clientWidth` each time would force a layout, and a hidden box has no width but
- * keeps its layout.
- */
+/** The latest known widths. Reading `clientWidth` forces a layout, and a hidden box has none. */
 const widths = new WeakMap<HTMLElement, number>();
 
 function widthOf(box: HTMLElement) {

@@ -33,10 +33,7 @@ interface ProviderProps {
   children: ReactNode;
 }
 
-/**
- * Put this around all tables of a screen. Without this provider, and until the saved choice has loaded, tables show
- * their usual columns.
- */
+/** Put this around all tables of a screen. Until the saved choice has loaded, they show their usual columns. */
 export function ColumnPreferencesProvider({ load, save, children }: ProviderProps) {
   const read = useRead('columns', load);
   const { busy, error, run } = useOneAction();
@@ -78,19 +75,13 @@ function useChoice(tableId: string, columns: ChosenColumn[]) {
 interface PickerProps {
   tableId: string;
   columns: ChosenColumn[];
-  /**
-   * Ids of columns that this table has only for other rows, such as campaigns in place of drafts. Choosing columns here
-   * doesn't change whether those are shown.
-   */
+  /** Columns that this table has only for other rows, such as campaigns. Choosing here doesn't change them. */
   elsewhere?: string[];
   /** The same as the table's `columnsFrom`. */
   columnsFrom?: number;
 }
 
-/**
- * Lets the owner choose columns, in the toolbar of the `Table` with the same `tableId`. Hidden where the screen is too
- * narrow for columns.
- */
+/** Chooses columns, in the toolbar of the `Table` with the same `tableId`. Hidden where there is no room for them. */
 export function ColumnsPicker({ tableId, columns, elsewhere = [], columnsFrom }: PickerProps) {
   const { say } = useI18n();
   const isWide = useWideScreen(columnsFrom);

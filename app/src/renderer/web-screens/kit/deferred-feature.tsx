@@ -4,9 +4,9 @@ import { loadSpeech, speakHebrewOf, type ReadHebrew } from '../runtime/speech.ts
 import { Guard, PartFailed } from './guard.tsx';
 
 /**
- * A panel whose code is loaded when it is first opened: `deferredFeature(() => import('./analytics.tsx'))`. The panel
- * draws nothing until `open` is true; from then on it stays, so that it keeps its state. `hebrew` loads the Hebrew
- * texts of a panel from another folder. `loadingLabel` says what is loading.
+ * A panel whose code is loaded when it is first opened: `deferredFeature(() => import('./analytics.tsx'))`. From then
+ * on it stays drawn, so that it keeps its state. `hebrew` loads the Hebrew texts of a panel from another folder.
+ * `loadingLabel` says what is loading.
  */
 export function deferredFeature<Props extends object>(
   load: () => Promise<{ default: ComponentType<Props> }>,

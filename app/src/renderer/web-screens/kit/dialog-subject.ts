@@ -1,9 +1,6 @@
 import { useState } from 'react';
 
-/**
- * Like `useState`, for the thing that a dialog is open for, such as a row. The owner may close a dialog that still
- * waits for an answer, and open another one: the late answer to the first then doesn't close the second.
- */
+/** Like `useState`, for what a dialog is about, such as a row. A late answer to one dialog doesn't close the next. */
 export function useDialogSubject<Thing>() {
   const [opened, setOpened] = useState<{ thing?: Thing }>({});
   const set = (thing?: Thing) =>

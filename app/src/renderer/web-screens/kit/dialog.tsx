@@ -40,10 +40,7 @@ interface DialogProps {
   error?: string;
   /** The buttons at the foot of the dialog: "Cancel" first, the main button last. */
   actions?: ReactNode;
-  /**
-   * Makes the dialog a form. `onSubmit` is called on Enter in a field and by a button of type "submit". The browser's
-   * own checks are off.
-   */
+  /** Makes the dialog a form, sent by Enter and a button of type "submit", without the browser's own checks. */
   onSubmit?(): unknown;
   children?: ReactNode;
 }
@@ -52,7 +49,7 @@ const FIELD = ':is(input:not([type=file]), select, textarea):enabled';
 
 /**
  * A modal dialog, open as long as it is drawn. The focus goes to the element marked `data-autofocus`, else to a form's
- * first field, and returns when the dialog closes. While the owner is on another screen it is hidden.
+ * first field, and returns at the end. On another screen the dialog is hidden.
  */
 export function Dialog({
   title,

@@ -12,10 +12,7 @@ const MOST_STEPS = 80;
 
 export const startHistory = <Work>(present: Work): EditHistory<Work> => ({ past: [], present, future: [] });
 
-/**
- * Adds an edit. `continues` joins the edit with the previous one into one undo step, such as letters typed in one
- * field.
- */
+/** Adds an edit. `continues` joins it with the last one into one undo step, as for letters in one field. */
 export function addEdit<Work>(
   { past, present }: EditHistory<Work>,
   next: Work,

@@ -78,10 +78,7 @@ export const NumberInput = ({ whole, ...rest }: Omit<TextInputProps, 'type'> & {
   />
 );
 
-/**
- * A typed number, with a decimal comma or point and the thousands separators of the owner's language. Undefined for an
- * empty text and for anything that isn't a number.
- */
+/** A typed number, with a decimal comma or point and the language's thousands separators. Undefined if it is none. */
 export function readNumber(text: string): number | undefined {
   const [, minus, typed = ''] = /^\s*(-?)(.*)$/.exec(text) ?? [];
   const number = readAmount(typed) ?? Number(typed.trim().replace(',', '.'));
@@ -94,9 +91,7 @@ export const numberText = (value: number) =>
 
 export interface ParsedInputProps<Value> extends InputProps {
   value: Value;
-  /**
-   * Returns undefined for a text that can't be read. The text then stays in the field, and the value doesn't change.
-   */
+  /** Undefined for a text that can't be read, which stays in the field. The value doesn't change. */
   parse(text: string): Value | undefined;
   format(value: Value): string;
   onChange(value: NoInfer<Value>): void;

@@ -1,9 +1,8 @@
 import { useEffect, useLayoutEffect, useRef, type RefObject } from 'react';
 
 /**
- * A button that is disabled while its action runs loses the focus. This hook gives the focus back afterwards, unless
- * the owner has moved on. If the button has gone, `box` gets the focus if it can take it (`tabIndex={-1}`), else the
- * first control in `box`.
+ * Gives the focus back to a button that was disabled while its action ran, unless the owner has moved on. If the button
+ * has gone, `box` gets it if it can (`tabIndex={-1}`), else the first control in `box`.
  */
 export function useFocusBack(isBusy: boolean, box?: RefObject<HTMLElement | null>) {
   const pressed = useRef<Element>(null);

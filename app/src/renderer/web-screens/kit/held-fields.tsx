@@ -7,8 +7,8 @@ interface Props {
 }
 
 /**
- * Put this around the fields of a form that closes or empties itself once it is sent. While the form is being sent, the
- * fields take no input, which would be lost or end up in the next form. The focus stays in its field.
+ * Put this around the fields of a form that closes or empties itself once it is sent. Meanwhile they take no input,
+ * which would be lost. The focus stays.
  */
 export function HeldFields({ while: isSent, children }: Props) {
   const box = useRef<HTMLDivElement>(null);

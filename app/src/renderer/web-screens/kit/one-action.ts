@@ -7,10 +7,7 @@ import { markUnderWay, isUnderWay } from '../../shared/under-way.ts';
 import { ScreenStage } from '../runtime/screen.ts';
 import { useFocusBack } from './focus-back.ts';
 
-/**
- * Runs an action unless another one is still running, and says whether it succeeded. A failure isn't thrown but shown
- * as a sentence, and so is the text that the action returns.
- */
+/** Runs an action unless another is running. True if it succeeded; a failure, or its returned text, is shown. */
 export type RunAction = (action: Action, name?: string) => Promise<boolean>;
 type Action = () => Promise<string | void>;
 
@@ -52,11 +49,10 @@ export function oneAtATime({ setRunning, setNotice, setError, errorText }: Shown
 
 /**
  * Runs one action at a time, also on a double click. Disable the controls while `busy`, or only the one whose name is
- * `running`; the pressed control gets the focus back (see `useFocusBack`). `notice` is the text that the last action
- * returned, and `error` says why that action failed. The next action clears both. `after`, the third argument of `run`,
- * reads again what the action may have changed: its result is already shown meanwhile, but no other action can begin.
- * If an action fails after the owner has left its view, the window tells them, with the name of the dialog, row or
- * screen.
+ * `running`; it gets the focus back (see `useFocusBack`). `notice` is the text that the last action returned, `error`
+ * says why it failed; the next action clears both. `after`, the third argument of `run`, reads again what the action
+ * may have changed: its result is already shown meanwhile, but no other action can begin. If an action fails after the
+ * owner has left its view, the window tells them, with the name of the dialog, row or screen.
  */
 export function useOneAction(
   errorText: (failure: unknown, name: string) => string = messageOf,
@@ -93,10 +89,7 @@ export function useOneAction(
       });
     }
     const stops = new Map<string, ReturnType<typeof runner>>();
-    /**
-     * Like `run`, for stopping, pausing and taking back: such an action starts even while another one runs, but never
-     * twice under the same name.
-     */
+    /** Like `run`, for stopping and the like: starts while others run, but only once under each name. */
     const stop: ReturnType<typeof runner> = (action, name = 'stop', after) => {
       const known = stops.get(name);
       const own =

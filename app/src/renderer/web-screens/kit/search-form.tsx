@@ -10,10 +10,7 @@ interface Props {
   onSearch(text: string): void;
 }
 
-/**
- * A search form. It searches when it is submitted, and shows everything again once it is emptied. Typing redraws only
- * this form.
- */
+/** A search form. It searches when it is submitted, and shows everything again once it is emptied. */
 export function SearchForm({ label, placeholder = label, first = '', onSearch }: Props) {
   const { say } = useI18n();
   const [typed, setTyped] = useState(first);

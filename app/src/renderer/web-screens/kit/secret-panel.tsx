@@ -4,10 +4,7 @@ import { useScreen } from '../runtime/index.ts';
 
 type Panel = ReturnType<typeof secretPanel>;
 
-/**
- * `secretPanel` as a hook. Draw `secrets` where they are to be shown. If `showSecret` is called after the owner has
- * left, the secret is shown on their next visit.
- */
+/** `secretPanel` as a hook: draw `secrets` where they are to be shown, at once or on the owner's next visit. */
 export function useSecretPanel(key: string, title: string) {
   const ctx = useScreen();
   const [box, setBox] = useState<HTMLDivElement | null>(null);

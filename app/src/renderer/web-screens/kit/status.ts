@@ -21,8 +21,8 @@ const STATUS_ALIASES: Record<string, string> = {
 };
 
 /**
- * The color of each status. The names are the platform's own, not those in `STATUS_ALIASES`. A status that isn't listed
- * is gray. Colors that depend on more than a status are in `outreach/inbox/` and `outreach/consent/`.
+ * The color of each status, by the platform's names, not those in `STATUS_ALIASES`. Others are gray. Colors that depend
+ * on more than a status are in `outreach/inbox/` and `outreach/consent/`.
  */
 const tones = {
   /** For contacts, messages, campaigns, templates and workflows. */
@@ -46,10 +46,7 @@ export const statusTone = (status: string) => toneOf('outreach', status);
 /** Whether a workflow may run. */
 export const isApproved = ({ status }: { status: string }) => ['approved', 'active'].includes(status);
 
-/**
- * `t` comes from `useI18n()`. `scheduled` says that a queued message waits for its time, `emailQueued` that the message
- * is an email.
- */
+/** `t` comes from `useI18n()`. `scheduled`: a queued message waits for its time. `emailQueued`: it is an email. */
 export function statusLabel(
   status: string,
   { t }: Pick<Speech, 't'>,

@@ -4,8 +4,8 @@ import { withPlaces } from '../../shared/steady-rows.ts';
 const none: ReadonlySet<string> = new Set();
 
 /**
- * Keeps the rows of a list in place from a press in it until the pointer leaves it. `listProps` goes on the element around
- * the rows; `gone` holds the keys of removed rows that still keep their place.
+ * Keeps the rows of a list in place from a press in it until the pointer leaves it. `listProps` goes on the element
+ * around them; `gone` has the keys of removed rows that still keep their place.
  */
 export function useSteadyRows<Row>(now: Row[], keyOf: (row: Row) => string, isWanted = true) {
   const [isPressed, setPressed] = useState(false);

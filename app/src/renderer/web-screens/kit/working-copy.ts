@@ -6,10 +6,7 @@ import { useScreen } from '../runtime/index.ts';
 /** The record whose editor contains a form, such as the campaign around the form for a test message. */
 export const RecordAround = createContext<CopyPlace | undefined>(undefined);
 
-/**
- * `copyOf` of the screen's context. Within a `RecordAround` the copies belong to that record: `endCopies` ends them
- * with the record's own copy.
- */
+/** `copyOf` of the screen's context. Within a `RecordAround` the copies end with the record's own (`endCopies`). */
 export function useCopyOf(): ScreenContext['copyOf'] {
   const { copyOf } = useScreen();
   const around = useContext(RecordAround);
@@ -31,9 +28,8 @@ export type CopyState = Pick<
 >;
 
 /**
- * The owner's unsaved changes to one record, which `copyOf('employee', id)` of the screen's context names. The changes
- * stay when the owner leaves the screen or closes the window, until `end` is called. `now` gives the record as it
- * stands, or the empty form.
+ * The owner's unsaved changes to one record, named by `copyOf('employee', id)` of the screen's context. They outlive
+ * the screen and the window, until `end` is called. `now` gives the record as it stands, or the empty form.
  */
 export function useWorkingCopy<Value extends object>(place: CopyPlace, now: () => Value) {
   const [shown, setShown] = useState<{ value: Value; resetCount: number }>();

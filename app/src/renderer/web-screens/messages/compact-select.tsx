@@ -11,9 +11,7 @@ interface Props {
   disabled?: boolean;
 }
 
-/**
- * Keys that change the value of a closed list. The owner may press them several times, so the choice doesn't fold yet.
- */
+/** Keys that change the value of a closed list, maybe several times, so the choice doesn't fold yet. */
 const MOVES = /^(Arrow|Page|Home|End|.$)/;
 
 /** A choice that folds into one line once it is made. */

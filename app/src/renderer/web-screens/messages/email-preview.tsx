@@ -14,8 +14,8 @@ interface Props {
 }
 
 /**
- * The email as the platform would send it, in a frame without scripts or links. It is updated when the owner stops
- * typing for a moment, because each update asks the platform and draws the whole email.
+ * The email as the platform would send it, in a frame without scripts or links. Updated after a pause in typing, since
+ * each update draws the whole email.
  */
 export default function EmailPreview({ value, api }: Props) {
   const { say } = useI18n();
@@ -86,8 +86,8 @@ export default function EmailPreview({ value, api }: Props) {
 }
 
 /**
- * The document of a sandboxed frame. A new one waits until the last has loaded: the frame has a process of its own, and
- * if `srcDoc` is replaced before `load`, it stays empty for good. Only the app's real windows show that, not a test.
+ * The document of a sandboxed frame. A new one waits until the last has loaded: if `srcDoc` is replaced before `load`,
+ * the frame stays empty for good. Only the app's real windows show that, not a test.
  */
 function useArrivingDocument(page: string) {
   const [srcDoc, setDocument] = useState(page);

@@ -1,6 +1,5 @@
-// The fields of a message. The form around a message editor keeps them in a record of its own: a campaign, one send of
-// a sequence, a step of a journey. An editor never changes the record that it's given: it reports a new one, with the
-// record's other fields.
+// The fields of a message. The form around a message editor keeps them in its own record: a campaign, one send of a
+// sequence, a step of a journey. An editor never changes that record: it reports a new one, with the other fields.
 
 export interface SmsOptions {
   connection_id?: string;

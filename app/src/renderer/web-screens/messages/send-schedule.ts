@@ -86,10 +86,7 @@ function problemOf(
   return lack && missingPartText(lack, { say });
 }
 
-/**
- * The fields that describe a sequence. Every campaign's request has both, which are empty if the campaign is no
- * sequence.
- */
+/** The fields that describe a sequence. Every request needs both, empty if the campaign is none. */
 export function sequencePayload(form: ScheduleForm) {
   if (form.send_strategy !== 'sequence') return { reference_at: '', sequence_steps: [] };
   return {

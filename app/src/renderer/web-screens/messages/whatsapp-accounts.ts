@@ -33,10 +33,7 @@ export function readWhatsAppNumber(value: unknown) {
 
 type Request = (path: Route, options?: { method?: 'PATCH' | 'SET'; body?: object }) => Promise<unknown>;
 
-/**
- * Each call returns all numbers as they are after it, or undefined if the answer has none. If a later call was answered
- * first, this answer may lack its change, so the numbers are read again.
- */
+/** Each call returns all numbers as they are after it. If answers cross, the numbers are read again. */
 export function whatsAppAccounts(request: Request) {
   const read = (answer: unknown) => {
     const { numbers } = asRecord(answer);

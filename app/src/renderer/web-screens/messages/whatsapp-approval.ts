@@ -29,9 +29,7 @@ export const maySubmit = (draft: WhatsAppMessageDraft, accounts: Accounts) =>
 export const isApprovedEverywhere = (draft: WhatsAppMessageDraft, accounts: Accounts) =>
   !!accounts.length && accounts.every(([id]) => statusIn(draft, id).status === 'APPROVED');
 
-/**
- * Looks for the message in one account. All numbers of an account have the same templates, so its first number is used.
- */
+/** Looks for the message in one account, by its first number: all have the same templates. */
 async function lookUp(
   api: Api,
   { name, language }: WhatsAppMessageDraft,
@@ -47,8 +45,8 @@ async function lookUp(
 }
 
 /**
- * Submits the message in each account that doesn't have it yet. Each account is searched first, because the answer to
- * an earlier submission may have been lost. `components` are those that were checked.
+ * Submits the message in each account that doesn't have it yet. Each is searched first, because an earlier answer may
+ * have been lost. `components` are those that were checked.
  */
 export async function submitEverywhere(
   api: Api,

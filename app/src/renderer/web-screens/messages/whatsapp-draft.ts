@@ -103,9 +103,7 @@ const EDITED = ['HEADER', 'BODY', 'FOOTER', 'BUTTONS'];
 type Written = Pick<WhatsAppMessageDraft, 'body_text' | 'header_text' | 'footer_text' | 'buttons'> &
   Partial<Pick<WhatsAppMessageDraft, 'header_format' | 'header_url' | 'original_components'>>;
 
-/**
- * The message as components of a template. Components that the form can't edit come from the template that was copied.
- */
+/** The message as components of a template, with those of the copied one that the form can't edit. */
 export function draftComponents(draft: Written): { components: TemplateComponent[] } {
   const { original_components: components = [], header_format = 'TEXT', header_url } = draft;
   const source = (type: string) => partOfTemplate({ components }, type);

@@ -1,8 +1,7 @@
 // What the sections of the audience share: its data, and a lock that allows one action at a time.
 //
-// Each section is a row in `sections.ts`, and each tab of the settings a row in `settings-tabs.tsx`. Sections and tabs are
-// loaded when they are first opened. `useAudience` gives them `api`, the lists, `run` for one action at a time and
-// `goToSection`.
+// Each section is a row in `sections.ts`, each tab of the settings one in `settings-tabs.tsx`; both are loaded when
+// first opened. `useAudience` gives them `api`, the lists, `run` for one action at a time and `goToSection`.
 import { createContext, useContext, useEffect, useRef } from 'react';
 import { useRead, type Read } from '../runtime/index.ts';
 import type { AudienceApi } from './audience-api.ts';
@@ -14,10 +13,7 @@ export interface SectionProps {
   query: URLSearchParams;
 }
 
-/**
- * What an action returns: a sentence for its toast, nothing for the usual toast, or false for no toast, if the owner
- * has given the action up.
- */
+/** What an action returns: its toast's sentence, nothing for the usual one, false for none. */
 export type ActionResult = { message: string } | void | false;
 
 export interface AudienceContext extends ComposingContext {

@@ -1,6 +1,5 @@
-// Reports to the platform that a request got no usable answer, which the platform can't know by itself. Each report
-// waits in the window's session storage until the platform has taken it, so that a lost save still shows in the
-// activity log.
+// Reports to the platform that a request got no usable answer, so that a lost save still shows in the activity log.
+// Each report waits in the window's session storage until the platform has taken it.
 import { DAY_MS } from '../../../shared/durations.ts';
 
 export interface AudienceClientEvent {

@@ -22,8 +22,8 @@ export interface RequestOptions {
 }
 
 /**
- * Returns the JSON of a successful answer. Otherwise throws one sentence in the screen's language; after a refusal the
- * error also has its `status`, the platform's `detail`, and the platform's own words as `said`.
+ * Returns the JSON of a successful answer. Otherwise throws one sentence in the screen's language; after a refusal with
+ * its `status`, the platform's `detail`, and its own words as `said`.
  */
 export type Requester = (path: Route, options?: RequestOptions) => Promise<unknown>;
 
@@ -88,10 +88,7 @@ export function platformErrorText(answer: unknown, fallback: string): string {
   return asText(said).trim() ? asText(said) : fallback;
 }
 
-/**
- * Returns a function for requests to "/api/" paths. Each request first sends the waiting reports of lost answers,
- * unless the owner has left the screen.
- */
+/** Returns a function for requests to "/api/" paths, which first sends the waiting reports of lost answers. */
 export function useRequester(): Requester {
   const { owner, business, signal: left } = useScreen();
   const { say, localizeError } = useI18n();

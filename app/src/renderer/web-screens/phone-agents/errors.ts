@@ -9,10 +9,7 @@ export function errorCode(error: unknown): string {
   return asText(asRecord(detail).code) || asText(detail) || asText(message);
 }
 
-/**
- * The sentence for each code. For an unknown code, `phoneErrorText` takes the sentence for its HTTP status, else a
- * general one.
- */
+/** The sentence for each code. For others, `phoneErrorText` takes that of the HTTP status, or a general one. */
 const sentences = (say: Say): Record<string, string> => ({
   network: say('No connection. Check your internet and try again.'),
   http_401: say('You’re signed out. Sign in and try again.'),

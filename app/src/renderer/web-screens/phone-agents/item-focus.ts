@@ -1,9 +1,6 @@
 import { useLayoutEffect, useRef } from 'react';
 
-/**
- * Moves the focus in a list that is edited in place: to the first field of a new item, and to the button "Add" after an
- * item was removed. `field` selects the first field.
- */
+/** Moves the focus in a list that is edited: to a new item's first field, or to "Add" after one was removed. */
 export function useItemFocus<List extends HTMLElement>(count: number, field = 'input, select, textarea') {
   const list = useRef<List>(null);
   const add = useRef<HTMLButtonElement>(null);

@@ -8,8 +8,8 @@ export type SetFlow = (next: VoiceFlowDocument | ((now: VoiceFlowDocument) => Vo
 
 /**
  * Tells whether a tab has unsaved edits of its own. Call this in a plain effect, `useEffect(() => onDirty(isDirty),
- * [isDirty])`, without a cleanup, which would also run when the owner goes to another screen. When the tab closes, the
- * editor forgets its unsaved edits.
+ * [isDirty])`, without a cleanup, which would also run when the owner goes to another screen. The editor forgets the
+ * edits when the tab closes.
  */
 type OnDirty = (isDirty: boolean) => void;
 

@@ -1,6 +1,5 @@
 // A voice agent and its flow, as the platform stores them. Never rebuild a flow from the fields known here: flows are
-// compared as text, including the order of keys, and fields that a later version adds must be sent back when the flow
-// is saved.
+// compared as text, including the order of keys, and must be sent back with fields that a later version adds.
 import { asList, asRecord, asText } from '../../screens/host/index.ts';
 import { unpacked } from '../runtime/index.ts';
 
@@ -106,10 +105,7 @@ export interface VoiceAgentProfile {
   published_id: string;
 }
 
-/**
- * An agent in the list. Its flow may be packed, since the flows of hundreds of agents are megabytes. See
- * `wholeProfile`.
- */
+/** An agent in the list. Its flow may be packed (see `wholeProfile`): hundreds of them are megabytes. */
 export interface ListedProfile extends Omit<VoiceAgentProfile, 'draft'> {
   draft: unknown;
 }

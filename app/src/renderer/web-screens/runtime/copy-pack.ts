@@ -1,14 +1,10 @@
 // A pack holds the translations of English texts into one language: {"{count} contacts": "{count} Kontakte"}. `say`
-// looks texts up as they are written in the code. `makeCopyMatcher` also finds texts whose placeholders are already
-// filled.
+// looks texts up as they are in the code; `makeCopyMatcher` also finds those whose placeholders are filled.
 import { compileTextTemplate, fillTemplate, PLACEHOLDER, type Pattern } from '../../words/text-templates.ts';
 
 export type CopyPack = Record<string, string>;
 
-/**
- * The returned function translates a text. It returns undefined if the pack lacks the text or doesn't change it. White
- * space around the text is kept.
- */
+/** Returns a function that translates a text, with white space around it. Undefined if the pack has no other text. */
 export function makeCopyMatcher(pack: CopyPack): (text: string | null | undefined) => string | undefined {
   const weightOf = (english: string) => english.replace(/\{\w+\}/g, '').length;
   const patterns = Object.keys(pack)

@@ -1,5 +1,5 @@
 // Use `say('Delete {0} contacts?', [count])` for whole sentences, written out where they are shown; the Hebrew is in
-// `words/he.json` of the same folder, under the English text. Use `t('common.retry')` for words with a key, from
+// `words/he.json` of the same folder, under the English text. `t('common.retry')` is for words with a key, from
 // `locales/`, and `localizeError` for English sentences from the platform.
 import { createContext, useContext, useMemo, useState, type ReactNode } from 'react';
 import { SCREEN_LANGUAGES, writingDirection } from '../../../shared/languages.ts';

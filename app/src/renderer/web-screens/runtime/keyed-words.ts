@@ -12,9 +12,6 @@ export async function loadLocale(language: string): Promise<void> {
   localeTables[language] ??= await wordsIfWritten(() => webScreenWords.locale(language));
 }
 
-/**
- * The text of a key. Words that a language lacks are said in English. An empty word stays empty, and an unknown key is
- * returned.
- */
+/** The text of a key, in English if the language lacks it. An unknown key is returned itself. */
 export const lookupCopy = (language: string, key: string): string =>
   localeTables[language]?.[key] ?? localeTables.en?.[key] ?? key;

@@ -17,9 +17,7 @@ const GIVE_UP_MS = 10_000;
 
 export const nothingYet = { data: null, error: null, at: 0 };
 
-/**
- * Asks at once, and again 2 seconds after each answer, but not while the page is hidden. Returns a function to stop.
- */
+/** Asks at once, and 2 seconds after each answer, but not while the page is hidden. The returned function stops it. */
 export function livePoll<Answer>(
   path: string,
   fetcher: Fetcher<Answer>,

@@ -18,10 +18,7 @@ interface Asked extends Pick<RequestInit, 'method' | 'headers' | 'body'> {
   pack?: string;
 }
 
-/**
- * Sends a request. Make `path` with `route` if it contains values. Throws if no answer came, and an `AbortError` if
- * `signal` fired.
- */
+/** Sends a request. Make `path` with `route` if it has values. Throws without an answer, an `AbortError` if aborted. */
 export async function platformFetch(
   path: Route | `/api/${string}`,
   asked: Asked = {},
@@ -44,9 +41,7 @@ export async function platformFetch(
   return answerOf(body, { status, statusText, headers });
 }
 
-/**
- * What callers use of a `Response`. A real `Response` copies its bytes twice, which freezes the page if they are many.
- */
+/** What callers use of a `Response`. A real one copies its bytes twice, which freezes the page if they are many. */
 export type PlatformAnswer = Pick<
   Response,
   'ok' | 'status' | 'statusText' | 'headers' | 'text' | 'json' | 'blob'
@@ -70,10 +65,7 @@ function answerOf(
 
 const DECODED_AT_ONCE = 256 * 1024;
 
-/**
- * Decodes bytes piece by piece: getting the memory for megabytes of text at once takes ten times as long as decoding
- * them.
- */
+/** Decodes bytes piece by piece: getting the memory for megabytes of text at once takes ten times as long. */
 function decoded(bytes: Uint8Array): string {
   const decoder = new TextDecoder();
   let text = '';

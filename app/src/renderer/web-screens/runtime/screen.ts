@@ -4,10 +4,7 @@ import type { ScreenContext } from '../../screens/host/index.ts';
 
 interface Stage {
   ctx: ScreenContext;
-  /**
-   * Dialogs are drawn in this element, outside the screen's box, so that a hidden part of the screen can't hide an open
-   * dialog. It has the screen's language and theme.
-   */
+  /** Holds the dialogs, in the screen's language and theme, outside its box, which may be hidden. */
   portal: HTMLElement;
   /** The element that holds the screen. */
   box: HTMLElement;
@@ -23,6 +20,6 @@ export function useStage(): Stage {
 
 /**
  * The same context that screens without React get: `toast`, `confirm`, `saveFile`, `window.openPath`, `webBase`. It is
- * a new object each time the owner comes back. Questions asked through an old one are answered with no.
+ * a new object each time the owner comes back; questions asked through an old one are answered with no.
  */
 export const useScreen = (): ScreenContext => useStage().ctx;

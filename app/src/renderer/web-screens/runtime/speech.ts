@@ -18,9 +18,9 @@ export type Values = Readonly<Record<string, unknown>> | readonly unknown[];
 export interface Speech {
   lang: string;
   /**
-   * `say('Delete {0} contacts?', [count])` returns the text in the screen's language. Always write the whole English
-   * sentence in the call, since it is collected from there for translation and is the key of its translation. Add its
-   * Hebrew to `words/he.json` in the screen's folder.
+   * `say('Delete {0} contacts?', [count])` returns the text in the screen's language. Write the whole English sentence
+   * in the call: it is collected from there for translation, and is its key. Add its Hebrew to `words/he.json` in the
+   * screen's folder.
    */
   say(english: string, values?: Values): string;
   /** A word with a key of `locales/`. */

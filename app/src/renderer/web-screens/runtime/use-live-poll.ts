@@ -1,10 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { livePoll, nothingYet, type Fetcher, type PollResult } from './live-poll.ts';
 
-/**
- * Asks for an answer every 2 seconds while the part that uses this hook is shown. With an empty path it asks for
- * nothing.
- */
+/** Asks every 2 seconds while the part that uses this hook is shown; with an empty path for nothing. */
 export function useLivePoll<Answer>(
   path: string | null | undefined,
   fetcher: Fetcher<Answer>,

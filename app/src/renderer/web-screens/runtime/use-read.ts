@@ -6,19 +6,15 @@ export interface Read<Answer> {
   data: Answer | undefined;
   /** Why the last read failed. `data` may still hold an earlier answer. */
   error: unknown;
-  /**
-   * Reads again. Call this after a change, or to try again. It never throws. With `quiet` the shown data stays until
-   * the answer comes.
-   */
+  /** Reads again, after a change or a failure. Never throws. With `quiet` the shown data stays meanwhile. */
   reload(how?: { quiet?: boolean }): Promise<void>;
   /** Takes the answer of a save in place of reading again. Ignored if `key` has changed meanwhile. */
   put(data: Answer): void;
 }
 
 /**
- * Reads data at once, and again when `key` changes, which names what is read. It also reads again, without hiding the
- * shown data, when the owner comes back to the screen; while they are away, nothing is read. Only the newest answer
- * counts.
+ * Reads data at once, when `key` changes, which names what is read, and when the owner comes back to the screen, then
+ * without hiding the shown data. Only the newest answer counts.
  */
 export function useRead<Answer>(key: string, load: () => Promise<Answer>): Read<Answer> {
   const [state, setState] = useState<{ key?: string; data?: Answer; error?: unknown }>({});

@@ -4,8 +4,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { lifeOf } from '../../screens/host/index.ts';
 
 /**
- * `start` gets the functions that screens without React have in their context: `every`, `later`, `listen`, `objectUrl`,
- * `onLeave`, `newest`.
+ * `start` gets what other screens have in their context: `every`, `later`, `listen`, `objectUrl`, `onLeave`, `newest`.
  */
 export function useWhileShown(start: (life: ReturnType<typeof lifeOf>) => void, reasons: unknown[] = []) {
   const begin = useEffectEvent(start);
@@ -16,19 +15,13 @@ export function useWhileShown(start: (life: ReturnType<typeof lifeOf>) => void, 
   }, reasons);
 }
 
-/**
- * Runs `run` again and again, each time `ms` after the last run has ended. Runs are skipped while the window is hidden,
- * unless `whileHidden` is set.
- */
+/** Runs `run` again and again, each time `ms` after its last end; in a hidden window only with `whileHidden`. */
 export function useEvery(ms: number, run: () => unknown, options?: { whileHidden?: boolean }) {
   const turn = useEffectEvent(run);
   useWhileShown(({ every }) => void every(ms, () => turn(), options), [ms]);
 }
 
-/**
- * For data that isn't read with `useRead`: calls `read` when the data may be out of date. `hasReturned` tells that the
- * owner has just come back to the screen.
- */
+/** For data without `useRead`: calls `read` when it may be out of date. `hasReturned`: the owner has just come back. */
 export function useOutdated(read: (hasReturned: boolean) => unknown) {
   const again = useEffectEvent(read);
   useWhileShown(({ whenOutdated }) => void whenOutdated((hasReturned) => again(hasReturned)));

@@ -14,10 +14,7 @@ export interface Checked {
 export const checkJourney = async (api: Pick<JourneyApi, 'check'>, { graph, ours, lang }: Checked) =>
   allIssues(graph, ours, await api.check(graph), lang);
 
-/**
- * Saves the journey, and returns it as it is stored. If the steps have changed, the journey is a draft again, because
- * only the old steps were approved.
- */
+/** Saves the journey, and returns it as stored: a draft again if the steps have changed, which need a new approval. */
 export async function saveJourney(
   api: Pick<JourneyApi, 'save'>,
   journey: JourneyWorkflow,
@@ -29,8 +26,8 @@ export async function saveJourney(
 }
 
 /**
- * Saves the journey, then approves it. Nothing is saved if there are errors, and nothing approved if the owner goes on
- * editing instead of saving. If the approval fails, the journey stays saved.
+ * Saves the journey, then approves it. Nothing is saved if there are errors, and nothing approved if the owner edits
+ * on. If the approval fails, the journey stays saved.
  */
 export async function approveJourney(
   api: Pick<JourneyApi, 'approve'>,

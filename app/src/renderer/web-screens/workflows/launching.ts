@@ -44,8 +44,8 @@ interface Asking {
 }
 
 /**
- * Launches the journey if the owner agrees. If there are errors, returns them and launches nothing. Returns an empty
- * record if the owner declined or the journey has changed.
+ * Launches the journey if the owner agrees. Returns errors instead, if there are any, or an empty record if the owner
+ * declined or the journey has changed.
  */
 export async function launchJourney(
   api: Pick<JourneyApi, 'check' | 'reach' | 'launch'>,

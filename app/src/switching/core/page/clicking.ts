@@ -31,8 +31,8 @@ export function swElementCenter(stampAttr: string, swid: number | string) {
 }
 
 /**
- * For a control outside the window: the middle of the nearest visible element around it, since some controls only
- * appear when the pointer is on their row. Null if the control is inside the window.
+ * For a control outside the window: the middle of the nearest visible element around it, as some controls only appear
+ * under the pointer. Null for one inside the window.
  */
 export function swPlaceAround(stampAttr: string, swid: number | string) {
   const element = numbered(stampAttr, swid);

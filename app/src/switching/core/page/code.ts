@@ -4,9 +4,7 @@ import { deepQ } from './shared/deep.ts';
 
 type Owner = Record<string, unknown>;
 
-/**
- * Reads a global value by its path, such as "jQuery.fn.jquery". Undefined if a part of the path is missing or throws.
- */
+/** Reads a global value by its path, such as "jQuery.fn.jquery". Undefined if a part is missing or throws. */
 function read(path: string): unknown {
   try {
     return path.split('.').reduce<unknown>((owner, name) => (owner as Owner | undefined)?.[name], globalThis);
@@ -16,8 +14,8 @@ function read(path: string): unknown {
 }
 
 /**
- * For each library, the paths at which its version may be, of which the first one with a value counts. `mark` is
- * another global value that shows that the library is there, and `asMarked` the version to report then.
+ * Where each library's version may be; the first value counts. `mark` is another sign of the library, and `asMarked`
+ * the version to report then.
  */
 const LIBRARIES: [name: string, versions: string[], mark?: string, asMarked?: string][] = [
   ['jquery', ['jQuery.fn.jquery']],
@@ -205,9 +203,7 @@ interface JqueryEvents {
   [type: string]: { selector?: string; handler?: unknown }[];
 }
 
-/**
- * Finds event handlers that were added with jQuery. The browser itself lists only one common handler for all of them.
- */
+/** Finds event handlers added with jQuery, for which the browser lists only one common handler. */
 export function swJqueryHandlers(stampAttr = 'data-qve2-swid', maxElements = 60) {
   const jQuery = read('jQuery') as { _data?(element: Element, name: string): JqueryEvents | undefined };
   if (typeof jQuery?._data !== 'function') return { available: false, handlers: [] };

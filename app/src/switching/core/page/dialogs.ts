@@ -1,6 +1,4 @@
-/**
- * Answers all questions of the page with "no", and removes handlers that would keep the crawler from leaving the page.
- */
+/** Answers all questions of the page with "no", and lets the crawler leave the page. */
 export function swHardenDialogs(): true {
   try {
     window.confirm = () => false;

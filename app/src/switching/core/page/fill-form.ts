@@ -30,10 +30,7 @@ interface Passed {
   reason: string;
 }
 
-/**
- * The original values of the fields, kept in the document, so that they can be restored even if the answer of
- * `swFillForm` was lost.
- */
+/** The fields' original values, kept here in case the answer of `swFillForm` is lost. */
 const world = globalThis as unknown as { __qve2SwOriginals?: Original[] };
 
 const FIELDS = 'input:not([type=hidden]), select, textarea, [contenteditable="true"]';
@@ -242,10 +239,7 @@ export function swStorageSnapshot(): { local: StoredPairs; session: StoredPairs 
   return { local: pairsOf(storeOf('localStorage')), session: pairsOf(storeOf('sessionStorage')) };
 }
 
-/**
- * Restores the stored values and removes new keys. Keys that existed before are never removed, because they may hold
- * the owner's unsaved work.
- */
+/** Restores the stored values and removes new keys, never old ones, which may hold the owner's unsaved work. */
 function restoreStore(store: Storage | undefined, before: StoredPairs): number {
   let changed = 0;
   try {

@@ -1,6 +1,6 @@
-// Runs in every document before the page's own code, if the capture may fill forms. While a form is being filled, the
-// guard holds back requests that the crawler couldn't refuse from outside. At other times, the guard holds back only
-// requests that contain the marker of a test value.
+// Runs in every document before the page's own code, if the capture may fill forms. While one is being filled, holds
+// back requests that the crawler couldn't refuse from outside; at other times only those with the marker of a test
+// value.
 
 interface HeldRecord {
   what: string;

@@ -16,10 +16,7 @@ interface SuppressedSubmit {
   at: number;
 }
 
-/**
- * The state of the guard for submitted forms, in the JavaScript context of the crawler's functions, which the page
- * can't reach.
- */
+/** The guard for submitted forms, in the crawler's JavaScript context, which the page can't reach. */
 const world = globalThis as unknown as {
   __qve2SwSubmitGuard?: { suppressed: SuppressedSubmit[]; listening: boolean; armed: boolean };
 };
@@ -35,8 +32,7 @@ function pairsOf(form: HTMLFormElement): SuppressedSubmit['pairs'] {
 }
 
 /**
- * Stops the browser from sending submitted forms itself. The page's own handlers still run, and the crawler checks the
- * requests that they send.
+ * Stops the browser from sending submitted forms itself. The page's own handlers still run; their requests are checked.
  */
 export function swArmSubmitGuard(): true {
   const guard = (world.__qve2SwSubmitGuard ??= { suppressed: [], listening: false, armed: false });
@@ -71,10 +67,7 @@ export function swDrainSubmitGuard() {
   return { suppressed: suppressed.splice(0), armed, listening };
 }
 
-/**
- * Tries to send a request that the crawler must refuse, in the same way as the page would. Returns whether it was
- * refused.
- */
+/** Tries to send a request that must be refused, as the page would. Returns whether it was. */
 export async function swFillCanary(path: string) {
   try {
     await fetch(path, { method: 'GET', cache: 'no-store' });

@@ -53,15 +53,9 @@ export function swFingerprint() {
     title: document.title,
     hash: hashString(`${entries.map((entry) => entry.join(':')).join('|')}#${document.title}`),
     visible: entries.length,
-    /**
-     * Hashes of the elements' texts, to find what is new since an earlier check. The hashes contain neither the state
-     * of elements nor the record ids in class names.
-     */
+    /** Hashes of the elements' texts, to find what is new, without elements' states and record ids in class names. */
     marks: entries.map(([mark]) => hashString(mark.replace(/^[^:]+/, (kind) => kind.replace(/\d+/g, '')))),
-    /**
-     * The times that the page shows, which aren't part of the hashes, because clocks change. By comparing the times the
-     * crawler sees whether more than a clock has changed.
-     */
+    /** The times that the page shows. Not in the hashes, because clocks change: the crawler compares them itself. */
     times,
     overlay: Boolean(top || plain),
     overlay_role: top ? (/menu|listbox/i.test(kind) ? 'menu' : 'dialog') : plain ? 'dialog' : '',

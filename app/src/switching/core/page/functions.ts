@@ -1,7 +1,7 @@
-// All functions that a capture runs inside the captured application's pages. The build turns each function into source
-// text together with everything that it uses, since no other code of the app is in those pages. Arguments and answers
-// are plain data. Read the children, texts and id of an element by the functions of `shared/plain.ts`: if a form has a
-// field named "children" or "id", `form.children` or `form.id` is that field.
+// All functions that a capture runs inside the captured application's pages. The build turns each into source text
+// together with everything that it uses. Arguments and answers are plain data. Read the children, texts and id of an
+// element by the functions of `shared/plain.ts`: if a form has a field named "children" or "id", `form.children` or
+// `form.id` is that field.
 export { swA11yTree } from './a11y-tree.ts';
 export { swClearSubStamps } from './clear-stamps.ts';
 export { swClick, swElementCenter, swFramePlace, swIsNumbered, swPlaceAround } from './clicking.ts';

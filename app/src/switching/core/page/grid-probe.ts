@@ -44,8 +44,7 @@ const CURRENT_CLASS = /(?:^|[\s_-])(?:active|current|selected)(?:$|[\s_-])/i;
 const PAGE_IN_ADDRESS = /[?&](?:page|p|offset|skip|start|pageindex|pagenumber)=/i;
 
 /**
- * Whether a table is a list of records. A table without headings may be a form, or may only arrange the page around a
- * longer list.
+ * Whether a table is a list of records. Without headings it may be a form, or arrange the page around a longer list.
  */
 function isList({ element, headers, rows }: Grid, grids: Grid[]): boolean {
   if (headers.some(Boolean)) return true;
@@ -99,10 +98,7 @@ const COUNTED = new RegExp(
   'i',
 );
 
-/**
- * The numbers in a pager's text. In "Page 3 of 24" the last number counts pages; after a range, as in "1–20 of 480", it
- * counts rows.
- */
+/** The numbers in a pager's text. The last one counts pages in "Page 3 of 24", but rows in "1–20 of 480". */
 function figuresOf(text: string) {
   const [, from, current, total] = PLACE_IN_ALL.exec(text) ?? [];
   const [, rows] = COUNTED.exec(text) ?? [];
@@ -113,10 +109,7 @@ function figuresOf(text: string) {
   };
 }
 
-/**
- * The total number of rows in a text such as "60 orders". The word counts only if the page's address or headings
- * contain it too. 0 if there is no such number.
- */
+/** The number of rows in a text such as "60 orders", else 0. The word must be in the page's address or headings too. */
 function totalIn(text: string): number {
   const { rows } = figuresOf(text);
   if (rows) return rows;
@@ -155,8 +148,8 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
   const numberRows = new Map<Element, Element[]>();
 
   /**
-   * The row of page numbers, such as "1 2 3 … 6", that contains the element. Empty if the element is another kind of
-   * number: a page size as in "10 25 50", a day of a calendar, or a control in a row of the list.
+   * The row of page numbers, such as "1 2 3 … 6", around the element. Empty for another kind of number: a page size as
+   * in "10 25 50", a day of a calendar, or a control in a row of the list.
    */
   function pagesBeside(element: Element): Element[] {
     const place = upwards(element, 5)
@@ -198,10 +191,7 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
     return pages[0] && pageOf(pages[0]) === 2 ? 1 : 0;
   }
 
-  /**
-   * The element with the controls that turn this list's pages. An element that is only named like a pager may just
-   * count rows, or be a column.
-   */
+  /** The element with the controls that turn this list's pages. One only named like a pager may just count rows. */
   function pagerOf({ element }: Grid): Element | undefined {
     const levels = upwards(element, 7);
     for (const level of levels) {
@@ -302,10 +292,7 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
     };
   }
 
-  /**
-   * The total number of rows, if the page shows it outside the pager, as in "1–10 of 60", "60 records" or "60 orders".
-   * 0 if it doesn't.
-   */
+  /** The total number of rows, if shown outside the pager, as in "1–10 of 60" or "60 orders"; else 0. */
   function totalBeside({ element, rows }: Grid, pager: Element | undefined): number {
     for (const level of upwards(element, 5).slice(1)) {
       if (
@@ -324,20 +311,14 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
     return 0;
   }
 
-  /**
-   * The distance between a list and a pager: first the number of levels up to the element that contains both, then the
-   * gap between them in pixels.
-   */
+  /** The distance between a list and a pager: the levels up to the element with both, then the gap in pixels. */
   function distanceTo(pager: Element, { element }: Grid): [levels: number, gap: number] {
     const levels = upwards(element, 9).findIndex((one) => deepContains(one, pager));
     const [own, other] = [element.getBoundingClientRect(), pager.getBoundingClientRect()];
     return [levels < 0 ? 9 : levels, Math.round(Math.max(other.top - own.bottom, own.top - other.bottom, 0))];
   }
 
-  /**
-   * Finds the pager of each list. A pager belongs to the nearest list. If two lists are equally near, the pager is
-   * marked as shared.
-   */
+  /** Finds each list's pager: it belongs to the nearest list, and is marked as shared by equally near ones. */
   function withOwnPagers(grids: Grid[]) {
     const found = grids.map((grid) => {
       const pager = isList(grid, grids) ? pagerOf(grid) : undefined;

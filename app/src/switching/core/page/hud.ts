@@ -15,9 +15,7 @@ export interface HudData {
   hidden?: boolean;
 }
 
-/**
- * The element that contains the card, whose content is accessible only in the JavaScript context that drew the card.
- */
+/** The element with the card, whose content only the JavaScript context that drew it can reach. */
 type Readout = HTMLElement & { __root?: ShadowRoot };
 
 const PLACE =
@@ -39,10 +37,7 @@ function part(root: ParentNode, name: string, text = '', tag = 'div'): HTMLEleme
   return node;
 }
 
-/**
- * Tells the crawler that the owner has pressed a button of the card. Has an effect only if the crawler runs as a
- * browser extension.
- */
+/** Tells the crawler that a button of the card was pressed, if it runs as a browser extension. */
 function ask(type: 'pause' | 'stop') {
   const { chrome } = globalThis as unknown as {
     chrome?: { runtime?: { sendMessage?(message: { type: string }): unknown } };

@@ -34,8 +34,8 @@ export interface CompletedRequest {
 type Timing = PerformanceResourceTiming & { contentType?: string };
 
 /**
- * Finds out which of the given requests have certainly ended. A request is recognised by the exact time of its start,
- * so that an older one to the same address isn't taken for it.
+ * Which of the given requests have certainly ended. Recognised by the exact time of their start, unlike older ones to
+ * the same address.
  */
 export function swCompletedNetworkRequests(
   candidates: CompletionCandidate[],

@@ -37,9 +37,7 @@ function pressEscape() {
   document.body?.dispatchEvent(new KeyboardEvent('keyup', shape));
 }
 
-/**
- * Whether a control closes its layer. The whole label must be a word for closing, since "Close deal" changes something.
- */
+/** Whether a control closes its layer. The whole label must say so: "Close deal" changes something. */
 function isCloser(element: HTMLElement, closers: RegExp[], destructive: RegExp[]): boolean {
   const { width, height } = element.getBoundingClientRect();
   if (width <= 2 || height <= 2 || width > 160) return false;
@@ -103,10 +101,7 @@ function plainLayer(): HTMLElement | undefined {
   return layers.find(({ height }) => height === highest)?.layer;
 }
 
-/**
- * The controls in the topmost layer. Leaves out controls that got no number because there were too many, since these
- * weren't captured either.
- */
+/** The controls in the topmost layer, without those that got no number because there were too many. */
 export function swOverlayControls(stampAttr = 'data-qve2-swid', maxItems = 40) {
   const attribute = stampAttr || 'data-qve2-swid';
   const named = deepQ(`${OVERLAYS}, .ant-drawer-content, .popover.show, .offcanvas.show`).filter(isShown);

@@ -1,9 +1,6 @@
 // Finds a short text that a field's `pattern` accepts, by adding one letter after the other.
 const LETTERS = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_ .@';
-/**
- * The letters that are tried next, separators first: with letters first, the text might never get to the separator that
- * the pattern needs.
- */
+/** The letters tried next. Separators first, or the text might never get to the one that the pattern needs. */
 const ONWARDS = [...'@.-_ 0123456789', ...LETTERS];
 const MOST_STEPS = 200;
 
@@ -18,8 +15,7 @@ function timesBefore(quantifier: string): string {
 }
 
 /**
- * Builds a pattern that matches every text from which an accepted text can still be made by adding letters. Nested
- * groups work; lookaheads and lookbehinds are ignored.
+ * A pattern for every text that can still become an accepted one by adding letters. Ignores lookaheads and lookbehinds.
  */
 function beginningsOf(source: string): string {
   let at = 0;

@@ -68,8 +68,8 @@ const SAYS_LOADING = new RegExp(`…$|\\.\\.\\.$|\\bloading\\b|${wordsOnPages('l
 const MOST_SAID = 60;
 
 /**
- * Whether an element is a placeholder for content that is still loading. Such an element is empty or only says
- * "loading". The class alone isn't enough, since a whole editor may have the class "skeleton".
+ * Whether an element stands for content that is still loading: empty, or only "loading". The class isn't enough: a
+ * whole editor may be a "skeleton".
  */
 function standsForContent(element: Element): boolean {
   if (!LOADING_CLASS.test(element.getAttribute('class') ?? '')) return false;
@@ -86,10 +86,7 @@ function showsLoading(): boolean {
   });
 }
 
-/**
- * Elements with endless animations, which are ignored when the page is compared, because their position and visibility
- * always change.
- */
+/** Elements with endless animations, ignored in comparisons because they always change. */
 const endlesslyMoved = () =>
   new Set(
     (document.getAnimations?.() ?? []).flatMap(({ effect }) =>

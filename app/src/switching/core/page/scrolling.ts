@@ -11,10 +11,7 @@ export const swScrollInfo = () => ({
   dpr: devicePixelRatio,
 });
 
-/**
- * Scrolls without an animation, even if the page asks for one. Then waits until the page's scripts have noticed the new
- * position.
- */
+/** Scrolls without an animation, and waits until the page's scripts have noticed. */
 export async function swScrollTo(y: number) {
   const before = scrollY;
   scrollTo({ left: 0, top: y, behavior: 'instant' });

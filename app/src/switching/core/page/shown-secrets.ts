@@ -8,9 +8,7 @@ import { visible } from './shared/sight.ts';
 import { rendered } from './shared/text.ts';
 
 const VALUE = /[\w+/=.~-]{16,}/g;
-/**
- * It is slow to check the texts around a value. After this many checks, all further random values are hidden unchecked.
- */
+/** After this many slow checks of the texts around a value, all further random values are hidden. */
 const MOST_JUDGED = 3000;
 const MOST_LABEL = 200;
 
@@ -19,10 +17,7 @@ const COPIED = /clip|copy|value|text/i;
 const isCopied = (name: string, value: string) =>
   /clip|copy/i.test(name) && isValue(value) && isDistinctive(value);
 
-/**
- * The random values in a text. For an address, only the part from the random piece on, because other addresses may
- * begin in the same way.
- */
+/** The random values in a text. Of an address only from the random piece on: others may begin alike. */
 const randomIn = (text: string) =>
   [...text.matchAll(VALUE)].flatMap(({ 0: whole, index }) => {
     const parts = whole.split('/');
@@ -53,10 +48,7 @@ function isCalledSecret(element: Element, value: string, headings: Element[]): b
 
 const COVER = 'qve2-switching-secret';
 
-/**
- * Styles that make the letters of fields and drawings invisible, with their shadow and outline. A highlight can't cover
- * fields and drawings.
- */
+/** Makes the letters of fields and drawings invisible, which a highlight can't cover. */
 const WITHOUT_LETTERS = {
   '-webkit-text-fill-color': 'transparent',
   '-webkit-text-stroke-width': '0',
@@ -87,10 +79,7 @@ function rangeOf(node: Node, from: number, { length }: string): Range {
   return range;
 }
 
-/**
- * The places of all `values` in the texts. Searches the texts joined together, which is fast even if a list has
- * thousands of secrets and thousands of other cells.
- */
+/** The places of all `values` in the texts, joined for speed: a list may have thousands of both. */
 function placesOf(values: string[], texts: Text[]) {
   const all = texts.map(({ data }) => data).join('\0');
   const matches: { value: string; index: number }[] = [];
@@ -198,8 +187,8 @@ export function swShownSecrets(): string[] {
 const world = globalThis as unknown as { __qve2SwCover?: MutationObserver };
 
 /**
- * Switches covering on or off while a picture of a changing page is taken. While it is on, new secrets are covered
- * before they are shown. Returns whether it was on in this document until now.
+ * Switches covering on or off while a picture of a changing page is taken: new secrets are covered before they are
+ * shown. Returns whether it was on in this document.
  */
 export function swKeepCovered(isOn: boolean): boolean {
   const wasKept = world.__qve2SwCover !== undefined;

@@ -48,10 +48,7 @@ export function swIsAuthenticationPage(): boolean {
   );
 }
 
-/**
- * Whether the page's links contain the session, as in applications that work without cookies. Anybody who knows such an
- * address is signed in.
- */
+/** Whether the page's links contain the session: anybody who knows such an address is signed in. */
 export const swLinksCarrySession = (): boolean =>
   [...document.links].some(
     ({ origin, pathname, search }) =>

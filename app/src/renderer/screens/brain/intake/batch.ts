@@ -67,10 +67,7 @@ export async function confirmBatch(
 
 export type Send = (file: File, upload: (to: Omit<Upload, 'file'>) => Promise<UploadAnswer>) => Promise<void>;
 
-/**
- * Uploads files in turn, even after the screen was left. Closing the window asks first. `send` reports its own
- * failures.
- */
+/** Uploads files in turn, even after the screen was left. Closing the window asks first. */
 export async function sendOneByOne({ ctx, routes }: Brain, files: File[], send: Send) {
   const work: UnsavedWork = { name: ctx.title, waits: true, kind: 'coming' };
   holdWork(work);

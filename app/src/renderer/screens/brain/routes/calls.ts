@@ -33,9 +33,7 @@ export function brainCalls(ctx: ScreenContext) {
 
   return {
     scope,
-    /**
-     * The address of a record, for the working copy of what is typed into it. Undefined until the brain's id is known.
-     */
+    /** The address of a record, for its working copy. Undefined until the brain's id is known. */
     recordAt: (path: Route): RecordAddress | undefined =>
       known ? { business: ctx.business, path, headers: { 'X-App-Id': known } } : undefined,
     api,
@@ -53,10 +51,7 @@ async function readScope(ctx: ScreenContext) {
   return scopeOf(answer, shared_brain_identities);
 }
 
-/**
- * Returns the id of the user's brain. `answer` is or contains the user's record. `sharing` are the email addresses of
- * users who share one brain.
- */
+/** The id of the user's brain. `answer` is or has their record; users in `sharing` (email addresses) share one. */
 export function scopeOf(answer: unknown, sharing: string[]): string {
   const user = asRecord(asRecord(answer).user ?? answer);
   const plain = (address: unknown) => asText(address).trim().toLowerCase();

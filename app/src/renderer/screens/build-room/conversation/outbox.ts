@@ -93,10 +93,7 @@ export function outbox(core: Core, runs: RunFollower) {
   return {
     send,
     sendAgain,
-    /**
-     * Call this after reading the conversation. Messages without an answer are in it by now, or are shown as failed, to
-     * be sent again.
-     */
+    /** Call this after reading the conversation: messages still without an answer are then shown as failed. */
     takeUpUnanswered() {
       for (const { id, text, imageRefs } of room.drafts.unansweredIn(state.id)) {
         const known = state.messages.find(({ key }) => key === id);

@@ -7,10 +7,7 @@ import { isDirty, type Editor } from './state.ts';
 
 const EDITOR = 'editor';
 
-/**
- * The working copy that outlives the window, one for each business. It has the whole editor, because fields only fit
- * their own pages.
- */
+/** The working copy of the whole editor, since fields only fit their own pages. One for each business. */
 function copyIn(ctx: MakingContext, title = '') {
   const place = { ...ctx.host.copyOf('edited contract'), ...(title && { name: () => title }) };
   return openCopy<{ editor?: Editor }>(place, {});

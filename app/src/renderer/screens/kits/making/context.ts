@@ -113,9 +113,7 @@ function contextOf(root: HTMLElement, host: ScreenContext) {
       return taken;
     },
 
-    /**
-     * The memory of this screen in this business. It lasts until the window closes and is never written to the disk.
-     */
+    /** What this screen remembers in this business, until the window closes. Never written to the disk. */
     cached: host.kept,
     keep: host.keep,
     forget: host.forget,

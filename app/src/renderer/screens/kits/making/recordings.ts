@@ -19,10 +19,7 @@ export function isValidSegment({ start, end }: Segment, duration: number): boole
   );
 }
 
-/**
- * The length of a recording in seconds. Rejects for an unplayable file. One made in a browser may not state its length,
- * so it is decoded.
- */
+/** The length of a recording in seconds. Decodes one that doesn't state it. Rejects for an unplayable file. */
 export async function lengthOf(player: HTMLAudioElement, file: Blob): Promise<number> {
   await new Promise<void>((resolve, reject) => {
     player.addEventListener('loadedmetadata', () => resolve(), { once: true });

@@ -246,10 +246,7 @@ function viewGrid(hub: Hub, view: CalendarViewName, ways: CellWays, nameOf: (day
           }
       return true;
     },
-    /**
-     * Lays out a hidden grid ahead. The browser lays out hidden parts only when asked for their size, and keeps the
-     * result.
-     */
+    /** Lays out a hidden grid ahead, by asking for its size. The browser keeps the result. */
     layOut(drawn: Drawn, hasTime: () => boolean): boolean {
       draw(drawn);
       for (const part of node.querySelectorAll<HTMLElement>('.gantt-row > *, .gantt-chip > *')) {

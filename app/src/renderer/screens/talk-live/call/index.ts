@@ -10,10 +10,7 @@ import { openTranscript } from './transcript.ts';
 
 export type Status = 'idle' | 'connecting' | 'listening' | 'speaking' | 'error';
 
-/**
- * Gives the model the result of a tool, unless the call has ended. `onReply` runs when the owner speaks after the model
- * has told it.
- */
+/** Gives the model a tool's result. `onReply` runs when the owner speaks after the model has told it. */
 export type Answer = (output: string, onReply?: () => void) => void;
 
 interface Events {

@@ -146,10 +146,7 @@ export function openAgentRelay(ctx: ScreenContext, calls: Calls, choices: Choice
     else answer(outcome.isApproved ? toolResults.approved(title) : toolResults.rejected(title));
   }
 
-  /**
-   * Whether the owner's answer clearly means this request: the model has just asked about it, or it is the only one and
-   * a yes costs nothing.
-   */
+  /** Whether the owner means this request: the model has asked about it, or it is the only one and free. */
   function isMeant(request: Approval, choice: 'yes' | 'no', { isQuestion }: Spoken) {
     const isPlain = waiting.length === 1 && (choice === 'no' || isFree(approvalTool(request)));
     return isQuestion || isPlain;

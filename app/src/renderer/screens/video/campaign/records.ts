@@ -129,10 +129,7 @@ export function jobsByConcept(jobs: Job[], concepts: Concept[]): Record<string, 
   return Object.fromEntries(found);
 }
 
-/**
- * Adds the jobs that the campaign's log names. An older one must not replace one just begun, or its concept would be
- * ordered and paid for again.
- */
+/** Adds the jobs in the campaign's log, but none older than one just begun, which would be paid for twice. */
 export function withToldJobs(held: Record<string, Job>, told: Record<string, Job>): Record<string, Job> {
   const news = Object.entries(told).filter(([concept, { id }]) => {
     const job = held[concept];

@@ -69,9 +69,8 @@ const ARROWS: Record<string, [x: number, y: number]> = {
 const isPress = ({ key }: KeyboardEvent) => key === 'Enter' || key === ' ';
 
 /**
- * Draws steps and their connections. The canvas shows what it is given and reports what the owner does; only the
- * position of a node that is being moved changes by itself. Import this component only from a panel that is loaded
- * late, because the library behind it is large.
+ * Draws steps and their connections, and reports what the owner does; only the position of a node being moved changes
+ * by itself. Import it only from a panel that is loaded late: the library behind it is large.
  */
 export const GraphCanvas = <Data extends object>(props: GraphCanvasProps<Data>) => (
   <ReactFlowProvider>

@@ -222,10 +222,7 @@ interface GoogleProps {
   onConnected(address: string): Promise<void>;
 }
 
-/**
- * For a domain whose email is at Google. The owner signs in to Google in the browser, and the app waits until that is
- * done.
- */
+/** For a domain whose email is at Google. The app waits until the owner has signed in there in the browser. */
 function GoogleWay({ api, address, isDisabled, run, onConnected }: GoogleProps) {
   const { say } = useI18n();
   const [waitsUntil, setWaitsUntil] = useState(0);

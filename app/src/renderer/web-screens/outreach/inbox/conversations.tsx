@@ -33,16 +33,11 @@ import {
 } from './inbox-records.ts';
 
 const SEARCH_AFTER_MS = 250;
-/**
- * The list shows columns from a width of 560 pixels. Beside a conversation it is that wide on a screen of 1000 pixels.
- */
+/** The list shows columns from this width, which beside a conversation needs a screen of 1000 pixels. */
 const COLUMNS_FROM = 560;
 const COLUMNS_BESIDE_FROM = 1000;
 
-/**
- * The address names the open conversation. If it names none, the conversation with a half-written reply opens. If no
- * reply is half-written, the newest conversation opens, but only on screens that are at least 760 pixels wide.
- */
+/** Opens the conversation in the address, else one with a half-written reply, else the newest on wide screens. */
 export default function Conversations({ query }: SectionProps) {
   const { say, lang } = useI18n();
   const tx = useWords();
@@ -277,10 +272,7 @@ export default function Conversations({ query }: SectionProps) {
   );
 }
 
-/**
- * Opens the conversation with a half-written reply, once, after the list has loaded. This is for narrow screens, which
- * show only the list, and for conversations that aren't on its first page.
- */
+/** Opens the conversation with a half-written reply, once: on narrow screens, and if the first page lacks it. */
 function useHalfWrittenReply(begun = '', asked: string, isListed: boolean, open: (key: string) => void) {
   const { api } = useAudience();
   const isSettled = useRef(false);
@@ -299,10 +291,7 @@ function useHalfWrittenReply(begun = '', asked: string, isListed: boolean, open:
   }, [isListed]);
 }
 
-/**
- * The open conversation, taken from the list, or read separately if the list lacks it. It stays open while the list
- * changes.
- */
+/** The open conversation, from the list or read separately. It stays open while the list changes. */
 function useSelected(key: string, rows: WhatsAppConversation[]) {
   const { say } = useI18n();
   const { api } = useAudience();

@@ -126,10 +126,7 @@ export function messageStatus(message: WhatsAppMessage, tx: Translate): State {
     : { label: tx('conversations.sent'), tone: 'green' };
 }
 
-/**
- * Adds new messages, replaces changed ones, and sorts all by time. Unchanged messages stay the same objects, and so
- * does an unchanged list, so that nothing is redrawn.
- */
+/** Adds new messages, replaces changed ones, and sorts by time. Without news, returns the same objects. */
 export function mergeMessages(shown: WhatsAppMessage[], arrived: WhatsAppMessage[]): WhatsAppMessage[] {
   const byId = new Map(shown.map((message) => [message.id, message]));
   let hasChanged = false;

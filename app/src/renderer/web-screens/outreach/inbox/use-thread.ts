@@ -16,10 +16,7 @@ interface Thread {
 
 const noThread = (key: string): Thread => ({ key, messages: [], cursor: '', isLoaded: false, error: '' });
 
-/**
- * The messages of one conversation. They are read again regularly and after each `revision`, while the shown ones stay.
- * Late answers for another conversation are ignored.
- */
+/** The messages of one conversation, read again regularly and after each `revision`. */
 export function useThread(api: AudienceApi, key: string, revision: number) {
   const [state, setState] = useState(() => noThread(key));
   const [isLoadingOlder, setLoadingOlder] = useState(false);

@@ -23,9 +23,7 @@ export type GoToSection = (
 
 export interface ComposingContext {
   composing: ComposerRequest | undefined;
-  /**
-   * If another campaign is open, stores its draft first, or asks the owner. Returns false if that campaign stays open.
-   */
+  /** First stores an open campaign's draft, or asks the owner. False if that campaign stays open. */
   compose(request: Omit<ComposerRequest, 'key'>): Promise<boolean>;
   closeComposer(): void;
   /** The open composer sets this to a function that asks whether the composer may be closed. */

@@ -28,10 +28,7 @@ export function whatIsLeft(
   return { people: Math.max(0, total - delivered - failed), ...(next > now && { at: next_send_at }) };
 }
 
-/**
- * Finds out how to resume a planned send. If its time has passed, the send goes out now only if the owner agrees, else
- * it needs a new time.
- */
+/** How to resume a planned send. If its time has passed, the owner agrees to send now, or sets a new time. */
 export async function askHowToResume(
   send: Campaign,
   isWantedNow: (people: number) => Promise<boolean>,
@@ -40,9 +37,8 @@ export async function askHowToResume(
 }
 
 /**
- * Resumes a campaign that had begun. It may continue days later than planned, so the owner first confirms how many
- * people still get it. If the campaign is no longer paused, nothing happens: an earlier try whose answer was lost may
- * have worked.
+ * Resumes a campaign that had begun. It may be days later, so the owner first confirms how many people still get it. If
+ * it is no longer paused, nothing happens: an earlier try may have worked.
  */
 export async function resumeCampaign(
   api: Pick<ReturnType<typeof sendsApi>, 'campaign' | 'resume'>,

@@ -6,10 +6,7 @@ interface Page<Row> {
   hasMore: boolean;
 }
 
-/**
- * A list with a "more" button. When its first page is read again, the list starts over. A row that comes twice keeps
- * its first place and takes the newer data.
- */
+/** A list with a "more" button, which starts over with a new first page. A row that comes twice stays in place. */
 export function usePages<Row extends { id: string }>(
   key: string,
   load: (offset: number) => Promise<Page<Row>>,

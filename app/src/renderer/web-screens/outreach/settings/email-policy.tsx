@@ -19,10 +19,7 @@ import { useAudience } from '../audience.ts';
 const MOST_TOPICS = 30;
 const HIGHEST_LIMIT = 1000;
 
-/**
- * Reads a typed limit. An empty text gives 0, which means no limit. A text that the platform would refuse gives
- * undefined.
- */
+/** Reads a typed limit. Empty gives 0, which means no limit; what the platform would refuse gives undefined. */
 function readLimit(text: string): number | undefined {
   const limit = Number(text.trim());
   return Number.isInteger(limit) && limit >= 0 && limit <= HIGHEST_LIMIT ? limit : undefined;

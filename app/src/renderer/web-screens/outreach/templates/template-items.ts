@@ -169,9 +169,7 @@ export function parseTemplateButtons(json: string): TemplateButton[] | undefined
   return Array.isArray(buttons) ? buttons.map(readButton) : undefined;
 }
 
-/**
- * The draft as components of a template, with the original's media, cards and all else that the editor can't change.
- */
+/** The draft as components of a template, with all of the original that the editor can't change. */
 export function componentsOfDraft(draft: TemplateDraft, buttons: TemplateButton[]) {
   const { header_text, body_text, footer_text, original } = draft;
   const header_format = partOfTemplate({ components: original }, 'HEADER')?.format;
@@ -188,10 +186,7 @@ export function componentsOfDraft(draft: TemplateDraft, buttons: TemplateButton[
 
 const PLAIN = ['HEADER', 'BODY', 'FOOTER', 'BUTTONS'];
 
-/**
- * Whether the template has more than texts and buttons. If so, all its components are sent, or the others would be
- * lost.
- */
+/** Whether the template has more than texts and buttons. If so, all components are sent, to keep them. */
 export const hasMoreThanText = ({ original }: TemplateDraft) =>
   original.some(({ type, format }) => !PLAIN.includes(type.toUpperCase()) || isMediaFormat(format));
 

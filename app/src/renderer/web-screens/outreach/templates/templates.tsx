@@ -38,10 +38,7 @@ interface Open {
   id: string;
   /** The `key` of the template's `TemplateItem`, because two templates may have the same id. Unset after a save. */
   key?: string;
-  /**
-   * What was saved, until the lists are read again. The lists in `before` have an older text of the template, or lack
-   * it.
-   */
+  /** What was saved, until the lists are read again. Those in `before` have an older text, or none. */
   saved?: { draft: TemplateDraft; before?: TemplateLists };
   startsWith: 'edit' | 'delete';
   /** The template as it is stored. */
@@ -164,10 +161,7 @@ export default function Templates() {
     const now = templateItems(await templates.lists(sender)).find(({ key }) => key === selected?.key);
     return now ? draftOfItem(now) : acted.base;
   }
-  /**
-   * Saves a draft, and keeps what somebody else has changed in the template. Returns false if the owner goes on editing
-   * instead.
-   */
+  /** Saves a draft, keeping others' changes to the template. False if the owner edits on. */
   async function saveDraftOver(acted: Open, id: string): Promise<Open | false> {
     const names: Record<string, string> = {
       ...{ name: say('Name'), language: say('Language'), category: say('Category') },

@@ -73,10 +73,7 @@ export const campaignStatusLabel = (status: string, say: Say) => labelOf(CAMPAIG
 export const outcomeLabel = (id: string, outcomes: CampaignOutcome[], say: Say) =>
   outcomes.find((one) => one.id === id)?.label || labelOf(OUTCOME_LABELS, id, say);
 
-/**
- * Chooses between the platform's sentence, which exists only in Hebrew and English, and `ours`, which comes first in
- * other languages.
- */
+/** Chooses between the platform's sentence, only in Hebrew and English, and `ours`, for other languages. */
 export function platformSentence(
   { he, en }: Bilingual,
   ours: string,

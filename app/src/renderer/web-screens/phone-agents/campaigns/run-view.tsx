@@ -40,10 +40,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
   const [calledNumber, setCalledNumber] = useState('');
   const contacts = useContacts(id);
   const waiting = poll.data ? waitingIn(poll.data) : undefined;
-  /**
-   * How many people will be called, as shown while the owner confirms. The number stays as it is meanwhile, and is
-   * checked again just before the start.
-   */
+  /** How many people will be called, as shown while the owner confirms. Checked again just before the start. */
   const [shownCount, setShownCount] = useState<number>();
   if (open === 'consent' && shownCount === undefined && waiting !== undefined) setShownCount(waiting);
   const rehearsals = useRead(`rehearsals ${id}`, () => campaignsApi.rehearsals(id));
@@ -112,7 +109,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
   }
   /**
    * Whether the owner sees the current campaign. Checked before a start, so that people are called only at the hours,
-   * from the numbers and for the budget that the owner sees, and no more people than shown.
+   * from the numbers and for the budget shown, and no more people than shown.
    */
   function isCampaignShown() {
     requestedStatus.current = 'running';

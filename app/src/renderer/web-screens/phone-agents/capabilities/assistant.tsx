@@ -28,9 +28,7 @@ interface AssistantProps {
   onWorking(isWorking: boolean): void;
 }
 
-/**
- * The owner says what the agent should achieve. The platform then proposes the data and actions that the agent needs.
- */
+/** The owner says what the agent should achieve; the platform proposes the data and actions it needs. */
 export function CapabilityAssistant({
   api,
   apps,

@@ -19,10 +19,7 @@ import { ActionReceipts } from './receipts.tsx';
 import type { CapabilityServiceState, ServiceCatalog, VoiceCapabilityConfiguration } from './records.ts';
 import { capabilitiesOf, type Capabilities } from './requests.ts';
 
-/**
- * What the agent may read and do for the business during a call. These settings are saved apart from the flow, and
- * apply at once.
- */
+/** What the agent may read and do during a call. Saved apart from the flow, and applies at once. */
 export default function CapabilitiesPanel({ profile, ...editor }: CapabilitiesProps) {
   const { say } = useI18n();
   const api = useMemo(() => capabilitiesOf(profile.id), [profile.id]);

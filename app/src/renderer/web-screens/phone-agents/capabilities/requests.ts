@@ -26,10 +26,7 @@ export const capabilitiesOf = (id: string) => ({
     readSchema(
       await voiceFlowsRequest(route`/profiles/${id}/service/entities?app_id=${app}&entity=${entity}`),
     ),
-  /**
-   * `tokens` are the access tokens typed since the last save, by endpoint. Parts that the answer lacks stay as they are
-   * in `held`.
-   */
+  /** `tokens` are the access tokens typed since the last save, by endpoint. `held` fills in what the answer lacks. */
   async save(
     held: CapabilityServiceState,
     configuration: VoiceCapabilityConfiguration,

@@ -1,9 +1,6 @@
 import { useI18n } from '../../runtime/index.ts';
 
-/**
- * Shown while the editor loads a tab's data. If loading fails, the editor says why above the tab, and the button tries
- * again.
- */
+/** Shown while the editor loads a tab's data. If that fails, the editor says why above the tab. */
 export function LoadingNote({ text, onReload }: { text: string; onReload(): void }) {
   const { say } = useI18n();
   return (

@@ -42,8 +42,8 @@ export const connectionsOf = (id: string) => ({
     voiceFlowsRequest(route`/profiles/${id}/connections/${event}/retry`, { method: 'POST' }),
   webhook: async () => readWebhook(await voiceFlowsRequest(route`/profiles/${id}/webhook`)),
   /**
-   * Returns the signing secret if the platform made a new one. The platform tells it only in this answer. `isLost`
-   * means that the settings were saved but the answer never arrived.
+   * Returns the signing secret if the platform made a new one, which it tells only in this answer. `isLost`: the
+   * settings were saved but the answer never arrived.
    */
   async saveWebhook(configuration: LeadWebhookConfiguration, rotate_secret: boolean) {
     const { version, url, enabled, fields } = configuration;

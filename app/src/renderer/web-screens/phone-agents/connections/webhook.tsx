@@ -27,10 +27,7 @@ type Form = LeadWebhookConfiguration & { rotates: boolean };
 
 const NOT_READ: Form = { url: '', enabled: false, fields: [], rotates: false, version: undefined };
 
-/**
- * Sends confirmed leads, signed, to another system of the owner's. These settings are saved apart from the flow, and
- * apply at once.
- */
+/** Sends confirmed leads, signed, to another system of the owner's. Saved apart from the flow, and applies at once. */
 export function LeadWebhook({ api, doc, profile, task }: LeadWebhookProps) {
   const speech = useI18n();
   const { say } = speech;

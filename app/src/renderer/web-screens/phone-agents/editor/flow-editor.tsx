@@ -190,10 +190,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
       follow?.(answer);
       return told;
     }, SAVING);
-  /**
-   * The draft to save. If somebody else has changed the same parts, the owner first decides whose changes stay.
-   * Undefined if the owner goes on editing instead.
-   */
+  /** The draft to save. If others have changed the same parts, the owner decides. Undefined if they edit on. */
   async function settled() {
     if (!agent.copy.clashes().length) return agent.now;
     const parts = await mergeBeforeSave<AgentParts>(agent.copy, {
@@ -247,10 +244,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
       setActivity({ ...activity, data: { ...data, requests } });
     });
 
-  /**
-   * Handles keys only within the editor: a screen that the owner has left stays in the window, and would otherwise
-   * change a flow that nobody sees.
-   */
+  /** Handles keys only within the editor: a screen that was left stays in the window, and would change unseen. */
   function onKeyDown(event: KeyboardEvent) {
     const target = event.target as HTMLElement;
     const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey;

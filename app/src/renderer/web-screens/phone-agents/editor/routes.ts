@@ -55,10 +55,7 @@ type Agent = Pick<VoiceAgentProfile, 'id' | 'version' | 'business_id'>;
 const post = { method: 'POST' } as const;
 const put = { method: 'PUT' } as const;
 
-/**
- * Changes an agent. If no answer came, a higher version shows that something was saved, and `isIt` tells whether that
- * was this change.
- */
+/** Changes an agent. Without an answer, a higher version shows a save, and `isIt` whether it was this one. */
 function changed(
   { id, version, business_id }: Agent,
   path: Route,

@@ -14,9 +14,7 @@ interface Props {
   hasNextStep: boolean;
   onAssess(): Promise<unknown>;
   onRecommend(nextStep: string): void;
-  /**
-   * Brings back the next step that a recommendation replaced. Missing once the owner has edited the recommended step.
-   */
+  /** Brings back the next step that a recommendation replaced, until the owner has edited that. */
   onUndo?(): void;
 }
 

@@ -97,10 +97,7 @@ interface DayFieldProps {
   onChange(day: string): void;
 }
 
-/**
- * A field for a day. A half-typed date may be another valid date, such as one in the year 20, so only a complete one is
- * reported.
- */
+/** A field for a day, which reports only a complete one: a half-typed date may be valid, in the year 20. */
 function DayField({ label, value, onChange }: DayFieldProps) {
   const [typed, setTyped] = useState<string>();
   return (

@@ -68,10 +68,7 @@ export const leadsApi = {
         body: { status, notes, next_step, due_at, version: work_version },
       }),
     ),
-  /**
-   * Assesses a lead, which costs money. So if no answer came, the request isn't repeated: the lead shows whether it
-   * worked.
-   */
+  /** Assesses a lead, which costs money. Without an answer it isn't repeated: the lead shows whether it worked. */
   assess({ id, assessments }: VoiceLead, { version }: VoiceAgentProfile) {
     const path = route`/leads/${id}/analyze`;
     return orFound<unknown>(

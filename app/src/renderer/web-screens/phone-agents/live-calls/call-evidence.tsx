@@ -5,10 +5,7 @@ import { Conversation } from './conversation.tsx';
 import { Decisions } from './decisions.tsx';
 import type { LiveCallDetail } from './records.ts';
 
-/**
- * While the owner is at most this far from the end of the conversation, the conversation scrolls along with new
- * messages.
- */
+/** Within this distance from its end, the conversation scrolls along with new messages. */
 const NEAR_END_PX = 80;
 
 type View = 'conversation' | 'decisions' | 'collected';

@@ -53,10 +53,7 @@ export function GetNumberPanel(props: Props) {
   // the button that opened this panel is disabled now and has lost the focus
   const box = useRef<HTMLElement>(null);
   useEffect(() => box.current?.focus(), []);
-  /**
-   * Request ids of purchases whose outcome is unknown. Another try sends the same id, also on a later visit, so that
-   * the number isn't bought twice.
-   */
+  /** Request ids of purchases with an unknown outcome. Another try sends the same id, and buys nothing twice. */
   const unanswered = useScreen().begunForAll('purchases', new Map<string, string>());
 
   const purchasable = offers.data?.filter((one) => one.purchasable) ?? [];

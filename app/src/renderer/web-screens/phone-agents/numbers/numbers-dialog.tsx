@@ -22,10 +22,7 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
   const [tab, setTab] = useState(initialTab);
   /** Whether a number is being bought, paid for or released. */
   const [isBusy, setBusy] = useState(false);
-  /**
-   * Whether the tab of numbers has to stay drawn from now on, since only that tab shows the result of a purchase or
-   * release.
-   */
+  /** The tab of numbers has to stay drawn: only it shows the result of a purchase or release. */
   const [hasActed, setActed] = useState(false);
   function noteBusy(isBusyNow: boolean) {
     setBusy(isBusyNow);
@@ -64,10 +61,7 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
     sentWith.current = arrived;
     setNotice(say('Continue in your browser. What you pay or save there appears here when you come back.'));
   }
-  /**
-   * Reads the balance again each time the owner comes back to the window, since they may have returned to the payment
-   * in between.
-   */
+  /** Reads the balance again each time the owner comes back, who may have been at the payment in between. */
   function noticeReturn(hasReturned: boolean) {
     if (!hasReturned || sentWith.current === undefined) return;
     setNotice(say('What you paid or saved appears here once it’s confirmed.'));

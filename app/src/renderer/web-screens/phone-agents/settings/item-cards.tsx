@@ -18,10 +18,7 @@ interface Props<Item> {
   children(item: Item, at: number): ReactNode;
 }
 
-/**
- * A short list whose items are edited in place. A new item gets the focus. After an item was removed, the button "Add"
- * gets it.
- */
+/** A short list whose items are edited in place. The focus goes to a new item, or to "Add" after one was removed. */
 export function ItemCards<Item>(props: Props<Item>) {
   const { items, idOf, nameOf, addLabel, removeLabel, isFull, onAdd, onRemove, children } = props;
   const { say } = useI18n();

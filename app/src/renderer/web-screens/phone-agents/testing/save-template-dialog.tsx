@@ -17,10 +17,7 @@ export default function SaveTemplateDialog({ doc, onClose, onSaved }: SaveTempla
   const { over: overId, ...form } = copy.value;
   const over = saved.data?.find(({ id }) => id === overId);
   const { busy, error, run } = useOneAction((failure) => phoneErrorText(failure, say));
-  /**
-   * The last content and its request id. Saving the same content again sends the same id, so that no second template is
-   * made.
-   */
+  /** The last content and its request id. Saved again, the same content makes no second template. */
   const last = useRef({ id: '', text: '' });
 
   function choose(id: string) {

@@ -11,7 +11,7 @@ import { pendingTurn } from './pending-turn.ts';
 import { testingApi } from './requests.ts';
 
 /**
- * The id and status of the conversation in which a control last received the focus. Kept outside the component, so that
+ * The conversation, by id and status, in which a control last received the focus. Kept outside the component, so that
  * opening the panel again doesn't move the focus.
  */
 let focusedFor = '';

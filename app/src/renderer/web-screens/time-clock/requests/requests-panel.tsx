@@ -23,10 +23,7 @@ export function RequestsPanel() {
   const status = showsAll ? 'all' : 'pending';
   const requests = useRead(status, () => timeClock.requests(status));
 
-  /**
-   * Whether the owner sees the current request. Somebody may have decided it on a phone, or the employee may have
-   * changed its dates.
-   */
+  /** Whether the owner sees the current request: it may have been decided elsewhere, or have new dates. */
   async function isRequestShown(row: TimeClockRequestRow) {
     let now: TimeClockRequestRow[] = [];
     return isAsShown({

@@ -40,9 +40,7 @@ export function rulesToForm(rules: RuleSetRules): RulesForm {
   };
 }
 
-/**
- * Reads the rules from the form; undefined if a number can't be read. An empty optional number switches its rule off.
- */
+/** The rules in the form; undefined if a number can't be read. An empty optional number switches its rule off. */
 export function formToRules(form: RulesForm): RuleSetRules | undefined {
   const optional = (key: Optional) => (form[key].trim() ? readNumber(form[key]) : null);
   const tiers = (texts: TierTexts[]) => texts.map(([hours, percent]) => [readNumber(hours), rateOf(percent)]);

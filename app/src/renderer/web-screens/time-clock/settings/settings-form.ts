@@ -20,10 +20,7 @@ export interface SettingsForm {
 
 export const ROUNDING_CHOICES = [0, 1, 5, 6, 10, 15, 30];
 
-/**
- * The settings as the form shows them. A business without settings starts with this computer's time zone and the
- * screen's language.
- */
+/** The settings as the form shows them; at first with this computer's time zone and the screen's language. */
 export const settingsToForm = (settings: TimeClockSettings, language: string): SettingsForm => ({
   business_name: settings.business_name,
   timezone: settings.exists ? settings.timezone || 'UTC' : localTimeZone(),
@@ -39,9 +36,7 @@ export const settingsToForm = (settings: TimeClockSettings, language: string): S
   notify_owner: settings.reminders.notify_owner,
 });
 
-/**
- * A business without settings starts with the numbers of its rule set. Without these numbers, overtime would be unpaid.
- */
+/** A business without settings starts with its rule set's numbers, or overtime would be unpaid. */
 export function withFirstRules(
   form: SettingsForm,
   saved: TimeClockSettings,

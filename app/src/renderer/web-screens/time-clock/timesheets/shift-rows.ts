@@ -89,17 +89,14 @@ const timesOn = (day: string, { start, end }: ShiftRow, zone: string): Times => 
 });
 
 /**
- * Whether two shifts overlap. This tells the date of a corrected night shift: a shift at 00:30–07:00 overlaps the
- * stored one only if it is on the next day.
+ * Whether two shifts overlap. This tells the date of a corrected night shift: one at 00:30–07:00 overlaps the stored
+ * one only if it is on the next day.
  */
 const overlap = (one: Times, other: Times) =>
   Date.parse(one.start_at) < Date.parse(other.end_at ?? '') &&
   Date.parse(other.start_at) < Date.parse(one.end_at ?? '');
 
-/**
- * Whether the new start would make the shift longer than a day, though it wasn't before. Then the start is on the next
- * day: the employee came to a night shift after midnight.
- */
+/** Whether the shift would now last over a day. Then it starts on the next: the employee came after midnight. */
 function startsNextDay({ start_at, end_at }: TimeEntry, newStart: string): boolean {
   const isLonger = (start: string) => Date.parse(end_at ?? '') - Date.parse(start) > DAY_MS;
   return isLonger(newStart) && !isLonger(start_at);
@@ -124,10 +121,7 @@ export function sendChange({ kind, row, body }: EntryChange, employee_id: string
   return timeClock.addEntry({ employee_id, ...body, reason });
 }
 
-/**
- * The rows after a save that failed half-way: the day as it is now, with the edits that weren't sent. If the day
- * couldn't be read again, only the rows that were sent are removed.
- */
+/** The rows after a half-failed save: the day as it is now (if `fresh`), with the edits that weren't sent. */
 export function rowsAfter(rows: ShiftRow[], sent: EntryChange[], zone: string, fresh?: DayRow): ShiftRow[] {
   const isSent = (row: ShiftRow) => sent.some((change) => change.row === row);
   if (!fresh) return rows.filter((row) => !isSent(row));

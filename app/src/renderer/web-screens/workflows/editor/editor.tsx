@@ -71,10 +71,7 @@ export interface EditorProps {
   senders: WhatsAppNumber[];
   templates: MessageTemplate[];
   workflows: { id: string; name: string; status: string }[];
-  /**
-   * Whether the journey is part of a campaign: then only approved templates are offered, and the campaign launches the
-   * journey.
-   */
+  /** The journey is part of a campaign, which launches it. Only approved templates are offered. */
   embedded: boolean;
   disabled: boolean;
   busy: boolean;
@@ -192,10 +189,7 @@ export function JourneyEditor(props: EditorProps) {
     throw new Error(tx('workflow.validationBlocked'));
   }
 
-  /**
-   * Whether the owner sees the current journey. An agent may have changed a step, or somebody the text of a WhatsApp
-   * template, which isn't stored in the journey.
-   */
+  /** Whether the owner sees the current journey, and the WhatsApp templates, which aren't stored in it. */
   function isJourneyShown() {
     const shown = shownJourney(api, { journey, doc, tx }, onChanged);
     let written = templates;

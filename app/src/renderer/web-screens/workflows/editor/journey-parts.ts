@@ -23,10 +23,7 @@ export const partsOf = ({ name, description, graph }: Page): JourneyParts => ({
   ...named(WAY, graph.edges),
 });
 
-/**
- * Puts the parts together again. Fields that aren't edited come from `stored`. Connections to deleted steps are
- * dropped.
- */
+/** Puts the parts together again. `stored` has the fields that aren't edited. Connections to deleted steps go. */
 export function pageOfParts(parts: JourneyParts, stored: Page, tx: Translate): Page {
   const all = <One extends Part>(kind: string, before: One[]) =>
     Object.keys(parts)

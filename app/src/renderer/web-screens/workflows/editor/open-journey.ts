@@ -82,10 +82,7 @@ export const applyEdit = (now: OpenJourney, { graph, ...selected }: Edit): OpenJ
 export const undo = (now: OpenJourney): OpenJourney => ({ ...now, edits: undoEdit(now.edits), typing: '' });
 export const redo = (now: OpenJourney): OpenJourney => ({ ...now, edits: redoEdit(now.edits), typing: '' });
 
-/**
- * For changes that the owner didn't make, such as new counters or a default sender. After them, nothing has to be
- * saved.
- */
+/** For changes that aren't the owner's, such as new counters, after which nothing has to be saved. */
 export function updateWithoutEdit(
   now: OpenJourney,
   next: (graph: JourneyGraph) => JourneyGraph,

@@ -22,7 +22,7 @@ interface Storing {
 
 /**
  * For `isAsShown`, before a journey is approved or launched: what the owner sees, how to read the current version, and
- * how to show that version. A step that somebody else has changed is then selected, so that its settings are in sight.
+ * how to show it, with a step that somebody else has changed selected.
  */
 export function shownJourney(
   api: Pick<JourneyApi, 'current'>,
@@ -59,9 +59,7 @@ export const textsOfMessages = ({ nodes }: JourneyGraph, templates: MessageTempl
     return chosenTemplate(templates, { template_name, template_language })?.components;
   });
 
-/**
- * Saves the journey, keeping what somebody else has changed. Returns undefined if the owner goes on editing instead.
- */
+/** Saves the journey, keeping others' changes. Undefined if the owner edits on. */
 export async function storeJourney(
   api: Pick<JourneyApi, 'current' | 'save'>,
   { journey, doc, tx, say, settingsOf = (settings) => settings }: Storing,

@@ -128,10 +128,7 @@ function neverTaken({ type, data }: JourneyNode, ways: JourneyEdge[]): JourneyEd
 
 export const hasErrors = (issues: JourneyIssue[]) => issues.some(({ severity }) => severity === 'error');
 
-/**
- * All problems. The platform's problems are left out for a social journey with errors, because they repeat the app's
- * own.
- */
+/** All problems. For a social journey with errors, the platform's would only repeat the app's own. */
 export const allIssues = (graph: JourneyGraph, ours: JourneyIssue[], answer: unknown, lang: string) =>
   hasSocialNodes(graph) && hasErrors(ours) ? ours : [...ours, ...platformIssues(answer, lang)];
 

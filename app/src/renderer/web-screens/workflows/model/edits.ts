@@ -48,8 +48,8 @@ const firstCondition = (source: JourneyNode | undefined): JourneyCondition =>
   source && normalizeNodeType(source.type) === 'split' ? { weight: 1 } : {};
 
 /**
- * Adds a step behind `from`, if given; what followed `from` then follows the new step. Behind a condition, or if the
- * new step is an end, it becomes a further branch, whose condition the owner sets.
+ * Adds a step behind `from`, if given, and before what followed that. Behind a condition, or if it is an end, it
+ * becomes a further branch, whose condition the owner sets.
  */
 export function addNode(
   graph: JourneyGraph,
@@ -160,10 +160,7 @@ export const patchEdge = (graph: JourneyGraph, id: string, patch: Partial<Journe
   edges: graph.edges.map((edge) => (edge.id === id ? { ...edge, ...patch } : edge)),
 });
 
-/**
- * Changes a step's kind, and keeps the settings that the new kind can use. Between social and other messages, only the
- * text is kept.
- */
+/** Changes a step's kind, keeping settings that fit; between social and other messages only the text. */
 export function changeType(node: JourneyNode, type: string, tx: Translate): Partial<JourneyNode> {
   const data = defaultNodeData(type);
   const body = asText(node.data.body);
@@ -184,10 +181,7 @@ const defaultConnection = ({ edges }: JourneyGraph, { id }: JourneyNode) =>
       source === id && !weight && (!type || type === 'default'),
   );
 
-/**
- * Connects new steps, from `first` to `last`, behind the step `anchor`, or before `anchor` if that is an end. What
- * followed `anchor` then follows `last`.
- */
+/** Connects new steps, from `first` to `last`, behind the step `anchor`, or before it if it is an end. */
 function insertBehind(graph: JourneyGraph, anchor: JourneyNode, [first, last]: [string, string], label = '') {
   const isEnd = normalizeNodeType(anchor.type) === 'end';
   const way = isEnd

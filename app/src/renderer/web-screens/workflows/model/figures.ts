@@ -127,10 +127,7 @@ export function nodeSummary(
   }
 }
 
-/**
- * An amount of time in words, such as "1 day" or "2 days". `Intl` writes it, because many languages have more than two
- * forms.
- */
+/** An amount of time in words, such as "2 days". By `Intl`: many languages have more than two forms. */
 const duration = (amount: number, units: string, lang: string) =>
   numberFormatter(lang, {
     style: 'unit',

@@ -57,10 +57,7 @@ const PLAIN_TYPES = [
   ...(['condition', 'delay', 'tag', 'set_field', 'split', 'subflow', 'end'] as const),
 ] as const;
 
-/**
- * Kinds of steps that can be added, in the order in which they are offered. The kind `start` exists too, but can't be
- * added.
- */
+/** Kinds of steps that can be added, in the order offered. The kind `start` can't be. */
 export const JOURNEY_NODE_TYPES = [...SOCIAL_NODE_TYPES, ...ADVANCED_TYPES, ...PLAIN_TYPES] as const;
 
 const CARD_WIDTH = 286;

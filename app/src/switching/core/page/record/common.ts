@@ -33,10 +33,7 @@ export function hostPrefix(element: Element): string {
   return hosts.map((host) => `${host} >>> `).join('');
 }
 
-/**
- * A selector by which people and later captures recognise an element. If the element is in a shadow root, browsers
- * can't use the selector.
- */
+/** A selector by which people and later captures recognise an element. Browsers can't use it in a shadow root. */
 export function cssPath(element: Element | null | undefined): string {
   if (!(element instanceof Element)) return '';
   const byId = `#${CSS.escape(idOf(element))}`;
@@ -105,10 +102,7 @@ export function inactive(element: Element): boolean {
   return deepClosest(element, '[inert], [aria-disabled="true"]') !== null;
 }
 
-/**
- * The hidden `select` element for which a page draws a control of its own. Libraries put the `select` next to that
- * control, or next to an element around it.
- */
+/** The hidden `select` for which a page draws its own control: next to that, or to an element around it. */
 export function selectBehind(control: Element): HTMLSelectElement | undefined {
   if (!control.matches('[role=combobox], [aria-haspopup], [aria-expanded]')) return undefined;
   let at: Element | null = control;
@@ -125,10 +119,7 @@ export const resolved = (address: string | null | undefined, base = document.bas
 /** Whether the address runs a script instead of leading to a page. */
 export const isScript = (address: string | null) => /^\s*javascript:/i.test(address ?? '');
 
-/**
- * Whether a script sends a request when the link is clicked, instead of opening a page. "write" if that request changes
- * something.
- */
+/** Whether a script sends a request when the link is clicked. "write" if that changes something. */
 export function scriptedLink(element: Element): 'read' | 'write' | undefined {
   const given = (...names: string[]) => names.map((name) => element.getAttribute(name)).find(Boolean) ?? '';
   const method = given('data-method', 'data-turbo-method', 'data-http-method');

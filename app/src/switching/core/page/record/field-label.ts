@@ -77,10 +77,7 @@ const isPlain = (text: string) => norm(text) !== '' && norm(text).length < 80;
 
 const SAYS_YES = /^(?:\d|on|true|yes|y)$/i;
 
-/**
- * The text before a control that has no label element. If there is none, the text before the elements around the
- * control, as long as these contain no other control.
- */
+/** The text before a control without a label, or before the elements around it, if they have no other control. */
 function labelOfPlace(control: Element): string {
   let at = control.parentElement;
   for (let steps = 0; at && steps < 4 && deepQ(FIELDS, at).length === 1; steps++, at = at.parentElement) {

@@ -38,10 +38,7 @@ export interface InventoryEntry {
   /** What a click on the control did. Empty if it wasn't clicked. */
   effect: string;
   icon_class?: string;
-  /**
-   * Set if a click on the control would do the same as one on its field. The choices of that field are in the form's
-   * record.
-   */
+  /** A click on the control would do the same as one on its field, whose choices the form's record has. */
   of_field?: true;
 }
 
@@ -87,10 +84,7 @@ export function collectInventory(stampAttr: string, most: number, safety: Safety
   return { interactive, elements, truncated };
 }
 
-/**
- * Whether the element is a control that the page draws for a hidden `select`, or a label that only moves the cursor
- * into its field.
- */
+/** Whether the control is drawn for a hidden `select`, or is a label that only leads into its field. */
 function isOfField(element: HTMLElement): boolean {
   const field = element instanceof HTMLLabelElement ? element.control : undefined;
   return field

@@ -179,10 +179,7 @@ export const headings = () =>
       selector: cssPath(one),
     }));
 
-/**
- * The text of the page's main part. The texts of web components are added at the end, because the text of an element
- * doesn't include those in shadow roots.
- */
+/** The text of the page's main part, with those of web components at the end, which it lacks. */
 export function mainText(most: number): string {
   const main = deepFind('main, [role=main], #main, #content') ?? document.body;
   if (!main) return '';

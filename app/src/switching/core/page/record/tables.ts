@@ -9,10 +9,7 @@ import { cssPath, cuts, labelOf, rectOf } from './common.ts';
 
 const CONTROLS = 'a, button, [role=button]';
 
-/**
- * The elements that `discoverGrids` has checked, even if they turned out not to be tables. No other part of the record
- * lists them again.
- */
+/** The elements that `discoverGrids` has checked, tables or not. No other part of the record lists them. */
 export const seenTables = new Set<Element>();
 
 export function collectTables(mostRows: number) {

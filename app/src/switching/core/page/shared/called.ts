@@ -7,10 +7,7 @@ import { idOf, textsOf } from './plain.ts';
 import { norm, rendered } from './text.ts';
 
 const MOST_LABEL = 80;
-/**
- * Attributes that say what an element contains. Some lists also put the name of the column there, to show it in narrow
- * windows.
- */
+/** Attributes that say what an element contains. Some lists also put the column's name there. */
 const SAYS_WHAT =
   /^(?:name|placeholder|aria-label|headers|data-(?:[a-z]+-)?(?:col(?:umn)?(?:-?name)?|field|name|label|title|th))$/;
 
@@ -106,10 +103,7 @@ function isOfPairs(row: Element): boolean {
   return isIt;
 }
 
-/**
- * The label before an element. Returns only texts that are certainly labels, because the entries of a menu are also
- * next to each other.
- */
+/** The label before an element. Only certain ones, because a menu's entries are also next to each other. */
 function labelBefore(element: Element): string {
   const cell = element.closest('td, dd');
   const row = cell?.parentElement;
@@ -127,10 +121,7 @@ function labelBefore(element: Element): string {
   return /[:：]\s*$/.test(said) || before?.matches('label') || isValue ? said : '';
 }
 
-/**
- * The text right before a field, as in "Password <input>". If there is none, the title of the group around the field,
- * provided that the group has no other field.
- */
+/** The text right before a field, as in "Password <input>", or the title of a group with only this field. */
 function textBefore(field: Element): string {
   for (let at = field.previousSibling; at; at = at.previousSibling) {
     const isText =
@@ -182,10 +173,7 @@ export function isSecretField(field: HTMLElement): boolean {
 
 const NAMING = 'a, button, label, th, dt, h1, h2, h3, h4, h5, h6, legend, summary, option, [role=button]';
 
-/**
- * Whether the text of an element is a secret. If the element is the only content of the elements around it, the names
- * of those elements count too.
- */
+/** Whether an element's text is a secret. Names of elements around it count if it is their only content. */
 export function isSecretText(element: Element): boolean {
   if (deepClosest(element, NAMING)) return false;
   for (let at: Element | null = element, steps = 0; at && steps < 4; at = at.parentElement, steps++) {

@@ -41,10 +41,7 @@ let walk = newWalk();
 /** Makes the next search read the document again. Needed after a function has changed the document. */
 export const forgetWalk = () => void (walk = newWalk());
 
-/**
- * Notes elements whose content can't be read because it is in a closed shadow root. Such an element has a hyphen in its
- * name and a size, but seems to be empty.
- */
+/** Notes elements with an unreadable closed shadow root: a hyphen in the name and a size, but seemingly empty. */
 function noteClosedRoot(element: Element) {
   if (element.tagName.indexOf('-') < 1 || element.childElementCount || walk.unreadable.length >= 40) return;
   const { width, height } = element.getBoundingClientRect();
@@ -83,10 +80,7 @@ export function deepWalk() {
   return walk;
 }
 
-/**
- * The open shadow roots below an element, found by a new search, since the search of the whole document doesn't tell
- * which roots are below which element.
- */
+/** The open shadow roots below an element. Needs a new search: that of the document doesn't tell where they are. */
 function rootsBelow(node: Element): Root[] {
   const found: Root[] = [];
   let visits = 0;

@@ -49,8 +49,8 @@ export const OVERLAYS =
   '.MuiDialog-paper, .ant-modal, [role=menu], [role=listbox], .dropdown-menu.show, .MuiPopover-paper, .MuiMenu-paper';
 
 /**
- * Whether the element floats above the page and covers at least this part of the window. An element as high as the
- * window isn't a layer but the page's own frame.
+ * Whether the element floats above the page and covers at least this part of the window. One as high as the window is
+ * the page's own frame.
  */
 export function isPlainLayer(element: Element, leastPart: number): boolean {
   if (!/^(?:fixed|absolute)$/.test(getComputedStyle(element).position)) return false;
@@ -58,9 +58,6 @@ export function isPlainLayer(element: Element, leastPart: number): boolean {
   return width * height >= innerWidth * innerHeight * leastPart && height < innerHeight * 0.98;
 }
 
-/**
- * Whether the element is a layer although it has none of the roles and classes in `OVERLAYS`: it is far above the page
- * and covers much of it.
- */
+/** Whether the element is a layer without any role or class in `OVERLAYS`: far above the page, and large. */
 export const isPlainOverlay = (element: Element) =>
   parseInt(getComputedStyle(element).zIndex, 10) >= 100 && isPlainLayer(element, 0.25);
