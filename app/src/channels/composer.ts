@@ -8,10 +8,7 @@ import { answer } from './registry.ts';
 
 export function registerComposerChannels({ suggestionMs = 8000, earlyCancelMs = 60_000 } = {}) {
   const uploads = new Map<string, AbortController>();
-  /**
-   * The controller that ends an upload. A cancel may arrive before its upload, so the first of the two creates the
-   * entry.
-   */
+  /** The controller that ends an upload, made by the upload or by a cancel that arrives before it. */
   function endOf(uploadId: string) {
     const end = uploads.get(uploadId) ?? new AbortController();
     uploads.set(uploadId, end);

@@ -1,6 +1,6 @@
 // Makes the requests of the main window's first view while the browser is still starting, see `early-answers.ts`. Each
 // early answer is used once, by the same request within seconds, unless something was changed meanwhile. If the first
-// view waits for another request, add it here.
+// view needs another request, add it here.
 import { asFields, textOrJson } from '../foundation/outside-values.ts';
 import { withBusiness } from '../platform/business-scope.ts';
 import { listBusinesses, openBusiness } from '../session/open-business.ts';

@@ -19,8 +19,8 @@ export function noteListed(path: string, answer: unknown) {
 }
 
 /**
- * Returns a function that finds the new entry if no answer comes. Call `finderOf` before `sent` is sent. The returned
- * function fails if the list was never read.
+ * Returns a function that finds the new entry if no answer comes. Call this before `sent` is sent. Fails if the list
+ * was never read.
  */
 export function finderOf(path: string, sent: unknown) {
   const known = listed.get(keyOf(path));

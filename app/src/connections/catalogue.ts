@@ -1,7 +1,4 @@
-/**
- * The list of everything that can be connected, from four routes. If some routes fail, the answers of the others are
- * still listed.
- */
+/** The list of everything that can be connected, from four routes, as far as they answer. */
 import { asFields, asRecords, textOrJson, type Fields } from '../foundation/outside-values.ts';
 import { api } from '../platform/client.ts';
 import type { CatalogConnector, ConnectionCatalog } from '../shared/records/connection.ts';

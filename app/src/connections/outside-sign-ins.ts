@@ -1,6 +1,6 @@
 /**
- * Sign-ins at outside services. The sign-in pages open in the owner's browser, since some services refuse to work
- * inside an app. A sign-in has succeeded when the platform's list contains a new account.
+ * Sign-ins at outside services, in the owner's browser, since some refuse to work inside an app. One has succeeded when
+ * the platform's list has a new account.
  */
 import { AsyncResource } from 'node:async_hooks';
 import { randomUUID } from 'node:crypto';
@@ -136,10 +136,7 @@ export function makeOutsideSignIns(send: (view: OAuthAttempt) => void, times = T
     ).unref();
   }
 
-  /**
-   * Ends and forgets all attempts at the sign-out, without telling the page. New attempts are possible only after
-   * `open`.
-   */
+  /** Ends and forgets all attempts at the sign-out. New ones are possible only after `open`. */
   function clearAll() {
     session.abort();
     for (const attempt of attempts.values()) {

@@ -21,10 +21,7 @@ export const partFiles = leftovers<string>('part-file', async (path) => {
 
 interface WriteOptions {
   overwrite?: boolean;
-  /**
-   * A copy of the version that may be replaced. If the file has other content by now, the write fails with
-   * `ChangedSince`.
-   */
+  /** A copy of the version that may be replaced. Other content makes the write fail with `ChangedSince`. */
   kept?: string | undefined;
   /** The modification time that the file gets; the present time if missing. */
   time?: Date | undefined;
@@ -32,7 +29,7 @@ interface WriteOptions {
 
 /**
  * Writes to the file to which `target` leads, so a link stays a link; a replaced file keeps its mode. Without
- * `overwrite` this fails with EEXIST if the file exists, even if it appeared a moment ago. The folder must exist.
+ * `overwrite` this fails with EEXIST, even if the file appeared a moment ago. The folder must exist.
  */
 export async function atomicWrite(
   target: string,
@@ -50,10 +47,10 @@ export async function atomicWrite(
 
 /**
  * Copies `source` with its mode and time to `place`, and replaces the file or link there. `whenReady` is called when
- * the copy is complete, just before the file is replaced. `whenReady` may return the path of a copy of the version to
- * replace, or "" if nothing may be there; if another version is found, `atomicCopy` fails with `ChangedSince`. With
- * `flushes` false, the caller has to call `flushFile` after the last of many files, which takes a tenth of the time.
- * With `keepsMode`, the file that is replaced keeps its own mode.
+ * the copy is complete, just before that. It may return the path of a copy of the version to replace, or "" if nothing
+ * may be there; if another version is found, this fails with `ChangedSince`. With `flushes` false, the caller has to
+ * call `flushFile` after the last of many files, which takes a tenth of the time. With `keepsMode`, the replaced file's
+ * mode stays.
  */
 export async function atomicCopy(
   source: string,
@@ -80,9 +77,7 @@ async function replace(temporary: string, place: string, kept: string | undefine
   });
 }
 
-/**
- * Removes the file if it still has this digest. Otherwise the file stays, and `removeKnown` fails with `ChangedSince`.
- */
+/** Removes the file if it still has this digest. Otherwise it stays, and this fails with `ChangedSince`. */
 export async function removeKnown(place: string, digest: string) {
   await withFileBeside(place, async (temporary) => {
     await unlessMissing(rename(place, temporary));
@@ -94,10 +89,7 @@ export async function removeKnown(place: string, digest: string) {
   });
 }
 
-/**
- * Makes a new file under the first of `names` that is free, lets `write` fill it, and returns its path. Replaces
- * nothing.
- */
+/** Makes a new file under the first free one of `names`, lets `write` fill it, and returns its path. */
 export async function createFreely(
   folder: string,
   names: Iterable<string>,
@@ -120,10 +112,7 @@ export async function createFreely(
   return place;
 }
 
-/**
- * Makes a copy with the source's bytes, mode and modification time. Fails if the name is taken. With `known`, the
- * source's details needn't be read again.
- */
+/** Copies bytes, mode and modification time. Fails if the name is taken. `known`: the source's details. */
 export async function copyWithTime(
   source: string,
   copy: string,

@@ -1,7 +1,4 @@
-/**
- * The log of crashes and errors on this computer: one line each, without private data, limited in size and in entries a
- * minute.
- */
+/** The log of crashes and errors on this computer: one line each, without private data, limited in size and number. */
 import { randomInt } from 'node:crypto';
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
@@ -132,10 +129,7 @@ function readEntry(line: string): CrashEntry[] {
   }
 }
 
-/**
- * Writes the entries as lines. If the text is too long, leaves out the oldest quarter, so that the next entries have
- * room too.
- */
+/** Writes the entries as lines. If they are too long, leaves out the oldest quarter, to make room. */
 function asLines(entries: CrashEntry[]): string {
   const text = entries.map((entry) => `${JSON.stringify(entry)}\n`).join('');
   const fits = entries.length < 2 || Buffer.byteLength(text) <= MAX_FILE_BYTES;

@@ -1,8 +1,7 @@
 /**
- * The functions of `node:fs/promises` for file names that aren't valid UTF-8. On Linux a name is bytes, and old
- * archives contain such names; Node itself would look for another file. Here each byte that isn't UTF-8 becomes a lone
- * surrogate, which no real text has. So the name is a string like any other, also in JSON, and leads back to the same
- * file.
+ * The functions of `node:fs/promises` for file names that aren't valid UTF-8. On Linux a name is bytes, and Node would
+ * look for another file. Here each byte that isn't UTF-8 becomes a lone surrogate, which no real text has. So the name
+ * is a string like any other, also in JSON, and leads back to the same file.
  */
 import {
   createReadStream,
@@ -121,10 +120,7 @@ export const utimes = (path: string, atime: number | Date, mtime: number | Date)
 export const lutimes = (path: string, time: number) =>
   files.lutimes(onDisk(path), exactTime(time), exactTime(time));
 
-/**
- * Adjusts a time for Node. Node rounds seconds down, by which a millisecond can get lost, and replaces a time before
- * 1970 by the present.
- */
+/** Adjusts a time for Node, which loses milliseconds by rounding, and replaces one before 1970 by the present. */
 function exactTime(time: number | Date): number | Date {
   if (typeof time !== 'number') return time;
   return time < 0 ? new Date(time * 1000) : time + 5e-7;
@@ -132,10 +128,7 @@ function exactTime(time: number | Date): number | Date {
 
 let turnBegan = 0;
 
-/**
- * Makes a synchronous file call, which is ten times as fast as one on Node's file threads. Lets other work run every
- * few milliseconds.
- */
+/** Makes a synchronous file call, ten times as fast as on Node's file threads. Lets other work run now and then. */
 async function inItsTurn<Answer>(ask: () => Answer): Promise<Answer> {
   if (performance.now() - turnBegan > LONGEST_TURN_MS) {
     await nextTurn();

@@ -75,8 +75,8 @@ const OF = { owner: 1, account: 2, group: 4, otherGroup: 8, most: 16, others: 32
 const NOBODY = 0xffffffff;
 
 /**
- * An access list that gives `accounts` the rights of the file's owner, and `groups` those of its group. `mode` is the
- * file's mode, `present` its access list so far.
+ * An access list that gives `accounts` the rights of the file's owner, and `groups` those of its group. `present` is
+ * the list so far.
  */
 export function listWith(
   { accounts, groups }: Record<'accounts' | 'groups', number[]>,

@@ -8,9 +8,7 @@ export function errorCode(failure: unknown): string {
 
 export const isDiskFull = (failure: unknown) => ['ENOSPC', 'EDQUOT'].includes(errorCode(failure));
 
-/**
- * Returns undefined if nothing is at the path. Other failures are thrown, since a file that can't be read still exists.
- */
+/** Undefined if nothing is at the path. Other failures are thrown: an unreadable file still exists. */
 export async function unlessMissing<Value>(call: Promise<Value>): Promise<Value | undefined> {
   try {
     return await call;

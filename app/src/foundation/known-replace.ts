@@ -35,9 +35,9 @@ const EXCHANGE: Partial<Record<NodeJS.Architecture, number>> = {
 
 /**
  * An editor could save between a check and a `rename`. So the two files exchange names in one step, and then the
- * replaced file is checked. If the replaced file isn't the expected version, the files are exchanged back, again and
- * again while somebody saves a newer version. A file lease tells whether a program is still writing. Node has no call
- * for exchanging names or for leases, so Perl makes them, which nearly every Linux has.
+ * replaced one is checked. If it isn't the expected version, they are exchanged back, again and again while somebody
+ * saves a newer one. A file lease tells whether a program is still writing. Node can do neither, so Perl does, which
+ * nearly every Linux has.
  */
 const SCRIPT = `${ATTRIBUTES}
 my ($call, $set, $new, $place, $kept) = (@ARGV[0, 1], map { pack 'H*', $_ } @ARGV[2 .. 4]);
@@ -93,8 +93,8 @@ export async function placeAsNew(temporary: string, place: string) {
 }
 
 /**
- * Replaces the file only if its content equals that of `kept`. Afterwards `temporary` is gone, holds the replaced
- * version, or is unchanged.
+ * Replaces the file only if its content equals that of `kept`. Then `temporary` is gone, holds the replaced version, or
+ * is unchanged.
  */
 export async function replaceKnown(temporary: string, place: string, kept: string) {
   const outcome = await exchangeKnown([temporary, place, kept]);

@@ -26,7 +26,7 @@ export function openLeftovers(profileFolder: string) {
 
 /**
  * One kind of leftover; add the kind to `kindsOfLeftovers` in `main.ts`. `clearUp` gets what an earlier launch noted,
- * perhaps twice. If `clearUp` fails, the next start tries again.
+ * perhaps twice. If it fails, the next start tries again.
  */
 export function leftovers<Facts>(kind: string, clearUp: (facts: Facts) => Promise<unknown>) {
   async function clearOne(file: string) {
@@ -62,10 +62,7 @@ export function leftovers<Facts>(kind: string, clearUp: (facts: Facts) => Promis
   };
 }
 
-/**
- * Writes a note without flushing it to the disk, which would slow down every write and command. The note must survive
- * the end of this process, not a power cut.
- */
+/** Writes a note that must survive this process, not a power cut: flushing would slow down every write. */
 function writeNote(file: string, facts: unknown) {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   writeFileSync(`${file}.tmp`, JSON.stringify(facts), { mode: 0o600 });

@@ -8,10 +8,7 @@ export interface BodyOptions {
 
 const BYTES_AT_ONCE = 2 * 1024 * 1024;
 
-/**
- * Reads a response's body. Fails with the code `too_large` over `limit` bytes, with a "TimeoutError" if the transfer
- * stalls.
- */
+/** Reads a response's body. Fails with `too_large` over `limit` bytes, with a "TimeoutError" if it stalls. */
 export async function readBodyLimited(
   response: Response,
   limit: number,

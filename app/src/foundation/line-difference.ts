@@ -81,8 +81,8 @@ function comesByAdding(reach: Reach, k: number, edits: number): boolean {
 }
 
 /**
- * Collects the lines of the shortest edit script, from the end of both texts to their start. `reaches[n]` tells how far
- * the texts are matched before the nth edit.
+ * Collects the lines of the shortest edit script, from the end to the start. `reaches[n]` tells how far the texts are
+ * matched before the nth edit.
  */
 function walkBack(a: string[], b: string[], reaches: Reach[]): DiffLine[] {
   const pieces: DiffLine[][] = [];

@@ -2,10 +2,7 @@
 // starts every later payload, so nothing here may be renamed or removed.
 
 export interface HeldLock {
-  /**
-   * Calls `onSecondLaunch` for each further launch of the app, also for launches before this call. Returns a function
-   * that releases the lock.
-   */
+  /** Calls `onSecondLaunch` for each further launch, also earlier ones. Returns a function that releases the lock. */
   takeOver(onSecondLaunch: (args: string[]) => void): () => void;
 }
 

@@ -14,10 +14,7 @@ export const packages = new Map([
   ['ja', 'fonts-vlgothic'],
 ]);
 
-/**
- * The packages to install for languages that no font on this computer can write; by default for all the app's
- * languages. Only Linux needs such packages.
- */
+/** The packages to install for languages, by default all, that no font here can write. Only for Linux. */
 export async function missingFonts(languages = [...packages.keys()], system = process.platform) {
   const wanted = languages.filter((language) => packages.has(language));
   if (system !== 'linux' || !wanted.length) return [];
@@ -28,10 +25,7 @@ export async function missingFonts(languages = [...packages.keys()], system = pr
   return [...new Set(missing)];
 }
 
-/**
- * The languages that this computer's fonts can write. Empty if fontconfig's `fc-list` is missing: a system without this
- * program has hardly any fonts.
- */
+/** The languages that this computer's fonts can write. Empty without `fc-list`, where there are hardly any fonts. */
 async function coveredLanguages() {
   const { stdout } = await promisify(execFile)('fc-list', ['--format', '%{lang}|']).catch(() => ({
     stdout: '',

@@ -8,10 +8,7 @@ const NETWORK =
 /** Disks without file owners, such as memory sticks: all their files have the same owner and the same mode. */
 const OWNERLESS = /^(vfat|msdos|exfat|ntfs3?|hfsplus|fuse(blk|\.(ntfs|exfat).*)?)$/;
 
-/**
- * File systems on which Linux counts what a program writes (`write_bytes`). Linux doesn't count it on disks in memory,
- * nor on file systems that another program provides.
- */
+/** File systems on which Linux counts what a program writes: not in memory, nor those of another program. */
 const COUNTS_BYTES = /^(ext[234]|xfs|btrfs|f2fs|jfs|vfat|msdos|exfat|ntfs3|overlay)$/;
 
 /** File systems on which a copy can share its blocks with the original, so that nothing is written for it. */
@@ -34,18 +31,12 @@ type MountTable = ReadonlyMap<string, { folder: string; type: string; ofDisk: Mo
 /** The mounts that programs see, by their mount namespace; "" is this process's own. */
 const known = new Map<string, { at: number; mounts: MountTable }>();
 
-/**
- * All paths of the same file. Use them only to compare, never to open: another disk may be mounted over one of the
- * paths.
- */
+/** All paths of the same file. Only to compare, never to open: another disk may be mounted over one. */
 export function namesAcrossMounts(real: string): string[] {
   return process.platform === 'linux' ? namesOf(real, presentMounts()) : [real];
 }
 
-/**
- * Returns a function that finds all paths here of a file that the process `pid` calls `path`. A program in a container
- * sees a folder under another path than the owner.
- */
+/** Returns a function that finds all paths here of a file that the process `pid` calls `path`, maybe in a container. */
 export function namesFor(pid: string): (path: string) => string[] {
   const mounts = presentMounts();
   const seen = mountsSeenBy(pid);
@@ -58,10 +49,7 @@ export function diskAt(real: string): string {
   return mounts.get(mountAbove(real, mounts))?.ofDisk[0]?.disk ?? '';
 }
 
-/**
- * The disks that are mounted below a real folder now. Each path has a text that changes when another disk is mounted
- * there.
- */
+/** The disks mounted below a real folder, each with a text that changes with the disk. */
 export function disksBelow(folder: string): Map<string, string> {
   const disks = [...readMounts(mountTable('self'))].filter(([place]) => place.startsWith(`${folder}/`));
   return new Map(disks.map(([place, mount]) => [place, `${mount.ofDisk[0]?.disk} ${mount.folder}`]));
@@ -110,9 +98,7 @@ function mountAbove(real: string, mounts: MountTable): string {
   return place;
 }
 
-/**
- * All paths of the file `real`. `seen` are the mounts of the process that named the path, if they differ from `mounts`.
- */
+/** All paths of the file `real`. `seen` are the mounts of the process that named it, if they differ. */
 export function namesOf(real: string, mounts: MountTable, seen = mounts): string[] {
   const place = mountAbove(real, seen);
   const { folder = '', ofDisk = [] } = seen.get(place) ?? {};

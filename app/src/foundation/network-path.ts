@@ -12,10 +12,7 @@ interface Computer {
 
 let openedPlaces = (): readonly string[] => [];
 
-/**
- * Sets the function that lists the places on other computers that the owner has opened. In these places links are
- * followed as on this computer.
- */
+/** Sets the function that lists opened places on other computers. There, links are followed as on this one. */
 export function openNetworkPlaces(places: typeof openedPlaces) {
   openedPlaces = places;
 }
@@ -31,9 +28,7 @@ export function serverOf(path: string): string {
   return /^[\\/]{2}([^\\/?.][^\\/]*)/.exec(path)?.[1] ?? '';
 }
 
-/**
- * On Windows the usual spelling of the path, with which all permission rules are compared; elsewhere the path itself.
- */
+/** The path, on Windows in its usual spelling, with which all permission rules are compared. */
 export const usualPath = (path: string) =>
   process.platform === 'win32' ? usualWindowsPath(path, thisComputer) : path;
 
@@ -46,10 +41,7 @@ export function spelledUsually(path: string): string {
   }
 }
 
-/**
- * Turns a path with a device prefix ("\\?\") or a share of this computer ("\\localhost\C$") into "C:\…". Fails if there
- * is no usual path.
- */
+/** Turns "\\?\…" or a share of this computer ("\\localhost\C$") into "C:\…". Fails if there is no usual path. */
 export function usualWindowsPath(path: string, computer: () => Computer): string {
   // "a.txt::$DATA" is another name of a.txt
   const slashed = path.replaceAll('/', '\\').replace(/::\$DATA$/i, '');

@@ -25,10 +25,7 @@ export interface TreeOptions {
 export interface ProcessTree {
   /** Resolves once the program has ended and all its output was read. Never fails. */
   ended: Promise<TreeEnd>;
-  /**
-   * Stops the program and all processes that it has started. `ended` resolves soon after `graceMs`, even if a process
-   * refuses to stop.
-   */
+  /** Stops the program and all that it has started. `ended` resolves soon after `graceMs` in any case. */
   killTree(): void;
 }
 
@@ -46,10 +43,7 @@ export const programsEnded = () => countEnded;
 const onWindows = process.platform === 'win32';
 const GRACE_MS = 2000;
 
-/**
- * Notes on the disk about all running process groups. If the app is killed, its next start stops these groups and waits
- * until they have ended.
- */
+/** Notes on the disk about running process groups. If the app is killed, its next start stops them. */
 export const processGroups = leftovers<GroupIdentity>('process-group', async (group) => {
   if (!(await isStillThere(group))) return;
   killTree(group.leader, GRACE_MS);

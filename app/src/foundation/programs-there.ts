@@ -95,9 +95,8 @@ export async function ownersOpenFiles(folder: string): Promise<string[]> {
 }
 
 /**
- * The files that programs of the owner, not of agents, have open for writing, each with the programs' names. With
- * `before`, only programs that have written anything since; with `isDeleted`, those that go on writing to a file that
- * was deleted or replaced.
+ * The files that the owner's own programs have open for writing, with the programs' names. With `before`, only programs
+ * that have written anything since; with `isDeleted`, those that go on writing to a deleted or replaced file.
  */
 export async function ownersWriters(
   files: Iterable<string>,
@@ -114,8 +113,8 @@ export async function ownersWriters(
 }
 
 /**
- * Throws if a program is writing the file. Call it before a single file is removed. For several files, call
- * `ownersWriters` once and `refuseWhileOpen` for each.
+ * Throws if a program is writing the file. Call it before one is removed; for several, call `ownersWriters` once and
+ * `refuseWhileOpen` for each.
  */
 export const refuseIfOpen = async (file: string) => refuseWhileOpen(file, await ownersWriters([file]));
 
@@ -138,8 +137,8 @@ export async function programsIn(folder: string): Promise<string[]> {
 }
 
 /**
- * The names of programs that have a file open for writing, or have a working folder, whose path starts with
- * `beginning`. The working folder of programs in a terminal doesn't count.
+ * The names of programs that write a file, or have a working folder, whose path starts with `beginning`. Not terminals'
+ * working folders.
  */
 export async function writersBelow(beginning: string): Promise<string[]> {
   const programs = new Set<string>();
@@ -163,10 +162,9 @@ const nameOf = (pid: string) => readQuietly(`/proc/${pid}/comm`).trim();
 
 /**
  * Whether anybody but this app and its agents may be changing files in the folder. Always true on other systems than
- * Linux and in network folders. A program counts if it uses the folder and has written anything since `before`, which
- * an idle web server hasn't; or if it watches one of the `changed` files, as editors do, and has saved any file. A file
- * manager that shows the folder saves none, but it may have moved a file there: `wasMoved` is asked then. A terminal
- * counts if somebody typed in it `since`.
+ * Linux and in network folders. A program counts if it uses the folder and has written anything since `before`; or if
+ * it watches one of the `changed` files, as editors do, and has saved any file. A file manager saves none, but it may
+ * have moved a file there: `wasMoved` is asked then. A terminal counts if somebody typed in it `since`.
  */
 export async function othersAreIn(
   folder: string,
@@ -198,8 +196,7 @@ export async function othersAreIn(
 
 /**
  * The most bytes that a single program has saved since `before`, among those that use the folder or watch one of the
- * `changed` files. A client that synchronises the folder saves files there at any time, also during a short command.
- * Infinite in network folders, where other computers save too.
+ * `changed` files, such as a client that synchronises it. Infinite in network folders, where other computers save too.
  */
 export async function savedBeside(folder: string, changed: string[], before: WrittenSoFar): Promise<number> {
   if (process.platform !== 'linux') return 0;
@@ -220,9 +217,7 @@ export async function savedBeside(folder: string, changed: string[], before: Wri
   return most;
 }
 
-/**
- * Whether a program that an agent has started since `before` still uses the folder. False on other systems than Linux.
- */
+/** Whether a program that an agent has started since `before` still uses the folder. Always false but on Linux. */
 export async function hasLeftRunning(folder: string, before: WrittenSoFar): Promise<boolean> {
   const isBelow = (path: string) => path === folder || path.startsWith(folder + sep);
   for await (const pid of process.platform === 'linux' ? runningPrograms() : []) {
@@ -232,9 +227,7 @@ export async function hasLeftRunning(folder: string, before: WrittenSoFar): Prom
   return false;
 }
 
-/**
- * The system's counters of what each process has written, by process id. Only useful to see whether they have changed.
- */
+/** The system's counters of what each process has written, by id, to see whether they have changed. */
 export type WrittenSoFar = Map<string, string>;
 
 export async function writtenSoFar(): Promise<WrittenSoFar> {
@@ -248,9 +241,8 @@ export async function writtenSoFar(): Promise<WrittenSoFar> {
 }
 
 /**
- * A text that changes whenever the program writes. The text contains the number of write calls besides the bytes, since
- * the bytes grow only when a new page of a file is touched. For other accounts' programs the system only tells how long
- * they have run.
+ * A text that changes whenever the program writes. With the number of write calls, since bytes count only when a new
+ * page of a file is touched. Of other accounts' programs the system only tells how long they have run.
  */
 const writtenBy = (pid: string) =>
   (
@@ -265,10 +257,7 @@ const bytesOf = (written = 'write_bytes: 0') => /write_bytes: \d+/.exec(written)
 /** A text that all processes of an app share if the app was started once. */
 const appOf = (pid: string) => `${readQuietly(`/proc/${pid}/cgroup`)} ${statOf(pid)[2]}`;
 
-/**
- * The ids of programs that have written anything since `before`. Other accounts' programs count if they have run at
- * all.
- */
+/** The ids of programs that have written since `before`; of other accounts' that have run at all. */
 export async function activeSince(before: WrittenSoFar): Promise<string[]> {
   const active: string[] = [];
   for await (const pid of runningPrograms()) if (before.get(pid) !== writtenBy(pid)) active.push(pid);

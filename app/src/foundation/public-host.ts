@@ -25,9 +25,7 @@ for (const [address, prefix] of [
 ] as const)
   privateNetworks.addSubnet(address, prefix, 'ipv6');
 
-/**
- * Whether a host is this computer or in the local network. `host` is a name or an IP address, with or without brackets.
- */
+/** Whether a host is this computer or in the local network: a name or an IP address, also in brackets. */
 export function isPrivateHost(host: string): boolean {
   const name = host.toLowerCase().replace(/^\[|\]$|\.+$/g, '');
   const version = isIP(name);

@@ -19,8 +19,8 @@ let remembered: Map<string, string> | undefined;
 
 /**
  * The place that opening or creating `path` would touch. Follows every link, also one whose target doesn't exist yet.
- * Resolves ".." before the links, so open the result or `resolve(path)`, never the given text. Fails if the system
- * could follow the path but we can't. A path to another computer that the owner hasn't opened is only respelled.
+ * Resolves ".." before the links, so open the result or `resolve(path)`, never the given text. Fails if only the system
+ * could follow the path. A path to another computer that the owner hasn't opened is only respelled.
  */
 export function realPath(path: string): string {
   const real = remembered?.get(path) ?? followLinks(path);
@@ -39,10 +39,7 @@ export function exactPlace(path: string): string {
   }
 }
 
-/**
- * Until `work` returns, `realPath` follows each path only once, and takes those in `real` as they are. Speeds up many
- * checks.
- */
+/** Until `work` returns, `realPath` follows each path only once, and those in `real` never. For many checks. */
 export function rememberingPaths<Result>(real: readonly string[], work: () => Result): Result {
   const before = remembered;
   remembered = new Map(real.map((path) => [path, path]));
@@ -71,10 +68,7 @@ export function isInside(path: string, folder: string): boolean {
   return comparedForms(path).some((form) => formIsInside(form, folderForm));
 }
 
-/**
- * Like `isInside`, but for rules that allow something: "Work" and "work" count as the same folder only if they are the
- * same in the file system.
- */
+/** Like `isInside`, but for rules that allow: "Work" and "work" must be the same folder in the file system. */
 export function isReallyInside(path: string, folder: string): boolean {
   return formIsInside(exactForm(path), exactForm(folder));
 }
@@ -90,10 +84,7 @@ export function ignoresCase(real: string): boolean {
   return opposite !== existing && ownSpelling(opposite) === existing;
 }
 
-/**
- * `path` relative to `folder`; empty unless `path` lies below `folder`. Both paths must be real ones, in which names
- * are spelled as on the disk.
- */
+/** `path` relative to `folder`; empty unless it lies below. Both must be real, spelled as on the disk. */
 export function pathBelow(folder: string, path: string): string {
   const way = relative(folder, path);
   return isAbsolute(way) || way.split(sep)[0] === '..' ? '' : way;
@@ -104,10 +95,7 @@ export function comparedForm(path: string): string {
   return writtenForm(realPath(path));
 }
 
-/**
- * Like `comparedForm`, but with all forms of the place: a place has several if its disk is mounted twice. Rules that
- * forbid check each of them.
- */
+/** Like `comparedForm`, but all forms of a place whose disk is mounted twice. Rules that forbid check each. */
 export function comparedForms(path: string): string[] {
   return namesAcrossMounts(realPath(path)).map(writtenForm);
 }
@@ -178,10 +166,7 @@ function entryAt(path: string, name: string) {
   }
 }
 
-/**
- * The path as the file system spells it. Some systems also accept short names, other letter case or another drive
- * letter.
- */
+/** The path as the file system spells it, which may also accept short names or other letter case. */
 function ownSpelling(existing: string): string {
   try {
     return realpathSync.native(existing);

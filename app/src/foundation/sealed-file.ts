@@ -13,10 +13,7 @@ export function readSealed(file: string, secrets: SecretStorage): unknown {
   }
 }
 
-/**
- * Writes the file, encrypted if possible. Never fails: a full disk is only logged, since the work can go on without
- * this file.
- */
+/** Writes the file, encrypted if possible. Never fails: the work can go on without it. */
 export function writeSealed(file: string, secrets: SecretStorage, content: object) {
   const text = JSON.stringify(content);
   try {

@@ -2,10 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join, normalize } from 'node:path';
 import { contentTypeOf } from './content-type.ts';
 
-/**
- * Files whose names contain a digest of their content, so that the browser may cache them. The browser then also caches
- * the compiled code of scripts.
- */
+/** Files named with a digest of their content. The browser may cache them, with the compiled code of scripts. */
 const neverChanges = /-[A-Z2-7]{8}\.(js|woff2)$/;
 
 /** Answers requests from the files of one folder. */

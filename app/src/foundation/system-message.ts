@@ -18,9 +18,7 @@ export async function showSystemMessage(title: string, text: string): Promise<bo
   return false;
 }
 
-/**
- * The command lines that can show the message, best first. None of the commands writes to the disk, which may be full.
- */
+/** The command lines that can show the message, best first. None writes to the disk, which may be full. */
 function waysToSay(title: string, text: string): CommandLine[] {
   if (process.platform === 'win32') {
     const script = Buffer.from(SYSTEM_MESSAGE_SCRIPT, 'utf16le').toString('base64');

@@ -4,8 +4,7 @@ export const holdsWildcard = (text: string) => /[*?]/.test(text);
 
 /**
  * Whether the whole text matches, in any letter case unless `caseCounts`. "?" is any one character, "**" any
- * characters, and "*" any characters but `starStopsAt`. Takes at most as many steps as the pattern's length times the
- * text's.
+ * characters, and "*" any but `starStopsAt`. Takes at most as many steps as the pattern's length times the text's.
  */
 export function fitsWildcards(
   pattern: string,

@@ -1,6 +1,5 @@
-// How much programs of this app have written. When a program ends, Linux adds what it and its own programs wrote to the
-// total of the process that started it. The total doesn't tell which files were written, but programs that wrote less
-// than a file's size can't have made that file.
+// How much programs of this app have written. When a program ends, Linux adds what it wrote to the total of the process
+// that started it. That doesn't tell which files, but a program that wrote less than a file's size can't have made it.
 import { readdirSync, readFileSync } from 'node:fs';
 import { programsEnded } from './process-tree.ts';
 
@@ -24,8 +23,8 @@ function writtenByEnded(): Written | undefined {
 }
 
 /**
- * Returns a function that tells how much was written by programs that have ended since this call. The returned function
- * gives undefined if none has ended, or if the system doesn't tell.
+ * Returns a function that tells how much was written by programs that have ended since; undefined if none has, or if
+ * the system doesn't tell.
  */
 export function countWritten(): () => Written | undefined {
   const [ended, before] = [programsEnded(), writtenByEnded()];

@@ -10,10 +10,7 @@ export const MAX_UNPACKED = 200 * MIB;
 
 export interface Archive {
   names: string[];
-  /**
-   * The entry's content: empty if the entry is missing; null if it is larger than `most` or than what is left of
-   * `MAX_UNPACKED`.
-   */
+  /** The entry's content: empty if missing; null if larger than `most` or what is left of `MAX_UNPACKED`. */
   read(name: string, most?: number): Buffer | null;
 }
 

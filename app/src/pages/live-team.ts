@@ -24,24 +24,15 @@ import { answerOfFile, dropFile, readTeamFile } from './team-files.ts';
 /** The canvas's path, the same on this origin and on the platform's website. */
 export const canvasPath = '/agents-live';
 
-/**
- * A header with the page's time limit for a change. The main process applies the limit, so that a late change counts as
- * unanswered.
- */
+/** A header with the page's time limit for a change, by which the main process calls it unanswered. */
 const TIME_LIMIT = 'x-time-limit';
 /** A header with the call's method, see `Method`. */
 const CALL_METHOD = 'x-call-method';
-/**
- * A header with an id under which the page will fetch the answer later. A change with this header goes on if the page
- * is closed.
- */
+/** A header with an id under which the page will fetch the answer. Its change goes on if the page is closed. */
 const ANSWER_AT = 'x-answer-at';
 /** A header with the change's id, by which a page that is loaded later can ask for the result. */
 const CHANGE_ID = 'x-change-id';
-/**
- * Headers that aren't forwarded. `accept-encoding` is one, since the browser accepts encodings that this process can't
- * decode.
- */
+/** Headers that aren't forwarded. `accept-encoding` may have encodings that this process can't decode. */
 const NOT_FORWARDED = [
   'host',
   'origin',
@@ -55,10 +46,7 @@ const NOT_FORWARDED = [
   CHANGE_ID,
   ANSWER_AT,
 ];
-/**
- * The modes (`sec-fetch-mode`) of requests by the page's script. The browser's own requests, such as for a picture or a
- * download, have other modes.
- */
+/** The modes (`sec-fetch-mode`) of the page's script. The browser's own requests, as for a picture, have others. */
 const readModes = ['cors', 'same-origin'];
 /** Headers of answers that aren't passed to the page. */
 const KEPT_BACK = [
@@ -141,9 +129,7 @@ async function canvasPage(file: string): Promise<Response> {
   return readFile(file).then((page) => new Response(page, { headers }), notFound);
 }
 
-/**
- * The business for which the page was loaded, as its address says. The owner may have opened another business since.
- */
+/** The business for which the page was loaded, by its address. The owner may have opened another since. */
 export const businessOfPage = (page: string | null) =>
   (page && new URL(page).searchParams.get('business')) || MAIN_BUSINESS;
 

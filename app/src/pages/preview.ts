@@ -194,10 +194,7 @@ function makePreview(host: ShellWindow) {
     views.set(side, view);
     surroundings.followTextSize(view);
 
-    /**
-     * The visit that this view is loading or showing. Without a visit, the view's events are about an old page and are
-     * ignored.
-     */
+    /** The visit that this view is loading or showing. Without one, its events are about an old page. */
     const serving = () => (visit?.side === side && visit.stage !== 'preparing' ? visit : undefined);
     const follow = (address: string, method: string) => {
       const own = serving();

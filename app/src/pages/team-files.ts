@@ -1,6 +1,6 @@
 /**
- * Files attached to messages of the live team. The page uploads them to the app as soon as they are chosen, so that a
- * sent message gets them even if the page is closed.
+ * Files attached to messages of the live team. The page uploads them to the app as soon as they are chosen: a sent
+ * message gets them even if the page is closed.
  */
 import { makeTurns } from '../foundation/turns.ts';
 import { withBusiness } from '../platform/business-scope.ts';
@@ -64,10 +64,7 @@ export async function answerOfFile(id: string): Promise<FileAnswer> {
   return file?.answer ?? { status: 0 };
 }
 
-/**
- * Forgets a file. Call it when the owner has removed the file. If the platform hasn't begun to read it, the platform
- * never gets the file.
- */
+/** Forgets a file that the owner has removed. If the platform hasn't begun to read it, it never gets it. */
 export const dropFile = (id: string) => void files.delete(id);
 
 let page: ShellPage | undefined;

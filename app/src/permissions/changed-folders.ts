@@ -1,6 +1,5 @@
-// Finds the folders in which a command line plainly works or writes, so that the app can save them before the command
-// runs. Folders that a command only reads don't count: an ordinary "ls ../photos" must not wait for a copy of all
-// photos.
+// Finds the folders in which a command line plainly works or writes, to save them before it runs. Not those that it
+// only reads: an ordinary "ls ../photos" must not wait for a copy of all photos.
 import { dirname } from 'node:path';
 import { isFolder } from '../foundation/file-errors.ts';
 import { foldersOf } from './command-guard.ts';
@@ -10,10 +9,7 @@ import { INTERPRETERS, programName, SHELLS, WRAPPERS } from './programs.ts';
 
 const names = (list: string) => new Set(list.split(/\s+/));
 const MOST_CHARACTERS = 20_000;
-/**
- * If a command names more folders than this, `foldersChangedBy` also returns the folders around them, so that the app
- * can save those instead.
- */
+/** Above this number of folders in a command, `foldersChangedBy` adds the folders around them, to save instead. */
 const MANY = 5;
 
 /** Programs that change or delete all files that they are given. */
@@ -43,10 +39,7 @@ const CODE_WRITES =
 /** Words after ">" that aren't names of files. */
 const NO_FILE = /^(\d*|-|\/dev\/\w+|nul)$/i;
 
-/**
- * The existing folders that a command changes; for a changed file, the folder around it. Empty for a command that only
- * reads.
- */
+/** The existing folders that a command changes, or in which it changes a file. Empty if it only reads. */
 export function foldersChangedBy(command: string, cwd: string): string[] {
   const commands = commandsIn(command.slice(0, MOST_CHARACTERS));
   const before = (index: number) => valuesIn(commands.slice(0, index).flatMap((one) => one.words));
@@ -115,8 +108,8 @@ function changesNothing(all: Word[], next: Command | undefined): boolean {
 const isInPlace = ({ text }: Word) => CHANGE_WITH.option.test(text);
 
 /**
- * The places that a command's words name as changed or worked in. `fed` are words of earlier commands, which this one
- * may get as input or by variables.
+ * The places that a command's words name as changed or worked in. `fed` are words of earlier commands, which it may get
+ * as input or by variables.
  */
 function placesGiven(words: Word[], fed: string[]): string[] {
   const texts = words.map(({ text }) => text.replace(WORKING_FOLDER, '.'));

@@ -16,8 +16,8 @@ const MOST_FOLDERS = 500;
 const MOST_FILES = 2000;
 
 /**
- * Finds code files in the script's language, in the script's folder and below, the nearest first. For a script in the
- * home folder or above, finds only files in the same folder.
+ * Finds code files in the script's language and its folder, the nearest first, and below that unless it is the home
+ * folder or above.
  */
 export function codeBeside(script: string): string[] {
   const ending = extname(script);

@@ -61,8 +61,8 @@ function findingsIn(text: string, severities: Finding['severity'][]): Finding[] 
 }
 
 /**
- * The folders in which a command line runs: `cwd`, and those that it changes to by "cd". A "cd" in brackets has no
- * effect after them, so each "cd" is followed both from the last folder and from `cwd`.
+ * The folders in which a command line runs: `cwd`, and those of each "cd". One in brackets has no effect after them, so
+ * each is followed both from the last folder and from `cwd`.
  */
 export function foldersOf(command: string, cwd: string): Set<string> {
   let here = resolve(cwd);
@@ -99,10 +99,7 @@ function readsScriptFromInput(command: Command): boolean {
   return last !== '.' && runsScripts(last) && !command.words.some(isWholeLine);
 }
 
-/**
- * The command's words without its options, each with the word before it. Files after "<" count as scripts that the
- * program runs.
- */
+/** The command's words without its options, each with the word before it. A file after "<" counts as a script. */
 function withWordBefore({ words, input, output }: Command): Placed[] {
   let before = '';
   const given = words.flatMap((one, index) => {

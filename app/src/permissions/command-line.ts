@@ -33,8 +33,8 @@ const WORD = [QUOTED, PLAIN].map(({ source }) => source).join('|');
 const TOKENS = new RegExp(`(?<redirect>${REDIRECT.source})|(?<end>${END.source})|(?<word>(?:${WORD})+)`, 'g');
 
 /**
- * The commands of a line in their order, including those in brackets and after "find -exec". Comments are read as
- * commands too: a wrong guess of where a comment begins could hide a command.
+ * The commands of a line in order, with those in brackets and after "find -exec". Comments too: a wrong guess of where
+ * one begins could hide a command.
  */
 export function readLine(line: string): Command[] {
   const commands: Command[] = [];
@@ -60,8 +60,7 @@ const joined = (line: string) =>
 export const wordsOf = ({ words, input, output }: Command) => [...words, ...input, ...output];
 
 /**
- * All commands of a line, including those inside quoted words, as in "sh -c 'ls; pwd'". The inner commands come before
- * the command that contains them.
+ * All commands of a line, also those inside quoted words, as in "sh -c 'ls; pwd'", which come before their outer one.
  */
 export function commandsIn(line: string): Command[] {
   return [line, ...quotedAnew(line)].flatMap(readLine).flatMap((command) => [

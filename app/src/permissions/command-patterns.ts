@@ -7,25 +7,21 @@ import { MULTIPLEXERS, programName, READERS, RUNNING_WORDS, SHELLS, WRAPPERS } f
 
 /**
  * Characters by which a shell runs a second command or opens a file. In bash "$[…]" and a "${…}" with more than a name
- * can run a command too.
+ * can too.
  */
 const SHELL_CHAIN = /[&;|`<>\r\n]|\$[([]|\$\{(?!\w+\})/g;
 /** A variable that is set before the program's name: "ls=1 cp a b" runs "cp", not "ls". */
 const ASSIGNMENT = /^[a-z_]\w*(\+?=|\[)/i;
 /** A variable that usually holds a login, as in "echo $GITHUB_TOKEN". */
 const LOGIN_VARIABLE = /\$\{?\w*(key|token|secret|pass|cred|auth|cookie|dsn|_ur[il])/i;
-/**
- * Whether a pattern ends in a whole word. A "*" after such a pattern stands for further words, not for the rest of the
- * last one.
- */
+/** Whether a pattern ends in a whole word. A "*" after it then stands for further words. */
 const WORD_END = /[^ \t/\\:=*]$/;
 /** A shell that runs the output of another command: "bash <(echo git push)". */
 const RUNS_OUTPUT = /(?<![\w.-])(\.|source|eval|(ba|da|a|z|k|c|tc|fi)?sh)(\s+-\w+)*\s+(<\s*)?["']?([$<]\(|`)/;
 
 /**
  * Whether an allow rule covers a line. "ls*" allows "ls" and "ls -a", but not "lsof". Chains, variables and unknown
- * options are allowed only if the pattern itself contains them, since they may start any program, as
- * "git log --ext-diff" does.
+ * options must be in the pattern itself, since they may start any program, as "git log --ext-diff" does.
  */
 export function allowsCommand(pattern: string, line: string): boolean {
   const command = withoutOuterBlanks(line);
@@ -41,8 +37,8 @@ export function allowsCommand(pattern: string, line: string): boolean {
 }
 
 /**
- * Whether all words after the pattern's fixed beginning are known to be harmless. Variables with logins and paths to
- * other computers aren't.
+ * Whether all words after the pattern's fixed beginning are harmless, unlike variables with logins and paths to other
+ * computers.
  */
 function isKnownAfter(beginning: string, line: string): boolean {
   let fixed = readLine(beginning).flatMap(({ words }) => words).length;
@@ -55,8 +51,8 @@ function isKnownAfter(beginning: string, line: string): boolean {
 }
 
 /**
- * Whether a deny or ask rule covers a line. Also finds the forbidden command in a chain, in quotes or brackets, called
- * by its full path, after variables, started by another program, and with options before its second word.
+ * Whether a deny or ask rule covers a line. Also finds the forbidden command in a chain, in quotes or brackets, by its
+ * full path, after variables, started by another program, and with options before its second word.
  */
 export function forbidsCommand(pattern: string, line: string): boolean {
   const forms = [pattern, pattern.replace(' ', ' -* ')];
@@ -78,10 +74,7 @@ export function forbidsCommand(pattern: string, line: string): boolean {
   );
 }
 
-/**
- * Whether all programs of the line only read, as in `grep "git push" notes | head`. Such programs never run quoted
- * words as commands.
- */
+/** Whether all programs of the line only read, as in `grep "git push" notes | head`, and run no quoted words. */
 function onlyReads(line: string): boolean {
   const commands = line.replace(/2>(&1|\/dev\/null)(?=[\s;&|]|$)/g, '');
   if (/[$`<>()\r\n]/.test(commands)) return false;
@@ -92,20 +85,14 @@ function onlyReads(line: string): boolean {
 const readsScriptFromInput = ([program, ...given]: Word[]) =>
   SHELLS.has(programName(program!.text)) && given.every(({ text }) => text.startsWith('-'));
 
-/**
- * The words that a program runs as another command, as "env" does. Leaves out whole command lines, which `commandsIn`
- * returns as commands of their own.
- */
+/** The words that a program runs as another command, as "env" does. Not whole command lines, see `commandsIn`. */
 function givenToRun(first: string, rest: string[]): string[] {
   const program = programName(first);
   if (SHELLS.has(program)) return rest.filter((word) => !holdsLine(word));
   return WRAPPERS.has(program) || RUNNING_WORDS.test(`${program} ${rest[0]}`) ? rest : [];
 }
 
-/**
- * The pattern for "never allow": the beginning of the line up to its program or subcommand. Empty if the line has no
- * plain beginning.
- */
+/** The pattern for "never allow": the line up to its program or subcommand. Empty without a plain beginning. */
 export function commandPrefix(line: string): string {
   return prefixOf(line, ([first, second, third]) => {
     const program = programName(first!.text);
@@ -117,7 +104,7 @@ export function commandPrefix(line: string): string {
 
 /**
  * The pattern for "always allow": like `commandPrefix`, but empty unless every continuation of the line is harmless.
- * With `isBoundToFolder`, the continuations are harmless only in the folder where the line runs.
+ * With `isBoundToFolder`, that is so only in the folder where the line runs.
  */
 export function harmlessPrefix(line: string): { prefix: string; isBoundToFolder: boolean } {
   const [{ words, input, output } = { words: [], input: [], output: [] }, ...others] = readLine(line);
@@ -153,10 +140,7 @@ const programsIn = (line: string) => programsOf(commandsIn(line));
 const programsOf = (commands: Command[]): Word[][] =>
   commands.map(({ words }) => words.slice(programAt(words))).filter((words) => words.length);
 
-/**
- * Trims only the blanks that a shell trims. `trim` also removes others, which to a shell are part of the program's
- * name.
- */
+/** Trims only the blanks that a shell trims. To a shell, others are part of the program's name. */
 function withoutOuterBlanks(line: string): string {
   return line.replace(/^[ \t\n]+|(?<![ \t\n])[ \t\n]+$/g, '');
 }

@@ -10,10 +10,7 @@ import { holdsMoreThanOneProject, isDocument } from './documents.ts';
 import { CONFINED_KINDS, RUNNING_KINDS, WRITE_KINDS } from './kind-groups.ts';
 import { holdsFor, loadPolicy } from './policy-file.ts';
 
-/**
- * The agent's access to `path`; "" if it has none. The folders in `place`, where its conversation works, are always
- * writable.
- */
+/** The agent's access to `path`, or "". The conversation's own folders, in `place`, are always writable. */
 export function folderAccess(
   policy: PermissionPolicy,
   { agent_id, place = [] }: PolicyRequest,
@@ -29,8 +26,8 @@ export function folderAccess(
 }
 
 /**
- * Whether the mode "Accept edits" allows a file to be written. If its folder contains the owner's whole home or several
- * projects, only documents may be written, since some program might run other files.
+ * Whether the mode "Accept edits" allows a file to be written. In a folder with the owner's whole home or several
+ * projects, only documents: some program might run other files.
  */
 export function acceptsEdits(policy: PermissionPolicy, { agent_id, place = [], path = '' }: PolicyRequest) {
   const writable = foldersFor(policy, agent_id).filter(({ access }) => access === 'write');
@@ -42,10 +39,7 @@ export function acceptsEdits(policy: PermissionPolicy, { agent_id, place = [], p
   );
 }
 
-/**
- * The reason why a request is refused as outside the work folders; "" if it isn't refused. Nothing is refused before
- * the owner has added a work folder.
- */
+/** Why a request is refused as outside the work folders, or "". Nothing is before the owner has added one. */
 export function outsideWorkFolders(policy: PermissionPolicy, request: PolicyRequest): string {
   const { kind, path, cwd, dirs = [] } = request;
   const folders = foldersFor(policy, request.agent_id);
@@ -68,10 +62,7 @@ export function outsideWorkFolders(policy: PermissionPolicy, request: PolicyRequ
   return WRITE_KINDS.has(kind) && access === 'read' ? `${path} is in a read-only work folder` : '';
 }
 
-/**
- * The real path of the folder that contains `path`: one of `picked`, or else any agent's work folder. "" if there is
- * none.
- */
+/** The real path of the folder that contains `path`: one of `picked`, any agent's work folder, or "". */
 export function workFolderFor(path: string, picked: readonly string[] = []): string {
   if (!path) return '';
   const places = [...picked, ...loadPolicy().folders.map((folder) => folder.path)];

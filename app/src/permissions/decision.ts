@@ -33,9 +33,7 @@ const ALWAYS_ASKS = {
   commands: 'a file that some program runs or takes its commands from always asks',
 } as const;
 
-/**
- * Decides a request by the owner's present policy. If the request names several files, the strictest decision counts.
- */
+/** Decides a request by the owner's present policy. Of several files, the strictest decision counts. */
 export function decide(request: PolicyRequest, now = platformNow()): PolicyVerdict {
   const { policy, failure } = readPolicy();
   const mode = effectiveMode(policy, request.agent_id, now);
@@ -47,20 +45,14 @@ export function decide(request: PolicyRequest, now = platformNow()): PolicyVerdi
   return { ...strictest, mode };
 }
 
-/**
- * Whether an ask rule covers this request but not the approved one that contains it. An example is a request for one
- * file in an approved folder.
- */
+/** Whether an ask rule covers this request but not the approved one around it, as for one file in a folder. */
 export function requiresSeparateApproval(request: PolicyRequest, approved: PolicyRequest): boolean {
   return loadPolicy().rules.some(
     (rule) => rule.effect === 'ask' && matchesRule(rule, request) && !matchesRule(rule, approved),
   );
 }
 
-/**
- * Whether a request would give another AI program a folder that contains a protected or forbidden place. The app
- * couldn't keep the program out of that place.
- */
+/** Whether another AI program would get a folder with a closed place in it, out of which we couldn't keep it. */
 export function holdsClosedPlace(request: PolicyRequest, policy?: PermissionPolicy): boolean {
   const { kind, cwd, dirs = [] } = request;
   if (kind !== 'agent_run') return false;
@@ -82,10 +74,7 @@ export function protectionFor(request: PolicyRequest, policy = loadPolicy()): Pr
   return fileGuard(openedByHand(request, policy), use)(path) ?? '';
 }
 
-/**
- * How a kind of request uses a file. Opening counts as writing, since the program that opens a file may run what is in
- * it.
- */
+/** How a kind of request uses a file. Opening counts as writing: the program may run what is in it. */
 export function fileUseOf(kind: string): FileUse | undefined {
   if (WRITE_KINDS.has(kind) || kind === 'open_path') return 'write';
   return CONTENT_KINDS.has(kind) ? 'read' : undefined;
@@ -131,10 +120,7 @@ function judge(policy: PermissionPolicy, mode: PermissionMode, request: PolicyRe
   return byMode(policy, mode, request);
 }
 
-/**
- * Whether an allow rule covers only the beginning of a command, and the rest of the command names a file with logins,
- * as in "cat .env".
- */
+/** Whether an allow rule covers only a command's beginning, and the rest names a file with logins: "cat .env". */
 function showsUnforeseenLogins(rule: PolicyRule, request: PolicyRequest, policy: PermissionPolicy): boolean {
   const { kind, command = '', cwd = '' } = request;
   return (
@@ -174,10 +160,7 @@ function byMode(policy: PermissionPolicy, mode: PermissionMode, request: PolicyR
   );
 }
 
-/**
- * Makes a request for each source file. Sources are only read, so they need only a right to read, even if the action
- * writes.
- */
+/** Makes a request for each source file, which is only read, even if the action writes. */
 function readingsOfSources({ kind, agent_id, place, sources = [] }: PolicyRequest): PolicyRequest[] {
   return sources.map((path) => ({ kind: READ_KINDS.has(kind) ? kind : 'read_file', agent_id, place, path }));
 }
@@ -188,8 +171,8 @@ function strictness(judgement: Judgement): number {
 }
 
 /**
- * Whether the request only lists a server's tools: then its target is the server's name and a colon. A tool's name may
- * end in a colon too.
+ * Whether the request only lists a server's tools: its target is the server's name and a colon, with which a tool's
+ * name may end too.
  */
 const listsTools = ({ kind, target = '' }: PolicyRequest) => kind === 'mcp_call' && /^[^:]*:$/.test(target);
 

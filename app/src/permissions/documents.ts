@@ -18,8 +18,7 @@ const MOST_FOLDERS = 200;
 export const isDocument = (path: string) => DOCUMENTS.test(realPath(path));
 
 /**
- * Whether `folder` contains the home folder, or other folders that are projects. `path` is a file in `folder`, or
- * `folder` itself if that is a file.
+ * Whether `folder` has the home folder or several projects in it. `path` is a file in it, or itself if that is a file.
  */
 export function holdsMoreThanOneProject(folder: string, path: string): boolean {
   const home = realPath(homedir());

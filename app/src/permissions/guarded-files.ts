@@ -12,10 +12,7 @@ export type Guard = 'logins' | 'commands';
 /** The first bytes of a compiled program, on each system. */
 export const MACHINE_CODE = /^(\x7fELF|[\xcf\xce]\xfa\xed\xfe|\xca\xfe\xba\xbe|MZ)/;
 
-/**
- * How a request uses a file. Files with logins are guarded against reading and writing, files with commands only
- * against writing.
- */
+/** Files with logins are guarded against reading and writing, files with commands only against writing. */
 export type FileUse = 'read' | 'write';
 
 /** Files that never contain commands. Most other files whose names begin with a dot may contain some. */
@@ -40,14 +37,9 @@ const LOGIN_NAMES = [
 ];
 /** The file ending of a backup copy. */
 const COPY_ENDING = /(\.(bak|backup|old|orig|save|copy|\d+)|~)+$/;
-/**
- * The part of a file name that marks a copy, in any language: "keys (1).csv", "keys copy 2.csv", "keys - Kopie.csv".
- */
+/** What marks a copy in a file name, in any language: "keys (1).csv", "keys copy 2.csv", "keys - Kopie.csv". */
 const COPY_MARK = /( copy| - \p{L}+)?( \([^()]*\)| \d+)?(?=(\.\w+)*$)/u;
-/**
- * A git repository's settings, in which the address often contains a token, and the file with a running program's
- * variables.
- */
+/** A git repository's settings, whose address often has a token, and a running program's variables. */
 const LOGIN_PATHS = /(^|\/)\.git\/config$|^\/proc\/.*\/environ$/;
 
 /** Files that tools run or obey without being told to: build files, dependency lists, shortcuts and the like. */
@@ -83,8 +75,7 @@ const COMMAND_NAMES = [
 
 /**
  * Returns a function that tells the guard of a path. `named` are the folders and files that the owner has opened. If
- * one of them is among a program's settings, the files below it don't count as settings, but files with guarded names
- * are still guarded.
+ * one is among a program's settings, files below it don't count as settings, but guarded names still do.
  */
 export function fileGuard(named: readonly string[], use: FileUse): (path: string) => Guard | undefined {
   const homes = formsOf(homedir());
@@ -127,15 +118,12 @@ const formsOf = (place: string) => [...new Set([writtenForm(place), ...comparedF
 
 const isHidden = (name = '') => name.startsWith('.') && !HARMLESS.has(name);
 
-/**
- * Whether a file is named like an option. For "tar *" the shell passes all file names to tar, which would obey this
- * one.
- */
+/** Whether a file is named like an option: for "tar *" the shell passes its name to tar, which would obey. */
 const isOption = (name: string) => name.startsWith('-');
 
 /**
- * Whether files in a folder of this name can run: in hidden folders, in bare repositories such as "shop.git" (their
- * hooks), and in installed packages.
+ * Whether files in a folder of this name can run: hidden folders, bare repositories such as "shop.git" (their hooks),
+ * and installed packages.
  */
 const holdsCommands = (name: string) =>
   isHidden(name) ||
@@ -164,10 +152,7 @@ function exemptAreas(): string[] {
   return [join(process.env['LOCALAPPDATA'] || join(home, 'AppData', 'Local'), 'Temp')];
 }
 
-/**
- * The links in programs' settings folders, since some owners keep their settings in another folder and link to them.
- * Leaves out links to the owner's main folders.
- */
+/** The links in programs' settings folders, for settings kept elsewhere. Not those to the owner's main folders. */
 function linkedSettings(): string[] {
   const home = homedir();
   const links = [home, join(home, '.config')].flatMap((folder) =>

@@ -17,8 +17,8 @@ export const CONFINED_KINDS = kindsIn('content', 'names', 'write', 'open', 'prog
 export const CHANGES_MACHINE = kindsIn('write', 'open', 'change');
 
 /**
- * Groups of action kinds. A deny or ask rule for any kind in `ruledBy` also covers all kinds in `covers`, so that an
- * agent can't evade the rule by another kind of action.
+ * Groups of action kinds. A deny or ask rule for any kind in `ruledBy` also covers all in `covers`, so that no other
+ * kind of action evades it.
  */
 export const FILE_GROUPS = [
   { name: 'read_file', ruledBy: CONTENT_KINDS, covers: kindsIn('content', 'alsoReads') },

@@ -15,8 +15,8 @@ const ONLY_READ = new Set(
 );
 
 /**
- * For commands in `ONLY_READ` that can show the variables of programs: the arguments that make them do so. Variables
- * may hold logins. "jq -f" is among the arguments, since it reads its filter from a file, which may ask for variables.
+ * Arguments by which commands in `ONLY_READ` show programs' variables, maybe with logins. "jq -f" reads its filter from
+ * a file, which may ask for them.
  */
 const SHOWS_VARIABLES = new Map([
   ['ps', /^\w*e\w*$|environ|^-\w*E/],
@@ -24,10 +24,7 @@ const SHOWS_VARIABLES = new Map([
 ]);
 
 interface KnownOptions {
-  /**
-   * The known one-letter options. A colon after a letter means that the option takes a value; "#" allows numbers such
-   * as "-3", "+7" and "-10M".
-   */
+  /** The known one-letter options. After a letter, a colon means a value; "#" allows "-3", "+7" and "-10M". */
   letters: string;
   words: Set<string>;
 }
@@ -79,7 +76,7 @@ git rev-parse | q | --abbrev-ref --short --verify --show-toplevel --show-prefix 
 
 /**
  * Commands that write, or that run what the project's files say. A card never offers to always allow their beginning,
- * but older rules may. The options listed here don't change what these commands run or where they write.
+ * but older rules may. The options listed here change neither what they run nor where they write.
  */
 const ACT_WITH = table(`
 npm test, npm run, npm start, npm ci, npm install, npm i | sDEw: | --silent --if-present --workspace --workspaces --save-dev
@@ -122,8 +119,8 @@ const UNKNOWN: KnownCommand = {
 };
 
 /**
- * Programs that can run commands given in a plain argument, as "awk" does. Each function tells whether an argument is
- * harmless; `at` is its place among the words. Needed only for older rules that allow these programs.
+ * Programs that can run commands in a plain argument, as "awk" does, with a test for harmless ones; `at` is the word's
+ * place. Only for older rules that allow them.
  */
 const PLAIN_WORDS = new Map<string, (text: string, at: number) => boolean>([
   ...['awk', 'gawk', 'mawk', 'nawk'].map((name) => [name, (text: string) => !/system|@/.test(text)] as const),
@@ -132,10 +129,7 @@ const PLAIN_WORDS = new Map<string, (text: string, at: number) => boolean>([
   ['tar', (text, at) => at > 1 || /^[crtuxvfzjk]+$/.test(text)],
 ]);
 
-/**
- * Finds what is known about the command in `words`, which begin with the program. A program outside the system's
- * folders is unknown, whatever its name.
- */
+/** What is known about the command in `words`. A program outside the system's folders is unknown, whatever its name. */
 export function knownCommand(words: Word[]): KnownCommand {
   const [program = '', ...rest] = words.map(({ text }) => text);
   const name = program.replace(/^(\/usr)?\/bin\//, '').replace(onWindows ? /\.exe$/i : /(?!)/, '');
@@ -165,10 +159,7 @@ export function knownCommand(words: Word[]): KnownCommand {
   return { ...UNKNOWN, isKnown: (word) => UNKNOWN.isKnown(word) && isPlain(word.text, words.indexOf(word)) };
 }
 
-/**
- * Whether a word is an option or may become one in the shell: "*" may be replaced by a file name that looks like an
- * option.
- */
+/** Whether a word is an option or may become one: the shell may replace "*" by such a file name. */
 function mayBeOption(word: Word): boolean {
   return (
     /^([-+][^-]|--.)/.test(word.text) ||
@@ -178,10 +169,7 @@ function mayBeOption(word: Word): boolean {
   );
 }
 
-/**
- * Whether the shell may split the word into several. An example is "a$PS4-delete", since the value of that variable
- * contains a blank.
- */
+/** Whether the shell may split the word, such as "a$PS4-delete": that variable's value has a blank. */
 const maySplit = ({ written }: Word) => /^([^\\'"]|\\[^]|'[^']*'|"(\\[^]|[^\\"])*")*?\$(?!$)/.test(written);
 
 /** Whether the shell may insert a variable's value into the word. */

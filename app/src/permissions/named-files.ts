@@ -14,9 +14,7 @@ import { fileGuard } from './guarded-files.ts';
 import { knownCommand } from './known-commands.ts';
 import { programName } from './programs.ts';
 
-/**
- * The number of a line's characters that are parsed. A longer line is also split at all its blanks, without parsing.
- */
+/** How many of a line's characters are parsed. A longer one is also split at all its blanks. */
 const READ_BY_WORDS = 20_000;
 /** If a command has more words than this, parts of words aren't searched for, since that would take too long. */
 const MANY_WORDS = 300;
@@ -40,8 +38,8 @@ const SHOW_NO_TEXT = new Set(
 );
 
 /**
- * Whether a command names an existing file with logins and may show its text. `opened` are the folders and files that
- * the owner has opened.
+ * Whether a command may show the text of an existing file with logins. `opened` are the folders and files that the
+ * owner has opened.
  */
 export function readsLogins(command: string, cwd: string, opened: readonly string[]): boolean {
   const words = commandsIn(command.slice(0, READ_BY_WORDS)).flatMap(
@@ -66,10 +64,7 @@ export function onlyReads(words: Word[]): boolean {
   return isHarmless && words.every((word, index) => !index || isKnown(word));
 }
 
-/**
- * The full paths of all files that a command may run or read. Empty for a command that only reads, since no file can
- * change what such a command does.
- */
+/** The full paths of all files that a command may run or read. Empty if it only reads: no file can change it. */
 export function placesNamedIn(command: string, cwd: string): string[] {
   const commands = commandsIn(command.slice(0, READ_BY_WORDS));
   const isLong = command.length > READ_BY_WORDS;
@@ -114,9 +109,7 @@ export const placesIn = (folders: string[], names: string[]) =>
     .flatMap((folder) => names.flatMap((name) => placesOf(folder, withHome(name))))
     .filter((place) => !isUnseenPlace(spelledUsually(place)));
 
-/**
- * The full path of a name. For "link/../a" there are two: programs follow the link first, while `resolve` removes it.
- */
+/** The full path of a name. "link/../a" has two: programs follow the link first, while `resolve` removes it. */
 function placesOf(folder: string, name: string): string[] {
   const place = resolve(folder, name);
   const full = isAbsolute(name) ? name : folder + sep + name;
@@ -164,10 +157,7 @@ function placesFitting(patterns: string[]): string[] {
   });
 }
 
-/**
- * All endings of an option or a path, since each ending may be a file's name: "make -fnotes.txt",
- * "sh $(pwd)/notes.txt".
- */
+/** All endings of an option or a path, each perhaps a file's name: "make -fnotes.txt", "sh $(pwd)/notes.txt". */
 function endsOf(word: string): string[] {
   if (!/^[-/$~]/.test(word)) return [];
   const end = word.slice(-LONGEST_NAME);

@@ -15,10 +15,7 @@ import {
 import { bypassLeft, changePolicy, computerStart, effectiveMode, isMode, loadPolicy } from './policy-file.ts';
 import { protectionOf } from './protected-places.ts';
 
-/**
- * Sets the mode for all agents, or only for `agentId`. `hours` limits a bypass for all agents; without `hours` the
- * bypass has no end.
- */
+/** Sets the mode for all agents, or only for `agentId`. `hours` limits a bypass for all; 0 has no end. */
 export function setMode(mode: string, { hours = 0, agentId = '' } = {}) {
   if (!isMode(mode)) throw new Error(`unknown mode: ${mode}`);
   return changePolicy((policy) => {
@@ -48,10 +45,7 @@ export function confirmStart(digest: string) {
   changePolicy(({ known_starts }) => ({ known_starts: [...new Set([...known_starts, digest])] }));
 }
 
-/**
- * Ends a bypass at the sign-out, so that the next owner doesn't inherit it. Never throws, since an error would stop the
- * sign-out.
- */
+/** Ends a bypass at the sign-out, for the next owner. Never throws, which would stop the sign-out. */
 export function endBypass() {
   try {
     if (effectiveMode(loadPolicy()) === 'bypass') setMode('ask');

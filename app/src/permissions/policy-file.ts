@@ -22,10 +22,7 @@ import {
 } from '../shared/records/permission.ts';
 import { protectProfile } from './protected-places.ts';
 
-/**
- * When the computer was started, in seconds since 1970. Shows whether the computer was restarted since the policy was
- * saved.
- */
+/** When the computer was started, in seconds since 1970, to see whether that was after the policy was saved. */
 export const computerStart = Date.now() / 1000 - uptime();
 /** Two measurements of the same start may differ by this many seconds, since clocks are adjusted. */
 const SAME_START_S = 60;
@@ -67,10 +64,7 @@ export function changePolicy(
   return changed;
 }
 
-/**
- * Replaces a damaged file by the default policy and keeps the damaged one under another name. Doesn't touch a valid
- * file.
- */
+/** Replaces a damaged file by the default policy and keeps it under another name. A valid one stays. */
 export function beginAnew() {
   if (errorCode(readPolicy().failure) === POLICY_BROKEN) setAside(file);
   changePolicy(() => ({}));
@@ -86,8 +80,8 @@ export function effectiveMode(policy: PermissionPolicy, agentId = '', now = plat
 }
 
 /**
- * The milliseconds until the bypass ends, by the platform's clock or by the computer's running time, whichever ends
- * earlier. A restart of the computer ends the bypass.
+ * The milliseconds until the bypass ends, by the platform's clock or by the computer's running time, whichever is
+ * earlier. A restart of the computer ends it.
  */
 export function bypassLeft({ bypass_until, bypass_uptime }: PermissionPolicy, now = platformNow()): number {
   if (!bypass_until) return Infinity;
@@ -97,10 +91,7 @@ export function bypassLeft({ bypass_until, bypass_uptime }: PermissionPolicy, no
   return isAnotherStart ? -1 : Math.min(bypass_until - now, (until - running) * 1000);
 }
 
-/**
- * The policy for the settings. Throws if the file can't be read, since the owner must not take that for a policy
- * without rules.
- */
+/** The policy for the settings. Throws if the file can't be read, which mustn't look like a policy without rules. */
 export function policyView(now = platformNow()): PolicyView {
   const { policy, failure } = readPolicy();
   if (failure) throw failure;

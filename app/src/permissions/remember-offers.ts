@@ -14,8 +14,8 @@ import { protectionOf } from './protected-places.ts';
 import { groupClosedBy } from './rule-matching.ts';
 
 /**
- * Whether the request's card offers neither "always allow" nor a bypass. This is so for protected places, dangerous
- * commands, changes without undo, and jobs in a folder that contains a closed place.
+ * Whether the request's card offers neither "always allow" nor a bypass: for protected places, dangerous commands,
+ * changes without undo, and jobs in a folder that contains a closed place.
  */
 export function alwaysAsks(request: PolicyRequest, verdict: PolicyVerdict): boolean {
   const { risk, no_undo } = request;
@@ -23,8 +23,8 @@ export function alwaysAsks(request: PolicyRequest, verdict: PolicyVerdict): bool
 }
 
 /**
- * The "always allow" choices for a request, the narrowest first. Empty for a text with a wildcard, since a rule with
- * that text would cover more than the card shows.
+ * The "always allow" choices for a request, the narrowest first. None for a text with a wildcard: a rule with it would
+ * cover more than the card shows.
  */
 export function rememberOptions(request: PolicyRequest): RememberOption[] {
   const { kind, path, command, target, url } = request;
@@ -52,20 +52,14 @@ export function remember(option: RememberOption, { agent_id }: Pick<PolicyReques
   return addFolder(option.folder, { access: option.access, agentId: agent_id, granted: true });
 }
 
-/**
- * Carries out "never allow": forbids what the narrowest "always allow" choice would have allowed, or the whole kind if
- * there was no choice.
- */
+/** Carries out "never allow": forbids what the narrowest "always allow" choice would allow, else the whole kind. */
 export function refuseForGood(request: PolicyRequest, pattern = refusalPattern(request)) {
   const kind = refusedKind(request, pattern);
   addRule({ effect: 'deny', kind, pattern, agent_id: request.agent_id });
   return { kind, pattern };
 }
 
-/**
- * The kind of action that the new rule and the card name. A refused download, for example, forbids all writing in its
- * folder.
- */
+/** The kind that the new rule and the card name. A refused download forbids all writing in its folder. */
 export function refusedKind({ kind }: PolicyRequest, pattern: string): string {
   return groupClosedBy({ effect: 'deny', kind, pattern })?.name ?? kind;
 }
@@ -81,7 +75,7 @@ export function refusalPattern(request: PolicyRequest): string {
 
 /**
  * The "always allow" choices for a command. The first is the exact line in its folder, since elsewhere the same words
- * may run another program. A command that only reads can also be allowed by its beginning.
+ * may run another program. One that only reads can also be allowed by its beginning.
  */
 function commandOffers(command: string, { cwd: folder = '', place = [] }: PolicyRequest): RememberOption[] {
   const rule = { effect: 'allow', kind: 'run_command' } as const;
@@ -97,8 +91,8 @@ function commandOffers(command: string, { cwd: folder = '', place = [] }: Policy
 }
 
 /**
- * The "always allow" choices for a job of another AI program. Empty unless one of the job's folders contains all
- * others, since a rule can name only one folder.
+ * The "always allow" choices for a job of another AI program. None unless one of its folders contains all others: a
+ * rule can name only one.
  */
 function jobOffers({ kind, chosen = [] }: PolicyRequest, target: string): RememberOption[] {
   const [cwd = '', ...others] = chosen.map((folder) => realPath(folder));

@@ -70,10 +70,7 @@ export function closesBelow(rule: PolicyRule, request: PolicyRequest, folder: st
   );
 }
 
-/**
- * The group of action kinds that a deny or ask rule covers besides its own kind. Undefined for a rule about all pages,
- * which isn't about files.
- */
+/** The group of action kinds that a deny or ask rule covers besides its own. None for a rule about all pages. */
 export function groupClosedBy({ effect, kind, pattern }: NewRule) {
   if (effect === 'allow' || (kind === 'view_page' && !pattern)) return undefined;
   return FILE_GROUPS.find(({ ruledBy }) => ruledBy.has(kind));
@@ -93,10 +90,7 @@ function closesPath(rule: PolicyRule, path: string): boolean {
   return original !== undefined && coversPath(rule, original);
 }
 
-/**
- * Whether the rule's pattern covers the path. A pattern without a wildcard covers its own path and everything below
- * that.
- */
+/** Whether the rule's pattern covers the path. Without a wildcard it covers itself and everything below. */
 function coversPath({ effect, pattern }: PolicyRule, path: string): boolean {
   const allows = effect === 'allow';
   const slashed = pattern.replaceAll('\\', '/');
@@ -116,8 +110,8 @@ function whereItLeads(pattern: string): string {
 }
 
 /**
- * Whether a pattern covers a web address. Also compares the normalised address: without user name, default port and
- * final dot, and with a "/" after the host.
+ * Whether a pattern covers a web address, also without user name, default port and final dot, and with a "/" after the
+ * host.
  */
 function coversAddress(pattern: string, address: string): boolean {
   if (fitsWildcards(pattern, address)) return true;

@@ -1,7 +1,4 @@
-/**
- * Makes the summary of the owner's plan and the card with their invitation link. Each combines several answers of the
- * platform.
- */
+/** Makes the summary of the owner's plan and the card with their invitation link, each from several answers. */
 import { asNumber } from '../foundation/outside-values.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import type { Account, AccountPlanSummary, InviteCard } from '../shared/records/basics.ts';
@@ -26,7 +23,7 @@ const creditsUnderWay = new Map<string, Promise<Partial<Credits>>>();
 
 /**
  * Reads the owner's credits. Calls at the same time share one request, whose time limit keeps a lost answer from
- * blocking them for ever.
+ * blocking them.
  */
 export function readCredits(): Promise<Partial<Credits>> {
   const asker = `${businessOfWork()} ${loadSessionSecret()}`;
@@ -39,10 +36,7 @@ export function readCredits(): Promise<Partial<Credits>> {
   return answer;
 }
 
-/**
- * Fails if the credits can't be read, since the window would show a balance of 0. Other values that can't be read are
- * empty.
- */
+/** Fails if the credits can't be read, or the window would show a balance of 0. Other values may be empty. */
 export async function planSummary(): Promise<AccountPlanSummary> {
   const [credits, billing, me] = await Promise.all([
     readCredits(),

@@ -25,10 +25,7 @@ export const avatarConsole = () => process.env.QV_DESKTOP_AVATAR_CONSOLE || BUIL
 /** The host of the page on which the owner pays for a domain. */
 export const checkoutHost = () => process.env.QV_DESKTOP_CHECKOUT_HOST || BUILT_IN_CHECKOUT_HOST;
 
-/**
- * Arguments for a later start of the app, so that it uses the same platform without this process's environment
- * variables.
- */
+/** Arguments by which a later start uses the same platform without this process's environment. */
 export function platformArguments(): string[] {
   return namedPlatform() ? [PLATFORM_ARGUMENT + defaultPlatform()] : [];
 }
@@ -38,10 +35,7 @@ function namedPlatform(): string | undefined {
   return argument?.slice(PLATFORM_ARGUMENT.length) || process.env.QV_DESKTOP_PLATFORM;
 }
 
-/**
- * Checks an address and removes the "/" at the end of its path. Throws unless the address begins with https, or with
- * http and leads to this computer.
- */
+/** Checks an address and removes its last "/". Throws unless it is https, or http on this computer. */
 export function platformAddress(text: string): string {
   const { protocol, hostname, origin, pathname, search, hash } = new URL(text);
   if (protocol !== 'https:' && !(protocol === 'http:' && isThisComputer(hostname))) {

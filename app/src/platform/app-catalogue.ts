@@ -1,6 +1,4 @@
-/**
- * Reads the list of the owner's apps and their pictures. The list needs a short-lived token, which only this file uses.
- */
+/** Reads the owner's apps and their pictures, with a short-lived token that only this file uses. */
 import { dataAddress } from '../foundation/data-address.ts';
 import { readBodyLimited } from '../foundation/limited-body.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';

@@ -1,7 +1,4 @@
-/**
- * Remembers which page has started a piece of work. When the page is closed, the work continues, but its answer isn't
- * used.
- */
+/** Remembers which page has started a piece of work, which goes on unheard when the page is closed. */
 import { AsyncLocalStorage } from 'node:async_hooks';
 
 interface Asker {
@@ -24,9 +21,8 @@ const MOST_LEFT = 1000;
 const left = new Set<string>();
 
 /**
- * Call this when the owner has left a screen. If they open the screen again, that is a new visit, which doesn't know
- * the changes of the old visit. If the new visit requests a change that the old one is still sending, it gets the
- * answer to that change.
+ * Call this when the owner has left a screen. Opened again, that is a new visit, which doesn't know the old one's
+ * changes. If it requests a change that is still being sent, it gets that answer.
  */
 export function leaveVisit(visit: string) {
   left.add(visit);

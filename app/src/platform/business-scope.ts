@@ -11,9 +11,7 @@ export function withBusiness<Result>(id: string | undefined, work: () => Result)
   return scope.run(id ?? '', work);
 }
 
-/**
- * The id of the business for which the current code runs, or "". The owner may have opened another business meanwhile.
- */
+/** The id of the business for which the current code runs, or "". Another one may be open by now. */
 export const businessOfWork = () => scope.getStore() ?? '';
 
 export function businessHeader(): Record<string, string> {
@@ -21,10 +19,7 @@ export function businessHeader(): Record<string, string> {
   return id ? { 'X-Business-Id': id } : {};
 }
 
-/**
- * Headers for a request that the team canvas sends through the app. The app sets the business itself, so that the page
- * can't choose another one.
- */
+/** Headers for a request of the team canvas. The app sets the business, so that the page can't choose another. */
 export function canvasHeaders(
   headers: Record<string, string>,
   pathname: string,

@@ -1,7 +1,6 @@
 /**
- * Lists all changes (requests that write) that were sent to the platform and aren't answered yet. The list is also on
- * the disk, so that the app knows after a restart which changes have got no answer. A change stays in the list even if
- * the page that asked for it is closed.
+ * Lists all changes (requests that write) that were sent to the platform and aren't answered yet, also on the disk, to
+ * know them after a restart. A change stays in the list even if the page that asked for it is closed.
  */
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -35,10 +34,7 @@ export interface Change {
   effect: Effect;
   /** The value of the request's business header. */
   business: string;
-  /**
-   * The fragment of the request's address ("#…"). If a route serves many things, it tells which of them the change is
-   * about.
-   */
+  /** The fragment of the request's address ("#…"): what the change is about, if a route serves many things. */
   about: string;
   sent: Sent;
   /** A digest of the request's content, by which the same change is recognised when it is sent again. */
@@ -48,16 +44,13 @@ export interface Change {
   /** The same moment as `sentAt`, by the platform's clock. */
   leftAt: number;
   /**
-   * Finds out on the platform whether the change was done. Returns the content that the lost answer would have had, or
-   * undefined if the change wasn't done. Missing for changes that can't be found on the platform.
+   * Finds out on the platform whether the change was done. Returns what the lost answer would have had, or undefined if
+   * it wasn't done. Missing for changes that can't be found there.
    */
   lookUp?(): Promise<object | undefined>;
 }
 
-/**
- * A change that is about to be sent. `printFor` makes the digest that the change would have with another change's id,
- * so that the two changes can be compared.
- */
+/** A change that is about to be sent. `printFor` makes its digest with another change's id, to compare the two. */
 export interface NewChange extends Change {
   printFor(id: string): string;
 }
@@ -71,10 +64,7 @@ export interface WholeAnswer {
 }
 
 export interface Underway extends Change {
-  /**
-   * "left": sent, the answer may still come. "unsure": no answer will come. "done": answered after its callers had
-   * gone.
-   */
+  /** "left": sent, the answer may still come. "unsure": none will. "done": answered after its callers had gone. */
   state: 'left' | 'unsure' | 'done';
   /** The number of callers that wait for the answer. */
   listeners: number;
@@ -99,10 +89,7 @@ export interface StoredChange extends Pick<
   fields?: Fields;
 }
 
-/**
- * The result of a change whose id came from the caller. The result is kept for callers that ask for it later, even
- * after a restart.
- */
+/** The result of a change whose id came from the caller, who may ask for it later, even after a restart. */
 export type Outcome = 'done' | 'refused';
 
 export interface RegisterContent {
@@ -130,9 +117,7 @@ let store: RegisterStore | undefined;
 /** The store whose file hasn't been read yet. */
 let unread: RegisterStore | undefined;
 
-/**
- * Sets the store, whose file is read only when the first change is sent, so that reading doesn't slow down the start.
- */
+/** Sets the store, whose file is read only for the first change, so that the start isn't slowed down. */
 export const openRegister = (opened: RegisterStore) => void (store = unread = opened);
 
 function all(): typeof held {
@@ -161,8 +146,8 @@ export function forgetChanges() {
 }
 
 /**
- * The change that a request makes; undefined if the request only reads. `named` is the caller's id, which stays the
- * same when the caller tries the change again. Without `named`, a second try is recognised by its content.
+ * The change that a request makes; undefined if it only reads. `named` is the caller's id, the same for another try.
+ * Without it, that is recognised by its content.
  */
 export function changeOf(
   method: string | undefined,
@@ -272,8 +257,8 @@ export function removeChange(one: Underway) {
 }
 
 /**
- * Call this when a screen has seen that a change was done. Then the owner isn't asked before a similar change is sent.
- * `place` is the change's path followed by its `about`.
+ * A screen has seen that a change was done: the owner isn't asked before a similar one. `place` is the change's path
+ * followed by its `about`.
  */
 export function settleChange(place: string) {
   for (const one of all().values())
@@ -294,16 +279,11 @@ function isSameChange(earlier: Underway, next: NewChange): boolean {
   return isDecision(next.sent.path) || earlier.print === next.printFor(earlier.id);
 }
 
-/**
- * Whether the answer to an earlier try also answers the next one. False if one of them approves and the other rejects.
- */
+/** Whether the answer to an earlier try also answers the next one, not if one approves and the other rejects. */
 export const saysTheSame = (earlier: Underway, next: NewChange): boolean =>
   earlier.id === next.id || earlier.sent.path === next.sent.path;
 
-/**
- * The thing that a change is about, as a text to compare. Approving and rejecting are about the same thing, whichever
- * business they were sent for.
- */
+/** What a change is about, as a text to compare. Approving and rejecting are about the same, in any business. */
 function placeOf({ sent: { path }, business, about }: Change): string {
   // the live team sends the id "default" for the main business, while all other pages send none
   const ofBusiness = isDecision(path) || business === 'default' ? '' : business;
@@ -332,10 +312,7 @@ async function allAnswered() {
 /** If a change can't be found on the platform after this time, it wasn't done. */
 const SHOWN_WITHIN_MS = 15_000;
 
-/**
- * The results of changes, by the ids that their callers gave them. "left" means that the result is unknown. Changes
- * that surely weren't done are missing.
- */
+/** The results of changes, by their callers' ids. "left": unknown. Changes that surely weren't done are missing. */
 export async function outcomesOf(ids: string[]): Promise<Record<string, Outcome | 'left'>> {
   const found = ids.map(async (id) => {
     const isLeft = all().get(id)?.state === 'left';
@@ -347,8 +324,8 @@ export async function outcomesOf(ids: string[]): Promise<Record<string, Outcome 
 }
 
 /**
- * The answer to a change by the id that its caller gave it, even after a restart. Waits if the answer may still come.
- * Undefined if the change surely wasn't done. Fails if nobody can know whether it was done.
+ * The answer to a change by its caller's id, even after a restart. Waits if it may still come. Undefined if the change
+ * surely wasn't done. Fails if nobody can know.
  */
 export async function answerTo(id: string): Promise<object | undefined> {
   const one = all().get(id);

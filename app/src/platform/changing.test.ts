@@ -30,10 +30,7 @@ afterEach(forgetChanges);
 /** An address at which no server listens. */
 const NOBODY = 'http://127.0.0.1:47';
 
-/**
- * Starts a platform that carries out every change, but loses the first answer to each path. The last word of the path
- * says how the answer is lost.
- */
+/** A platform that carries out every change, but loses the first answer to each path, as its last word says. */
 async function losing() {
   const done: string[] = [];
   await startPlatform((request, response) => {
@@ -51,10 +48,7 @@ async function losing() {
   return done;
 }
 
-/**
- * Sends a change. Only for the path that never gets an answer the time limit is short: on a busy machine a short limit
- * could end other requests before they arrive.
- */
+/** Sends a change. The time limit is short only for the path without an answer: it could end others too early. */
 const post = (path: string, body: unknown = { to: 'a' }) =>
   api('POST', path, body, { timeoutMs: path.endsWith('/silent') ? 600 : 5000 });
 

@@ -1,16 +1,15 @@
 /**
  * Sends changes (requests that write). A change ends in one of three ways: it is answered, it was never sent, or its
- * result is unknown (`NO_ANSWER`). If the result is unknown, the app looks on the platform whether the change was done.
- * If the platform can't tell, the app asks the owner, once and in the main window, before it sends the same change
- * again.
+ * result is unknown (`NO_ANSWER`). Then the app looks on the platform whether it was done. If the platform can't tell,
+ * the app asks the owner, once and in the main window, before it sends the same change again.
  *
  * The method of a request says what happens if it is sent again. `ASK` changes nothing. `SET` has the same result
  * however often it is sent: it stops, pauses, sets or removes something, or has an id by which the platform recognises
  * it. `POST` does something each time.
  *
- * Two changes are the same if they have the same `id`, which the caller creates when the owner presses the button. Two
- * changes without ids are the same if their content is the same and only some minutes lie between them. If one route
- * serves many things, the path's fragment names the thing: `/api/content/slots#7`.
+ * Two changes are the same if they have the same `id`, which the caller creates when the owner presses the button;
+ * without ids, if their content is the same and only some minutes lie between them. If one route serves many things,
+ * the path's fragment names the thing: `/api/content/slots#7`.
  *
  * The code that looks whether a change was done is in `traceable-writes.ts` for messages, decisions, runs and mail, in
  * `listedAt` for new entries of a panel's list, and in `orFound` for a screen.
@@ -44,10 +43,7 @@ subscribe('undici:client:connectError', (told) => void unconnected.add((told as 
 
 /** The longest time that a change waits for its answer. */
 const LONGEST_MS = 60 * 60_000;
-/**
- * The pauses between the app's checks on the platform after an answer was lost. A busy platform may still be working on
- * the change.
- */
+/** When the app checks on the platform after an answer was lost: it may still be working on the change. */
 const LOOKS_AFTER_MS = [0, 1500, 4000];
 
 /** The result of a check on the platform that has failed. */
@@ -65,8 +61,8 @@ export interface Asker {
 }
 
 /**
- * Returns the answer to an earlier try of the same change. Undefined if the change must be sent now. Fails if the owner
- * wants to check first whether the earlier try was done.
+ * Returns the answer to an earlier try of the same change. Undefined if it must be sent now. Fails if the owner wants
+ * to check that try first.
  */
 export async function answeredBefore(next: NewChange, asker: Asker): Promise<Response | undefined> {
   for (const earlier of triesBefore(next)) {
@@ -97,8 +93,8 @@ export async function answeredBefore(next: NewChange, asker: Asker): Promise<Res
 }
 
 /**
- * Whether a request with the same content still counts as the same change. The same content counts for some minutes, or
- * without a limit if the change was sent before the app was restarted and doesn't start a run.
+ * Whether the same content still means the same change: for some minutes, or without a limit if it was sent before a
+ * restart of the app and doesn't start a run.
  */
 const isStillMeant = ({ sentAt, isInherited, sent }: Underway) =>
   Date.now() - sentAt < ALIKE_MS || (isInherited && !isRun(sent.path));
@@ -200,8 +196,8 @@ async function sendToTheEnd(
 }
 
 /**
- * Waits for the answer until the caller aborts. If the caller's page is closed, the caller no longer counts as a
- * listener. The request itself goes on in either case.
+ * Waits for the answer until the caller aborts, or no longer counts because its page was closed. The request itself
+ * goes on.
  */
 function untilCallerLeaves<Answer>(
   one: Underway,
@@ -235,9 +231,7 @@ const toResponse = ({ bytes, ...head }: WholeAnswer) =>
 const isStream = ({ ok, headers }: Response) =>
   ok && /event-stream|ndjson/.test(headers.get('content-type') ?? '');
 
-/**
- * Whether this is the error page of a gateway that got no answer from the platform. The platform's own errors are JSON.
- */
+/** Whether a gateway got no answer from the platform, whose own errors are JSON. */
 const isGateways = ({ status, headers }: Response) =>
   (status === 502 || status === 504) && !headers.get('content-type')?.includes('json');
 
@@ -281,8 +275,8 @@ function failureOf(thrown: unknown, one?: Underway): unknown {
 }
 
 /**
- * Looks on the platform for a change without an answer, and returns the answer that was lost. Fails with `NOT_ARRIVED`
- * if the change wasn't done, and with `end` if that can't be told.
+ * Looks on the platform for a change without an answer, and returns that. Fails with `NOT_ARRIVED` if it wasn't done,
+ * and with `end` if that can't be told.
  */
 async function lostAnswer(one: Underway, end: unknown): Promise<Response> {
   let failed = end;

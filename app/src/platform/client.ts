@@ -17,10 +17,7 @@ export interface CallOptions extends Limits, Pick<RequestOptions, 'lookUp' | 'id
   early?: boolean;
 }
 
-/**
- * The platform answered a call with an error status. A call without any answer fails with another error, which has no
- * status.
- */
+/** The platform answered with an error status. Without any answer, a call fails with another error. */
 export class PlatformError extends Error {
   readonly status: number;
   /** The answer's parsed JSON. */
@@ -35,8 +32,7 @@ export class PlatformError extends Error {
 
   /**
    * The status if the platform itself refused the call with a reason. Undefined for the error page of a web server in
-   * front of the platform, which may also send 404 or 503. So check `refusal` and not `status` before giving something
-   * up.
+   * front of it, which may also send 404 or 503: check this and not `status` before giving something up.
    */
   get refusal(): number | undefined {
     return 'detail' in Object(this.data) ? this.status : undefined;
@@ -103,10 +99,7 @@ export async function readData(answer: Response): Promise<unknown> {
   return text ? parsed(text, { raw: text }) : {};
 }
 
-/**
- * The answer's text. Fails if it is a web page, which comes from a network's sign-in page or a proxy, not from the
- * platform.
- */
+/** The answer's text. Fails if it is a web page, which comes from a network's sign-in page or a proxy. */
 export async function textOf(answer: Response): Promise<string> {
   const text = await answer.text();
   if (answer.ok && isWebPage(text))

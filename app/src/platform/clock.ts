@@ -1,18 +1,12 @@
 /**
- * Tells the platform's time, from the header `Date` of its answers. Used for deadlines, since the computer's clock may
- * be wrong or be changed. To measure how long something takes, use `performance.now()`.
+ * Tells the platform's time, from the header `Date` of its answers. For deadlines, since the computer's clock may be
+ * wrong or be changed. How long something takes is measured with `performance.now()`.
  */
 
-/**
- * Smaller differences between two times are ignored: the header has whole seconds, and an answer takes a moment to
- * arrive.
- */
+/** Smaller differences are ignored: the header has whole seconds, and an answer takes a moment. */
 const NEAR_MS = 5000;
 
-/**
- * The platform's time minus `performance.now()`, which doesn't change with the computer's clock. Undefined before the
- * first answer.
- */
+/** The platform's time minus `performance.now()`, which no clock changes. Undefined before the first answer. */
 let start: number | undefined;
 
 /** Reads the platform's time from an answer and returns the answer. Ignores answers from a cache, whose time is old. */
@@ -30,9 +24,7 @@ export function platformNow(): number {
   return start === undefined ? Date.now() : Math.round(start + performance.now());
 }
 
-/**
- * Converts a time of the platform into the computer's time, to show it to the owner. 0 means "no limit" and stays 0.
- */
+/** Converts a time of the platform into the computer's, to show it. 0 means "no limit" and stays 0. */
 export function onThisClock(platformTime: number): number {
   const apart = Date.now() - platformNow();
   return platformTime && Math.abs(apart) > NEAR_MS ? platformTime + apart : platformTime;

@@ -6,9 +6,7 @@ import { startPlatform } from './test-platform.ts';
 
 afterEach(() => void vi.useRealTimers());
 
-/**
- * Starts a platform that answers each GET request with its number, and refuses those whose numbers are in `failing`.
- */
+/** A platform that answers each GET request with its number, and refuses those in `failing`. */
 function startCounting(failing: number[] = []) {
   let count = 0;
   return startPlatform(({ method }, response) => {

@@ -1,15 +1,9 @@
-/**
- * Keeps answers to calls that the app makes ahead of time, to start faster. Each answer is used once, by the next
- * identical call.
- */
+/** Keeps answers to calls made ahead of time, to start faster. Each is used once, by the next identical call. */
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { apiBase } from './address.ts';
 import { businessHeader } from './business-scope.ts';
 
-/**
- * How long an answer may be used. That is enough for a slow start, and well below the 30 s after which the window reads
- * the agents again.
- */
+/** How long an answer may be used: enough for a slow start, and below the 30 s after which agents are read again. */
 const FRESH_MS = 10_000;
 
 export interface Asked {
@@ -37,10 +31,7 @@ export function takeEarlyAnswer(asked: Asked): Promise<unknown> | undefined {
   return early && Date.now() < early.until ? early.answer : undefined;
 }
 
-/**
- * Drops all early answers when a change is sent, since they may be outdated. The reports that this device sends don't
- * count as changes.
- */
+/** Drops all early answers when a change is sent, except for reports of this device. */
 export function noteRequest(method: string, address: string) {
   if (method !== 'GET' && !address.startsWith(`${apiBase()}/api/desktop/`)) kept.clear();
 }

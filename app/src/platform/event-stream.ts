@@ -14,10 +14,7 @@ export interface StreamRules {
   keepsUnended?: boolean;
 }
 
-/**
- * Reads the events of one stream. Resolves when the platform ends the stream. If `onEvent` throws, the stream ends and
- * the call fails.
- */
+/** Reads the events of one stream until the platform ends it. If `onEvent` throws, it ends and the call fails. */
 export function streamSSE(
   path: string,
   onEvent: (name: string, data: unknown) => void,

@@ -4,19 +4,13 @@ import { tellWindow } from '../foundation/event-hub.ts';
 const GATEWAYS_OWN = [502, 503, 504];
 const FIRST_LOOK_MS = 2000;
 const LONGEST_PAUSE_MS = 15_000;
-/**
- * The least time between two notices to the window. Otherwise the window would reload all the time if single calls keep
- * failing.
- */
+/** The least time between two notices, or the window would always reload while single calls fail. */
 const REST_MS = 10_000;
 
 let isAway = false;
 let toldAt = -REST_MS;
 
-/**
- * Watches the answer to a call. While the platform can't be reached, calls `look` from time to time to check whether it
- * answers again.
- */
+/** Watches the answer to a call. While the platform can't be reached, calls `look` now and then to check. */
 export async function followNetwork(
   answer: Promise<Response>,
   look: () => Promise<unknown>,

@@ -1,7 +1,7 @@
 /**
- * Keeps a page from sending the owner's files to the internet. Until the page gets the first file, it may load anything
- * from outside. After that the page gets answers only from this app, and from the platform for the addresses that
- * `isPlatformFile` allows.
+ * Keeps a page from sending the owner's files to the internet. Until it gets the first file, it may load anything from
+ * outside. After that it gets answers only from this app, and from the platform for the addresses that `isPlatformFile`
+ * allows.
  */
 import { setTimeout as pause } from 'node:timers/promises';
 import { readBodyLimited } from '../foundation/limited-body.ts';
@@ -13,10 +13,7 @@ export interface BarrierOptions {
   /** Aborts the page's running requests. */
   signal: AbortSignal;
   largestAnswer: number;
-  /**
-   * The longest time for which the first file is held back until running requests have ended. Running requests may load
-   * libraries that load further scripts.
-   */
+  /** How long the first file is held back at most until running requests, maybe for libraries, have ended. */
   holdMs: number;
   /** Whether a page may still read this address after it has got a file. Only GET requests are allowed. */
   isPlatformFile?(address: string): boolean;
@@ -47,9 +44,7 @@ export function makeBarrier({ signal, largestAnswer, holdMs, isPlatformFile }: B
     isClosed: () => isClosed,
     /** Whether an address outside this app may be requested. */
     mayPass,
-    /**
-     * Closes the barrier after running requests have ended. The page may get the file when the promise has resolved.
-     */
+    /** Closes the barrier after running requests have ended. Then the page may get the file. */
     close: () => (closing ??= closeWhenQuiet()),
     /** Resolves when no file is held back by this barrier. */
     released: async () => closing,

@@ -1,6 +1,6 @@
 /**
- * Reads and writes the change register's file. The file is encrypted, since it contains some of the owner's texts. On a
- * computer that can't encrypt, the texts are left out.
+ * Reads and writes the change register's file. It is encrypted, or left without the owner's texts if the computer can't
+ * do that.
  */
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';

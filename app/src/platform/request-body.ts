@@ -1,6 +1,5 @@
 /**
- * Encodes the bodies of requests without copying them. `fetch` would copy a buffer, a blob or a `FormData` two or three
- * times, and an upload may have 200 MiB.
+ * Encodes the bodies of requests without copying them two or three times, as `fetch` would: an upload may have 200 MiB.
  */
 import { randomUUID } from 'node:crypto';
 import type { SentFile } from '../shared/records/screen.ts';
@@ -11,10 +10,7 @@ export type FormPart = [name: string, value: string | SentFile];
 export interface Content {
   body?: string | Uint8Array;
   json?: unknown;
-  /**
-   * The parts of a form. The header `Content-Type` is set automatically, since it must contain the boundary between the
-   * parts.
-   */
+  /** The parts of a form. `Content-Type`, with the boundary between them, is set automatically. */
   form?: FormPart[];
 }
 

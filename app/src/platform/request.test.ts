@@ -17,10 +17,7 @@ async function twoSites() {
 
 const ours = { cookie: 'qve2_session=s3cret', 'x-business-id': 'b1', authorization: 'Bearer t' };
 
-/**
- * Describes the last request that arrived: its method, its body and those of `ours` that were among its headers. If no
- * request arrived, returns only the status.
- */
+/** The last request that arrived: its method, its body and those of `ours` among its headers; else only the status. */
 async function arrival(target: string, options: RequestOptions = {}, send = request) {
   const headers = { Authorization: 'Bearer t' };
   const answer = await withBusiness('b1', () => send(target, { headers, ...options }));

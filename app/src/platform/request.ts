@@ -1,6 +1,6 @@
 /**
- * Sends all requests of the main process. Adds the owner's session and the business only to requests to the platform,
- * and limits redirects.
+ * Sends all requests of the main process. Only the platform gets the owner's session and the business. Limits
+ * redirects.
  */
 import Agent from 'undici/lib/dispatcher/agent.js'; // the whole package takes four times as much time and memory
 import { tellWindow } from '../foundation/event-hub.ts';
@@ -36,7 +36,7 @@ export interface RequestOptions extends Content {
   checkRedirect?(address: string): unknown;
   /**
    * Refuses to connect to the local network, except to the platform. For addresses that `liesHere` has found to be on
-   * the internet: their names may lead elsewhere by now. So `lookupOutside` checks again when connecting.
+   * the internet: their names may lead elsewhere by now, so `lookupOutside` checks again when connecting.
    */
   staysOutside?: boolean;
   /** Aborts the request. Without a signal the request has no time limit, see `abortable`. */
@@ -61,8 +61,8 @@ let outsideDispatcher: Agent | undefined;
 const patient = { headersTimeout: 0, bodyTimeout: 0 };
 
 /**
- * Prepares the connections to the platform. Turns off Node's time limit of 300 s without data, since event streams and
- * long generations can be silent for longer.
+ * Prepares the connections to the platform, without Node's time limit of 300 s without data: event streams and long
+ * generations can be silent for longer.
  */
 export function openPlatformClient() {
   dispatcher = new Agent(patient);
@@ -72,10 +72,7 @@ export function openPlatformClient() {
 const dispatcherOutside = () =>
   (outsideDispatcher ??= new Agent({ ...patient, connect: { lookup: lookupOutside } }));
 
-/**
- * Requests a path of the platform, with session and business. Resolves for any status. The caller must read the
- * answer's body or cancel it.
- */
+/** Requests a path of the platform. Resolves for any status. The caller must read the body or cancel it. */
 export function request(path: string, options: RequestOptions = {}): Promise<Response> {
   return requestAddress(apiBase() + path, options);
 }
@@ -141,8 +138,8 @@ const TOLD_FOR_MS = 60_000;
 const told = new Map<string, number>();
 
 /**
- * Tells the window to read the record again. Does so at most once a minute for each path, since some views send a
- * change whenever they read.
+ * Tells the window to read the record again, at most once a minute for each path: some views send a change whenever
+ * they read.
  */
 function tellOutdated(path: string) {
   if (Date.now() - (told.get(path) ?? 0) < TOLD_FOR_MS) return;
@@ -195,9 +192,9 @@ async function send(address: URL, headers: Headers, options: RequestOptions): Pr
 }
 
 /**
- * The next request after a redirect; undefined if the redirect isn't followed. Another origin gets only GET requests
- * without our headers, even if it redirects back to the platform. After a change, a GET request follows only on status
- * 303, which means that the change was done.
+ * The next request after a redirect; undefined if it isn't followed. Another origin gets only GET requests without our
+ * headers, even if it redirects back to the platform. After a change, a GET request follows only on status 303, which
+ * means that the change was done.
  */
 function nextHop(hop: Hop, { status, headers }: Response): Hop | undefined {
   const place = [301, 302, 303, 307, 308].includes(status) && headers.get('location');
@@ -226,8 +223,8 @@ async function withoutDeadline<Result>(signal: AbortSignal | undefined, question
 }
 
 /**
- * Runs `work` with a time limit and the caller's signal. If one of them ends the work, the error's name tells which:
- * "TimeoutError" or "AbortError".
+ * Runs `work` with a time limit and the caller's signal. The error's name tells which of them ended it: "TimeoutError"
+ * or "AbortError".
  */
 export async function abortable<Result>(
   { signal, timeoutMs = 0 }: Limits,

@@ -1,6 +1,6 @@
 /**
- * Finds out whether a change without an answer was done, if the platform shows such changes: a message appears in its
- * conversation, a decided approval disappears from the list. Then the app needn't ask the owner.
+ * Finds out whether a change without an answer was done, if the platform shows it: a message appears in its
+ * conversation, a decided approval disappears from the list. Then the owner needn't be asked.
  */
 import { asFields, asRecords, textOrJson, type Fields } from '../foundation/outside-values.ts';
 import { isRoute, route, type Route } from '../shared/platform-path.ts';
@@ -21,10 +21,7 @@ export interface Seen {
 }
 
 export type Look = (path: Route) => Promise<Seen>;
-/**
- * Returns the content that the lost answer would have had, or undefined if the change wasn't done. Fails if that can't
- * be told.
- */
+/** Returns what the lost answer would have had, or undefined if the change wasn't done. Fails if that can't be told. */
 export type Trace = (sent: Sent, look: Look) => Promise<Fields | undefined>;
 
 const TRACES: Record<string, Trace> = {
@@ -48,15 +45,12 @@ const routeOf = (path: string) => TRACEABLE_ROUTES.find((named) => isRoute(named
 
 export const traceOf = (path: string): Trace | undefined => TRACES[routeOf(path)];
 
-/**
- * Whether the change starts a run. If the owner presses the button again hours later, they want a new run, not another
- * try.
- */
+/** Whether the change starts a run. Pressed again hours later, the button means a new run, not another try. */
 export const isRun = (path: string) => traceOf(path) === runBegun;
 
 /**
- * What a change's path is about. For the decision of an approval or a request that is the path without its last word,
- * since only one decision counts. For all others it is the whole path.
+ * What a change's path is about: for the decision of an approval or a request without its last word, since only one
+ * decision counts.
  */
 export const questionOf = (path: string) =>
   routeOf(path).endsWith('/{decision}') ? path.slice(0, path.lastIndexOf('/')) : path;
@@ -64,10 +58,7 @@ export const questionOf = (path: string) =>
 /** Whether the change decides an approval or a request. */
 export const isDecision = (path: string) => questionOf(path) !== path;
 
-/**
- * The text and the conversation of a message, by which two tries of the same message are recognised. Other fields may
- * differ between the two tries.
- */
+/** The text and the conversation of a message. Two tries of the same message may differ in other fields. */
 export function messageIn(sent: Sent): string | undefined {
   const { message, conversation_id } = traceOf(sent.path) ? sent.fields : {};
   return typeof message === 'string'

@@ -1,7 +1,6 @@
 /**
- * The app's commands: everything that the owner can open or start, one row each. A row has the id of the button that
- * opens it, even if the page has no such button. A command is listed only once a feature has offered it with
- * `destinations.offer`.
+ * The app's commands: everything that the owner can open or start, one row each, with the id of the button that opens
+ * it, even if the page has none. A command is listed only once a feature has offered it with `destinations.offer`.
  */
 import type { WindowKey } from '../shared/shortcut-keys.ts';
 import type { WordKey } from './words/lookup.ts';
@@ -9,10 +8,7 @@ import type { WordKey } from './words/lookup.ts';
 interface Command {
   label: WordKey;
   icon?: string;
-  /**
-   * The command's place in the list that the palette shows before anything is typed, and more words by which a search
-   * finds it.
-   */
+  /** The command's place in the palette before anything is typed, and more words by which a search finds it. */
   palette?: [place: number, aliases: string];
   /** The command's shortcut. Add a new shortcut to `windowKeys` in `shared/shortcut-keys.ts` first. */
   keys?: WindowKey;

@@ -40,9 +40,7 @@ export const isWarning = (note: ApprovalNote): note is Warning => NOTES[note] !=
 export const warningIcon = (note: Warning) => NOTES[note];
 export const WARNINGS = (Object.keys(NOTES) as ApprovalNote[]).filter(isWarning);
 
-/**
- * A list of notes, of which some depend on a condition: `notes('perm_mcp_call_note', isNew && 'perm_mcp_start_note')`.
- */
+/** A list of notes, some on a condition: `notes('perm_mcp_call_note', isNew && 'perm_mcp_start_note')`. */
 export const notes = (...all: (ApprovalNote | false)[]): ApprovalNote[] =>
   all.filter((note) => note !== false);
 

@@ -14,10 +14,7 @@ export interface Paragraph {
   runs: Run[];
 }
 
-/**
- * A part of a document. A table's rows may differ in length; `allRows` is their number, if some are left out. A
- * picture's `src` is a data address.
- */
+/** A part of a document. `allRows` is a table's number of rows, if some are left out. `src` is a data address. */
 export type Block =
   | Paragraph
   | { t: 'table'; rows: string[][]; allRows?: number }
@@ -32,10 +29,7 @@ export interface DocumentContent {
   text?: string;
 }
 
-/**
- * A document, or the reason why there is none. "no_view": the app can't draw this type of file or, with a `reason`,
- * couldn't read it.
- */
+/** A document, or why there is none. "no_view": it can't be drawn or, with a `reason`, not be read. */
 export type DocumentBlocks =
   | ({ ok: true } & DocumentContent)
   | { ok: false; status: 'no_view'; reason?: string }

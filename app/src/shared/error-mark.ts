@@ -27,9 +27,7 @@ export function marked(thrown: unknown): Failure {
   return failure;
 }
 
-/**
- * The message of anything that was thrown. `instanceof Error` is false for the crawler's errors, from another realm.
- */
+/** The message of anything thrown. `instanceof Error` is false for the crawler's errors, from another realm. */
 export function messageOf(failure: unknown): string {
   const { message } = Object(failure) as { message?: unknown };
   return typeof message === 'string' ? message : String(failure);

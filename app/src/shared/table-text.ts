@@ -39,10 +39,7 @@ const countOf = (text: string, marks: RegExp) => text.match(marks)?.length ?? 0;
 /** Whether a text is mostly valid UTF-8, such as a log that was cut off inside a character. */
 const isNearlyUtf8 = (text: string) => countOf(text, /[^\0-\x7f\ufffd]/g) > countOf(text, /\ufffd/g);
 
-/**
- * Whether a text decoded as windows-1252 is really Hebrew. That looks like accented letters, which seldom follow each
- * other in Western languages.
- */
+/** Whether a text decoded as windows-1252 is Hebrew, which looks like a row of accented letters. */
 const isHebrew = (latin: string) => countOf(latin, /[à-ú]{2,}/g) > countOf(latin, /[a-z][à-ú]|[à-ú][a-z]/gi);
 
 /** A table's rows and the separator of its cells. A first line such as "sep=;" names that and is no row. */

@@ -14,10 +14,7 @@ export interface Packed {
 const longBytes = 256 * 1024;
 /** The length above which the whole JSON text is sent separately. */
 const longMessage = 256 * 1024;
-/**
- * In a longer JSON text than `longMessage`, texts above this length are taken out first: parsing megabytes would freeze
- * the page.
- */
+/** In longer JSON than `longMessage`, texts above this length are taken out: parsing megabytes freezes the page. */
 const longInLongMessage = 64 * 1024;
 
 // The key of an object that stands for a special value. Real records never have this key.
@@ -118,9 +115,7 @@ export type ToPage =
   | { kind: 'failure'; call: number; message: string; refusal?: Refusal }
   | { kind: 'event'; channel: string; text: string; long: string[] };
 
-/**
- * The global function by which the page sends a message. The bridge script removes it before the page's scripts run.
- */
+/** The global function by which the page sends a message. The bridge script removes it before the page's scripts. */
 export const sendName = 'qvSend';
 export const receiveName = 'qvReceive';
 

@@ -10,9 +10,7 @@ import { sourceUrl } from './source-address.ts';
 import type { SourceWindow } from './source-window.ts';
 
 const FETCH_MS = 20_000;
-/**
- * If a page is still loading after this time, the crawler decides how long to wait for the rest. Some load for ever.
- */
+/** If a page still loads after this time, the crawler decides how long to wait. Some load for ever. */
 const MOST_LOADING_MS = 3000;
 const MOST_ANSWER_MS = 60_000;
 const WINDOW = 'capture-window';

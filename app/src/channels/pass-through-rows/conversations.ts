@@ -7,8 +7,8 @@ import type { ConversationPatch } from '../../shared/records/chat.ts';
 import { ASK, GET, PATCH, POST, SET, PUT, type Rows } from '../pass-through.ts';
 
 /**
- * An older platform without such a route answers "Not Found". A 404 with another message means that the conversation or
- * message is gone.
+ * An older platform without such a route answers "Not Found". With another message, the conversation or message is
+ * gone.
  */
 const turnsUnknown = { older: { on: [405, '404 Not Found'], answer: {} } } as const;
 

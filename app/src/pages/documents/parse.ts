@@ -18,10 +18,7 @@ const readers: Record<DrawnEnding, (bytes: Buffer, language: string) => Document
   md: (bytes) => ({ kind: 'md', ...lines(bytes) }),
 };
 
-/**
- * Reads a document. Numbers and dates are formatted in `language`. Fails for a file that is damaged or too large when
- * unpacked.
- */
+/** Reads a document, with numbers and dates in `language`. Fails if it is damaged or too large unpacked. */
 export function parse(bytes: Buffer, extension: DrawnEnding, language = 'en'): DocumentContent {
   const content = readers[extension](bytes, language);
   return { ...content, blocks: drawable(content.blocks) };

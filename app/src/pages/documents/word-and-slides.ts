@@ -103,9 +103,7 @@ function tableReader(put: (rows: string[][]) => void) {
   let depth = 0;
   let rows: string[][] = [];
   let cell: string[] | undefined;
-  /**
-   * The further columns that a merged cell covers. Text documents leave such columns out, slides write them as cells.
-   */
+  /** The further columns that a merged cell covers. Text documents leave them out, slides have cells for them. */
   let covered = 0;
   function leaveEmpty(columns: number) {
     const row = rows.at(-1) ?? [];
@@ -139,10 +137,7 @@ const isParagraph = ({ name, isSelfClosing }: Tag) => (name === 'w:p' || name ==
 
 const isOn = ({ attributes }: Tag) => !['0', 'false', 'none'].includes(attributes['w:val'] ?? '');
 
-/**
- * The kind of paragraph that a style stands for. Also knows the styles "1" to "6", which are headings in Hebrew
- * documents.
- */
+/** The kind of paragraph of a style, also of "1" to "6", the headings in Hebrew documents. */
 function typeOfStyle(style = ''): Paragraph['t'] | undefined {
   if (/^(title|heading1|1)$/i.test(style)) return 'h1';
   if (/^(subtitle|heading2|2)$/i.test(style)) return 'h2';

@@ -85,8 +85,8 @@ function rowsOf(archive: Archive, part: string, texts: Partial<Record<string, Ce
 }
 
 /**
- * Counts the remaining non-empty rows in the plain text, since reading all cells of a long sheet takes many seconds.
- * With `hasBegun` the first row has content that was read before.
+ * Counts the remaining non-empty rows in the plain text: reading all cells of a long sheet takes many seconds.
+ * `hasBegun`: the first row has content that was read before.
  */
 function rowsIn(xml: string, hasBegun: boolean): number {
   const rows = xml.split(/<\/(?:\w+:)?row>/).slice(0, -1);

@@ -47,8 +47,8 @@ export function mayBeStanding(tool: string): boolean {
 }
 
 /**
- * Whether the action certainly costs nothing. Only then does a spoken "yes" approve it at once, and only if no other
- * request waits. Any other request is named first and confirmed.
+ * Whether the action certainly costs nothing. Only then, and if no other request waits, does a spoken "yes" approve it
+ * at once.
  */
 export const isFree = (tool: string) => FREE.includes(tool);
 

@@ -79,9 +79,7 @@ function withBlankLinesFolded(rows: Row[]): Row[] {
   return folded;
 }
 
-/**
- * Draws the rows in groups. The browser skips the layout of groups out of sight, so thousands of rows appear at once.
- */
+/** Draws the rows in groups. The browser skips the layout of those out of sight, so thousands appear at once. */
 function groupsOf(rows: Row[]): HTMLElement[] {
   return Array.from({ length: Math.ceil(rows.length / rowsInAGroup) }, (_, at) => {
     const group = el('div', 'ask-lines');

@@ -3,10 +3,7 @@ import { localize } from '../shared/localized-nodes.ts';
 import { minutesAndSeconds } from '../shared/platform-time.ts';
 import { t } from '../words/lookup.ts';
 
-/**
- * The time until a request expires; empty if the request never expires. The timer stops once the element has left the
- * page.
- */
+/** The time until a request expires; empty if it never does. The timer stops once the element has left the page. */
 export function countdown(expiresAt: number): HTMLElement {
   const clock = el('span', 'ask-countdown');
   if (!expiresAt) return clock;

@@ -17,8 +17,8 @@ export interface Offer extends OfferLabel {
 }
 
 /**
- * Placeholder for the code in the words. The words can't be split at the code itself: an agent wrote it, and it may be
- * a text that the words contain too.
+ * Placeholder for the code in the words, which can't be split at the code itself: an agent wrote it, and the words may
+ * contain it too.
  */
 export const codePlace = '\ufffc';
 

@@ -12,8 +12,8 @@ export const charactersInARow = 46;
 const mostAtOnce = 200_000;
 
 /**
- * Runs of blanks become a number between these private characters. Such characters in the text itself are spelled out
- * first, so an agent can't fake a mark.
+ * Runs of blanks become a number between these private characters. Those in the text itself are spelled out first, so
+ * an agent can't fake a mark.
  */
 const marks: Record<string, WordKey> = { '\ue000': 'perm_blank_lines', '\ue001': 'perm_blanks' };
 const markEnd = '\ue002';
@@ -106,8 +106,8 @@ export function readable(text: string): string {
 }
 
 /**
- * Splits a text into the beginning and end that fit, and the `rest` between them, which is empty when all fits. Never
- * cuts within a character or a mark.
+ * The beginning and end of a text that fit, and the `rest` between them, maybe empty. Never cuts within a character or
+ * a mark.
  */
 export function endsOfText(shown: string, rows: number) {
   const half = Math.max(1, Math.floor((rows - 1) / 2));

@@ -6,10 +6,7 @@
 import './as-shown.css';
 import { isSame } from './working-copy.ts';
 
-/**
- * Whether the record is still what the owner sees. If not, `show` draws the new state in `box` with the differences
- * marked: send nothing.
- */
+/** Whether the record is still what the owner sees. If not, `show` draws and marks the new state: send nothing. */
 export async function isAsShown<Seen>(
   box: HTMLElement,
   { seen, read, show }: { seen: Seen; read(): Promise<Seen>; show(now: Seen): unknown },

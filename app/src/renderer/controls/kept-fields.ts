@@ -64,9 +64,7 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
     isFilling = false;
     noted = now();
   }
-  /**
-   * Fills in a record's values, except for unsaved changes. Call it after a new read or when a choice got its options.
-   */
+  /** Fills in a record's values, except for unsaved changes. Call it after a new read or with a choice's options. */
   function mergeRecord(record: Values = {}) {
     stood = { ...stood, ...record };
     const value = copy.mergeRecord(stood);
@@ -79,10 +77,7 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
     fill(value);
     return value;
   }
-  /**
-   * Records only changed fields: this also runs for clicks on "Cancel" and the like, and before a `select` has its
-   * options.
-   */
+  /** Records changed fields alone, as this also runs for "Cancel" and before a `select` has its options. */
   function note() {
     if (isFilling) return;
     const next = now();

@@ -8,10 +8,7 @@ const CHOICE = `select, input:is([type=checkbox], [type=radio], [type=file], [ty
   button:is([aria-pressed], [role=radio], [role=switch], [role=option]), .held-fields button`;
 const MOVES_ON = ['Tab', 'Escape', 'F6'];
 
-/**
- * Locks a form that closes or empties itself once it is sent: what is typed meanwhile would be lost. The fields keep
- * the focus.
- */
+/** Locks a form that closes or empties itself once it is sent, or typing would be lost. The focus stays. */
 export async function whileLocked<Answer>(form: HTMLElement, send: () => Answer): Promise<Awaited<Answer>> {
   const letGo = lockFields(form);
   try {

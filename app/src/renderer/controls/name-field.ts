@@ -9,10 +9,7 @@ export interface NameQuestion {
   maxLength: number;
 }
 
-/**
- * Replaces `text` by a field. Enter and leaving it return the name, trimmed and perhaps empty; Escape and removing the
- * field return null.
- */
+/** Replaces `text` by a field. Enter or leaving it return the trimmed name; Escape and removal return null. */
 export function askName(
   text: HTMLElement,
   { value, prompt, maxLength }: NameQuestion,

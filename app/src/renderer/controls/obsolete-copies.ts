@@ -29,10 +29,7 @@ export async function removeObsoleteCopies() {
   isLate = true;
 }
 
-/**
- * Call it when a record couldn't be read. If it was deleted, its unsaved changes end, and a dialog shows the owner's
- * text to copy.
- */
+/** Call it when a record couldn't be read. If it was deleted, the owner can copy their text from a dialog. */
 export async function endIfGone(address: { path: string; business: string }) {
   const isOfIt = (at?: RecordAddress) => at?.path === address.path && at.business === address.business;
   const ids = storedWorkIds().filter((id) => isOfIt(recordOf(id)));

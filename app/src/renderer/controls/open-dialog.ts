@@ -105,10 +105,7 @@ export function openDialog({
   };
 }
 
-/**
- * Asks before a dialog is closed that holds unsaved text or is being sent, by Escape, a click outside, or the returned
- * function.
- */
+/** Asks before a dialog is closed that has unsaved text or is being sent, in whichever way. */
 export function guardLeave(node: HTMLDialogElement, mayClose?: DialogContent['mayClose']) {
   const closing = new AbortController();
   node.addEventListener('close', () => closing.abort());
@@ -162,10 +159,7 @@ export function openSideSheet(content: DialogContent): OpenDialog {
 const saidIn = (dialog: HTMLElement) =>
   [...dialog.querySelectorAll('[role=alert]')].map(({ textContent }) => textContent.trim()).join(' ');
 
-/**
- * Asks whether to leave a form that is being sent, which goes on. The question closes by itself when the answer
- * arrives.
- */
+/** Asks whether to leave a form that is being sent, which goes on. Its answer closes the question. */
 export const mayLeaveSent = (answered: AbortSignal, within?: HTMLElement): Promise<boolean> =>
   confirmDialog({
     title: () => t('coming_title'),

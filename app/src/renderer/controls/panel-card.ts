@@ -51,10 +51,7 @@ export function actionButton(className: string, text: Words, work: () => unknown
   return made;
 }
 
-/**
- * A button for what can't be undone: the first click shows `question`, the second runs `work`. `name` is the tooltip of
- * an icon.
- */
+/** A button for what can't be undone: the first click shows `question`, the second runs `work`. `name`: an icon's. */
 export function askingButton(
   className: string,
   text: Words,

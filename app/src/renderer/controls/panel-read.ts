@@ -22,10 +22,7 @@ interface Reading<Answer> {
 
 export interface PanelRead {
   node: HTMLElement;
-  /**
-   * Reads the data, at the opening and after a change. Old content stays; after a failure, marked as perhaps outdated.
-   * Never throws.
-   */
+  /** Reads the data, at the opening and after a change. A failure leaves the old content, marked as such. */
   read(): Promise<void>;
   /** Reads for a changed request, such as a new filter. The old content is hidden at once. */
   readAnew(): Promise<void>;

@@ -51,10 +51,7 @@ const held = new Map<string, Held[]>();
 /** Tells the id of a place when a draft that was sent comes back unsaved. */
 const returned = listeners<string>();
 
-/**
- * Compares two values. Texts directly, since they may be long and are compared at every key; objects in any key order,
- * which the platform may change.
- */
+/** Compares two values: texts directly, since they may be long, and objects in any key order. */
 export const isSame = (one: unknown, other: unknown) =>
   Object.is(one, other) ||
   (typeof one !== 'string' &&
@@ -212,10 +209,7 @@ export function openCopy<Value extends object>(
     },
     /** Call it once the changes were saved, sent or discarded. */
     end,
-    /**
-     * Runs `send`. Meanwhile the changes aren't offered again, and a newly opened form starts empty. They come back
-     * unless `end` was called by then.
-     */
+    /** Runs `send`. Meanwhile the changes aren't offered again. They come back unless `end` was called by then. */
     async send<Answer>(send: () => Answer): Promise<Awaited<Answer>> {
       const own = draft;
       const sent = { ...own.value };
@@ -257,10 +251,7 @@ export function openCopy<Value extends object>(
   };
 }
 
-/**
- * Working copies for the items of a list, by id, such as replies to comments. `onReturn` is called for a refused draft
- * whose own view was closed.
- */
+/** Working copies for a list's items, by id. `onReturn` gets a refused draft whose own view was closed. */
 export function copiesIn<Value extends object>(
   placeOf: (id: string) => CopyPlace,
   onLeave: (leave: () => void) => unknown,

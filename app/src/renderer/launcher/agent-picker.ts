@@ -29,10 +29,7 @@ export function loadAgents(): Promise<void> {
   return (reading ??= readAgents(business).finally(() => (reading = undefined)));
 }
 
-/**
- * Call it when another business is opened. Messages then wait for the agents of that business, and never go to those of
- * the last one.
- */
+/** Call it when another business is opened, whose agents messages then wait for. */
 export function forgetAgents() {
   business = {};
   reading = undefined;

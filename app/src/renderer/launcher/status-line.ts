@@ -14,10 +14,7 @@ export function sayNothing() {
   isUnseenFailure = false;
 }
 
-/**
- * Clears the status line, except for a failure that came while the launcher was closed: the owner hasn't seen that
- * failure yet.
- */
+/** Clears the status line, except for a failure from while the launcher was closed, not seen yet. */
 export function clearWhatWasSeen() {
   if (!isUnseenFailure) sayNothing();
   isUnseenFailure = false;

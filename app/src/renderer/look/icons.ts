@@ -172,8 +172,8 @@ function framed(drawing: string, size: number, isFilled = false) {
 }
 
 /**
- * Icons that are mirrored in right-to-left languages: the paper plane flies in the reading direction, "panel" shows the
- * side of the side pane.
+ * Icons that are mirrored in right-to-left languages: the paper plane, and "panel", which shows the side of the side
+ * pane.
  */
 const pointing = new Set(['send', 'panel']);
 

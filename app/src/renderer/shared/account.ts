@@ -43,10 +43,7 @@ export function onBusinessOpened(hear: () => void) {
   window.addEventListener('storage', ({ key, newValue }) => key === openBusinessKey && newValue && hear());
 }
 
-/**
- * Remembers which account is signed in. For another one, returns false, clears the page and reloads it. Call it before
- * the main view opens.
- */
+/** Notes the signed-in account, before the main view opens. For another one, false: the page is cleared and reloads. */
 export function noteAccount(userId: string): boolean {
   const last = storedChoice(lastUserKey);
   if (ending || (last && last !== userId)) {

@@ -21,15 +21,10 @@ const wantedAtIdle: Late<unknown>[] = [];
 const wantedAtRest: Late<unknown>[] = [];
 const notOpened = listeners();
 
-/**
- * The listener is called when something that the owner opens can't be loaded. `open` throws as well, for the crash log.
- */
+/** The listener is called when something that the owner opens can't be loaded. `open` throws as well. */
 export const onNotOpened = notOpened.add;
 
-/**
- * Functions of a module that is loaded only when it is needed. `start` runs once, after loading. Later calls don't
- * wait.
- */
+/** Functions of a module that is loaded when needed. `start` runs once, after loading; later calls don't wait. */
 export function late<Module>(load: () => Promise<Module>, start?: (module: Module) => void): Late<Module> {
   let module: Module | undefined;
   let loading: Promise<Module> | undefined;

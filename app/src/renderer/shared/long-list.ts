@@ -8,10 +8,7 @@ import { nearnessObserver } from './when-near.ts';
 
 /** About as many rows as a window shows. */
 export const USUAL_STEP = 20;
-/**
- * How close to the visible part a list's end must be to draw more, but only on that side: a list that the owner has
- * scrolled past doesn't grow.
- */
+/** How close a list's end must be to draw more. Only on that side: one scrolled past mustn't grow. */
 const BELOW = '0px 300px 300px';
 const ABOVE = '300px 300px 0px';
 const BESIDE = '300px';
@@ -21,10 +18,7 @@ const STEPS_TO_END = 5;
 /** A list that hasn't grown for this long after the End key has reached its end. */
 const GROWS_WITHIN_MS = 10_000;
 
-/**
- * Until when the next growth is awaited after the End key: lists grow to their real end, unless the owner does
- * something else.
- */
+/** Until when the End key keeps lists growing to their real end, unless the owner does something else. */
 let goesToEndUntil = 0;
 const goesToEnd = () => performance.now() < goesToEndUntil;
 const goOnToEnd = () => void (goesToEndUntil = performance.now() + GROWS_WITHIN_MS);

@@ -10,17 +10,13 @@ const AWAY_MS = 2000;
 const outdated = listeners<boolean>();
 
 /**
- * The listener is told whether the owner has just returned, perhaps from a payment or sign-in. Returns a function that
- * removes it.
+ * The listener is told whether the owner has just returned, perhaps from a payment. Returns a function to remove it.
  */
 export const onOutdated = outdated.add;
 /** Tells views to read again: after a new sign-in, or when a closed view has changed what another may have read. */
 export const readOutdated = () => outdated.tell(false);
 
-/**
- * Makes views read again when their records may be outdated. Call it once per window. `toastVanishingErrors` repeats
- * errors whose rows disappear.
- */
+/** Makes views read again when their records may be outdated. Call it once per window. */
 export function startOutdated(toastVanishingErrors: (read: () => void) => void) {
   qv2.onOutdated(() => toastVanishingErrors(() => outdated.tell(false)));
   qv2.onBack(() => outdated.tell(false));
@@ -38,10 +34,7 @@ export function startOutdated(toastVanishingErrors: (read: () => void) => void) 
   qv2.onKeyboard(follow);
 }
 
-/**
- * Retries a failed read when data may be outdated, while `note` is in the page. A view marked `data-reads-again` does
- * this itself.
- */
+/** Retries a failed read when data may be outdated, while `note` shows. Not in a view with `data-reads-again`. */
 export function readAgainFor(note: Element, read: () => unknown) {
   const stop = onOutdated(() => {
     stop();

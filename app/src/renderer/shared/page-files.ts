@@ -21,10 +21,7 @@ export function filesOf(list: Iterable<File>, field = 'file'): Promise<ScreenUpl
   );
 }
 
-/**
- * Asks the owner for a place and saves the file there; false if that failed. Links with `download` don't work in this
- * app.
- */
+/** Asks the owner where to save the file, in place of a `download` link. False if that failed. */
 export async function saveFile(name: string, content: Blob | Uint8Array | string) {
   const bytes = content instanceof Uint8Array ? content : await bytesOf(new Blob([content]));
   return qv2.screen.saveBytes(name, bytes);

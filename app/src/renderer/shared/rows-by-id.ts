@@ -3,9 +3,7 @@ import { replaceRows } from './replace-rows.ts';
 
 export interface LiveRow<Item> {
   row: HTMLElement;
-  /**
-   * Updates all that can change, even an agent's name or a relative time. Leave it out for a row that never changes.
-   */
+  /** Updates all that can change, even an agent's name or a relative time. Left out if a row never changes. */
   update?(item: Item): void;
 }
 
@@ -16,10 +14,7 @@ export interface RowsById<Item> {
   updateShown(items: readonly Item[]): number;
 }
 
-/**
- * A list whose rows are kept, with their focus and anything in progress. With `places`, removed rows keep their place
- * while the owner clicks there.
- */
+/** A list whose rows are kept, with their focus. With `places`, removed rows keep their place during clicks. */
 export function rowsById<Item extends { id: string }>(
   list: HTMLElement,
   build: (item: Item) => LiveRow<Item>,

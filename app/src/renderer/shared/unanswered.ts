@@ -41,10 +41,7 @@ export async function orFound<Answer>(
   }
 }
 
-/**
- * For a change such as "Pause": people are called or written to meanwhile, so the owner must soon be able to press
- * again.
- */
+/** For a change such as "Pause": people are called meanwhile, so the owner must soon be able to press again. */
 export const PAUSE_LIMIT_MS = 20_000;
 
 /** Like `orFound`, for a change that is safe to repeat, such as a pause: one check is enough. */

@@ -23,9 +23,7 @@ export interface CheckpointSummary extends ActionOrigin {
   /** The folder's number on its disk, which tells folders apart that were created at the same moment. */
   folder_inode?: number;
   owner_id: string;
-  /**
-   * Why the point was made: the kind of the run's first action, "undo restore of " and an id, or "bring back a copy".
-   */
+  /** Why it was made: the kind of the run's first action, "undo restore of " and an id, or "bring back a copy". */
   reason: string;
   /** The run has an earlier point, but the owner had worked in the folder since. */
   again?: true;

@@ -70,8 +70,7 @@ export interface ChunkAnswer {
 }
 
 /**
- * An event of a stream, or its end (`done`). There, `error` is missing if the platform ended it, and "" if the page
- * did.
+ * An event of a stream, or its end (`done`), with the `error` "" if the page ended it, and none if the platform did.
  */
 export type ScreenStreamEvent =
   { id: string; event: string; data: unknown } | { id: string; done: true; error?: string };

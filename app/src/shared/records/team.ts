@@ -46,19 +46,13 @@ export interface TeamMessage {
   body: Record<string, unknown>;
   /** Whether the message waits until the agent has answered earlier messages. */
   inLine: boolean;
-  /**
-   * Whether the message continues a conversation: that of the message `after`, else `conversation`, else the agent's
-   * newest.
-   */
+  /** Whether it continues a conversation: that of the message `after`, else `conversation`, else the newest. */
   goesOn: boolean;
   after: string;
   conversation: string;
   /** The text as the owner wrote it. The canvas gets it back if the message couldn't be sent. */
   written: string;
-  /**
-   * The attached files, or the id of one still being read. The app adds them after the owner's text, unless the body
-   * has them.
-   */
+  /** The attached files, or the id of one still being read. Added to the owner's text unless the body has them. */
   files?: (string | ReadFile)[];
 }
 

@@ -185,10 +185,7 @@ export function openCrawl({ storage }: CaptureHost) {
     lastError: '',
     /** What each control did when clicked. Not stored: after a restart it may be clicked again. */
     pressed: new Map<string, string>(),
-    /**
-     * The rows that were read, each with its first list. A list without new rows is a known one, only sorted or shown
-     * differently.
-     */
+    /** The rows that were read, each with its first list. A list without new rows is a known one in another order. */
     rowsRead: new Map<string, string>(),
     /** Whether the crawl is running. Then the record in memory is newer than the stored one. */
     isWalking: false,
@@ -212,10 +209,7 @@ export function openCrawl({ storage }: CaptureHost) {
       record.last_error = crawl.lastError;
       await storage.local.set({ [KEY]: record });
     },
-    /**
-     * Saves the record, but never fails, so that the owner can pause or end the capture. The crawl uses `save`, and
-     * pauses if that fails.
-     */
+    /** Saves the record, but never fails: the owner must be able to end the capture. The crawl uses `save`. */
     keep: () => crawl.save().catch(() => {}),
     async clear() {
       crawl.record = undefined;

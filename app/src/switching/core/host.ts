@@ -87,10 +87,7 @@ export interface CaptureHost {
   untilNotMinimised(): Promise<void>;
   /** With true, the crawl no longer waits for pages or a minimised window, so that it can end. */
   stopWaiting(isWanted: boolean): void;
-  /**
-   * The address on another site that the page tried to open since the last navigation or call with `forget`; else
-   * empty.
-   */
+  /** Where on another site the page tried to go since the last navigation or call with `forget`; else empty. */
   strayedTo(options?: { forget?: boolean }): string;
   /** Adds a listener for requests that the first layer of the barrier refused. The crawler learns of them only here. */
   onRefused(listener: (request: RefusedRequest) => void): void;

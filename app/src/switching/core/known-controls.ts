@@ -43,9 +43,7 @@ export function makeKnownControls({ pressed }: Crawl) {
       (page) => `${nameOf(control)} ${hashString(withoutMadeUp(control.selector))} ${page}`,
     );
 
-  /**
-   * Two ways to identify a control in a list's rows: by its name, and by its column, as a cell's label is its content.
-   */
+  /** Two ways to identify a control in a list's rows: by name, and by column, as a cell's label is its content. */
   const rowsOf = (control: Named, { make }: Place) => [
     `${nameOf(control)} rows ${make}`,
     `${hashString(control.selector.replace(ROW_PLACE, '$1'))} column ${make}`,
@@ -95,9 +93,7 @@ export function makeKnownControls({ pressed }: Crawl) {
       added = [];
       return note(...noted);
     },
-    /**
-     * Like `note`, for controls inside a menu or dialog, which `forgetLast` forgets with the control that opened it.
-     */
+    /** Like `note`, for controls inside a menu or dialog. `forgetLast` forgets them with what opened it. */
     noteInside: note,
     /** Forgets the last control, and all controls inside what it opened, because their capture was interrupted. */
     forgetLast() {

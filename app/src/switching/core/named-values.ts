@@ -164,9 +164,7 @@ function keyOf(tag: string, isFirst: boolean): string {
   return /^(?:td|dd)$/i.test(tag) ? 'value' : 'other';
 }
 
-/**
- * Whether a table's row has more than a label and its value, as in a list of tickets: "Lost password", "Dana", "Open".
- */
+/** Whether a table's row has more than a label and its value, such as a ticket: "Lost password", "Dana", "Open". */
 const isInLongRow = (before: string, after: string) =>
   /<\/td>\s*(?:<td\b[^<>]*>\s*)?$/i.test(before) || /^(?:\s*<\/(?!tr)\w+>)+\s*<td\b/i.test(after);
 /** Whether the text is one word in small letters: perhaps a password, but no person or product. */

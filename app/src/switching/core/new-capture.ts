@@ -10,9 +10,7 @@ export function makeNewCapture(
   client: Pick<CaptureClient, 'createCapture' | 'listCaptures'>,
   { ask }: Pick<Telling, 'ask'>,
 ) {
-  /**
-   * The last attempt without an answer. `asked_at` is also in the capture's settings on the platform, to find it by.
-   */
+  /** The last attempt without an answer. The platform finds its capture by `asked_at` in the settings. */
   let unheard: { origin: string; asked_at: number } | undefined;
 
   async function madeBefore(asked_at: number): Promise<string | undefined> {

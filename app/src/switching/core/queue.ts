@@ -21,10 +21,7 @@ import { carriesCredential } from '../source-address.ts';
 
 const MOST_ITEMS = 2000;
 
-/**
- * After so many views of one kind without a new look or link, no more are opened: a list may offer endless orders and
- * filters.
- */
+/** After so many views of a kind without news, no more are opened: a list may offer endless orders and filters. */
 const MOST_IDLE_VIEWS = 8;
 
 /** After so many equal pages of a kind, as records are, others of it come last and only while there is time. */
@@ -111,10 +108,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
   const namesOf = (meta: LinkedScreen['meta']) => [meta.title, ...meta.headings.map(({ text }) => text)];
   const allOf = (meta: LinkedScreen['meta']) => [...namesOf(meta), ...partsOf(meta)].join('\n');
 
-  /**
-   * Identifies the titles and parts of a page. Without numbers, which mostly count rows, unless they are in the
-   * address.
-   */
+  /** Identifies a page's titles and parts. Numbers mostly count rows, and count only if the address has them. */
   function lookOf(meta: LinkedScreen['meta'], address: string): string {
     const named = new Set(parseUrl(asRead(address))?.searchParams.values());
     return hashString(allOf(meta).replace(/\d+/g, (number) => (named.has(number) ? number : '')));
@@ -175,9 +169,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
     (crawl.now.alike?.[kindOfPage(url)]?.times ?? 0) >= enough ||
     namedRecords.isSeen(url, Math.min(enough, ENOUGH_RECORDS));
 
-  /**
-   * Whether a link would change a record: "Approve" in an order's menu does, "Purchases" in the application's doesn't.
-   */
+  /** Whether a link would change a record, as "Approve" in an order's menu. "Purchases" in the main menu doesn't. */
   function actsOnRecord({ label, href }: Link): boolean {
     const namesRecord = kindOfPage(href).includes('{id}');
     return namesRecord && isDestructiveLabel(label) && !opensForm(label);
@@ -206,10 +198,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
   const timesAlike = (url: string) =>
     Math.min(...waysOf(url).map((way) => crawl.now.views?.alike?.[way] ?? 0));
 
-  /**
-   * An address's place in the queue: menus, addresses without a query, views, repetitions, and last what has failed
-   * once.
-   */
+  /** An address's place in the queue: menus, pages without a query, views, repetitions, failed ones. */
   function groupOf(url: string): number {
     if (normalizeUrl(url).normalized in (crawl.now.failures ?? {})) return 4;
     if (kindOfPage(url) in (crawl.now.failedKinds ?? {})) return 3;

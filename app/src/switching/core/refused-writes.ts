@@ -67,10 +67,7 @@ export function makeRefusedWrites(
       if (contracts.length < MOST_CONTRACTS)
         contracts.push({ ...network.withoutPageWords(contract), at: Date.now() });
     },
-    /**
-     * Assigns all requests refused from now on to this control. The returned function counts those refused for their
-     * method.
-     */
+    /** Assigns all requests refused from now on to this control. Returns a function that counts refused methods. */
     watchRefusals(trigger: Trigger): () => number {
       const before = contracts.length;
       return () => {

@@ -207,10 +207,7 @@ const WRITE_WORDS = new Set(
   ).split(' '),
 );
 
-/**
- * The words in a part of an address: two each in "deleteUser", "delete_user" and "delete.user". Whole words, so that
- * "settings" isn't "set".
- */
+/** The words in a part of an address, such as "deleteUser" or "delete_user". Whole ones: "settings" isn't "set". */
 function urlWords(text: string): string[] {
   const spaced = text.replace(/([a-z0-9])([A-Z])/g, '$1 $2').replace(/([A-Z]+)([A-Z][a-z])/g, '$1 $2');
   return spaced.toLowerCase().match(/[a-z0-9]+/g) ?? [];
@@ -226,10 +223,7 @@ export const isWriteAction = (value: string) =>
 
 /** Names of parameters that change something, whatever their value is: "delete=5", "MoveRuleDown=1". */
 const ACTING_NAMES = new Set('delete remove destroy purge erase wipe save move reorder dismiss'.split(' '));
-/**
- * Names of parameters that may belong to a button. Only the value shows that, a button's label: "update_time=2024" may
- * be a column.
- */
+/** Names of parameters that may belong to a button, if the value is one's label. "update_time=2024" isn't. */
 const BUTTON_NAMES = new Set('add create insert update send approve reject'.split(' '));
 const ANY_BUTTON = /^(?:submit|commit|button|btn)$/;
 /** Button labels that don't tell whether something changes, because buttons beside a search have them too. */

@@ -22,10 +22,7 @@ export interface CapturedScreen {
   key: string;
   id: string;
   meta: ScreenMeta;
-  /**
-   * The links that the crawler follows. Not from `meta`, in which secrets are hidden: if the password "admin" shows,
-   * "/admin" is damaged there.
-   */
+  /** The links to follow. `meta` hides secrets, and with the password "admin" the link to "/admin" is damaged there. */
   links: Pick<ScreenMeta, 'nav' | 'interactive'>;
   /** The addresses of links in the page's frames. */
   frameLinks: string[];

@@ -76,10 +76,7 @@ function actionOf(path: string): string {
   return '';
 }
 
-/**
- * The method by which the server treats a request. A header or parameter may replace its own, which counts only if the
- * new one writes.
- */
+/** The method by which the server treats a request. A header or parameter may replace it by one that writes. */
 function realMethod(method: string, query: string, { body = '', methodOverride = '' }: SealRequest) {
   const tunnel = /(?:^|&)_method=([a-z]{3,7})/i.exec(body) ?? /[?&;]_method=([a-z]{3,7})/i.exec(query);
   const wishes = [methodOverride, tunnel?.[1] ?? ''].map((one) => one.toUpperCase());
@@ -148,10 +145,7 @@ const PICTURES = /^(?:images?|img|icons?)$/i;
 const STATIC = /^(?:assets?|static|dist|build)$/i;
 const SCRIPTS = /^(?:js|javascripts?|scripts?|lib|vendor|css|styles?)$/i;
 
-/**
- * Whether the request loads a file of the application's program: of a known type, and in a folder for such files or
- * with a fingerprint in its name.
- */
+/** Whether the request loads a file of the application's program, by its type, and its folder or a fingerprint. */
 export function isStaticResource({ method = 'GET', url: address, resourceType = '' }: SealRequest): boolean {
   const suffix = SUFFIXES[resourceType.toLowerCase()];
   const url = parseUrl(address);

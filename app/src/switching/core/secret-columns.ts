@@ -89,10 +89,7 @@ export function withoutColumnsBelow(rows: unknown[], hide: Hide): unknown[] {
 
 const DEEPEST = 3;
 
-/**
- * The places of known secrets in a row, such as "cell 2". Not those named in the row itself: other rows may have
- * something else there.
- */
+/** The places of known secrets in a row, such as "cell 2", unless the row itself names them as secrets. */
 function placesIn(row: unknown, isKnown: (value: unknown) => boolean, depth = 0): string[] {
   if (typeof row !== 'object' || row === null || depth === DEEPEST) return [];
   const texts = textsOf(row);
@@ -112,10 +109,7 @@ function withoutPlaces(row: unknown, places: Set<string>, hide: Hide, above = ''
   return Array.isArray(row) ? cells.map(([, own]) => own) : Object.fromEntries(cells);
 }
 
-/**
- * Hides the values in all places where a row has a known secret. The page may show only some rows, so the other secrets
- * aren't known.
- */
+/** Hides the values in all places where a row has a known secret: the page may show only some of the rows. */
 export function withoutSecretPlaces(
   rows: unknown[],
   isKnown: (value: unknown) => boolean,

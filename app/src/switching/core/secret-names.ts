@@ -9,9 +9,7 @@ const OTHER_PASS =
   '(?:ski|day|week|month|season|year|annual|bus|train|rail|travel|city|museum|boarding|parking|gate|vip|festival|event|mountain|yoga|gym|class)[ _-]?|' +
   '(?:first|second|low|high|band)[ _-]';
 
-/**
- * Words for a secret that must end a name: in "smtp_pass" and "Mailpasswort", but not "bypass" and "passwordPolicy".
- */
+/** Words for a secret that must end a name: in "smtp_pass" and "Mailpasswort", not "bypass" or "passwordPolicy". */
 const ENDINGS = [
   String.raw`pass[ _-]?(?:word|phrase|code)s?|pass?w(?:o?r?d)?s?|pswd?|pwd|pass(?<!(?:${OTHER_PASS})pass)`,
   String.raw`(?:pw|psk)(?<=(?<![\p{L}\d])(?:bind|root|user|admin|login|mail|smtp|ftp|db|wpa)?p(?:w|sk))`,

@@ -68,15 +68,9 @@ const IN_LINE = new RegExp(
   String.raw`((?:^|\n)[ \t]*[\w.[\]-]{0,80}${SECRET_NAME}[ \t]*=[ \t]*)(?![^\n]*(?:[;{}<>()"'\\]|&[\w.%[\]-]+=))[^\s][^\n]*`,
   'giu',
 );
-/**
- * A field without quotes in a program's code. The name is usually followed by more code, so only numbers, and values
- * inside texts, count.
- */
+/** A field without quotes in code. More code may follow its name, so only numbers and values inside texts count. */
 const BARE_FIELD_IN_CODE = new RegExp(String.raw`(${NAME})(?:(?=\d)|(?<=["'\x60?&][\w-]*=))${BARE}`, 'giu');
-/**
- * The value in `define('DB_PASSWORD', '…')` and `setPassword('…')`, unless it looks like a name, a sentence or an
- * address.
- */
+/** The value in `define('DB_PASSWORD', '…')` and `setPassword('…')`, but no name, sentence or address. */
 const IN_PAIR = new RegExp(
   String.raw`(${SECRET_NAME}(?:${QUOTE}\s*,|\()\s*(${QUOTE}))(?![/#.]|https?:|[\p{L}_]+\d{0,2}\2)` +
     String.raw`(?=(?:(?!\2)\S){0,200}\d)(?=(?:(?!\2)\S){0,200}\p{L})(?:(?!\2)\S){5,200}(?=\2)`,
@@ -211,10 +205,7 @@ function waysToWrite(secret: string): Known[] {
   return [...wholeOf(secret), { text: letters.slice(0, least).join(''), rest: `${rest}$` }];
 }
 
-/**
- * A pattern that finds any of the given secrets. Equal beginnings are shared, or thousands of secrets would take
- * seconds for each text.
- */
+/** A pattern that finds any of the given secrets. Shares equal beginnings, to stay fast for thousands. */
 function anyOf(known: Known[]): string {
   const ended = known.filter(({ text }) => !text).map(({ rest }) => rest);
   ended.sort((one, other) => other.localeCompare(one, 'en', { numeric: true })); // tries the longest rest first
@@ -230,10 +221,7 @@ function anyOf(known: Known[]): string {
   return `(?:${[...longer, ...new Set(ended)].join('|')})`;
 }
 
-/**
- * Hides these secrets in all later texts. Returns those that are ordinary words, to hide only in data of their own
- * page.
- */
+/** Hides these secrets in all later texts. Returns ordinary words, to hide only in data of their own page. */
 export function hideEverywhere(secrets: string[]): string[] {
   const before = shown.size;
   for (const secret of secrets)

@@ -19,8 +19,7 @@ export function applyMask({ dark, isFixed }: Symbol, index: number) {
 }
 
 /**
- * Rates a masked symbol, the lowest being the best: against it are long runs, squares of one colour and an uneven share
- * of dark modules.
+ * Rates a masked symbol, the lowest being the best. Long runs, squares and an uneven share of dark modules add to it.
  */
 export function penalty(dark: Matrix): number {
   const size = dark.length;

@@ -179,9 +179,7 @@ function FlowChoice(props: Props) {
     setOpen(true);
   }
 
-  /**
-   * Looking at the chosen flow changes nothing. Another becomes the campaign's flow, or its draft if it isn't ready.
-   */
+  /** Looking at the chosen flow changes nothing. Another becomes the campaign's flow, or its draft if not ready. */
   function take(next: OpenFlow | undefined) {
     setFlow(next);
     if (!next || (next.id === chosen && isApproved(next))) return;

@@ -13,10 +13,7 @@ function read(path: string): unknown {
   }
 }
 
-/**
- * Where each library's version may be; the first value counts. `mark` is another sign of the library, and `asMarked`
- * the version to report then.
- */
+/** Where each library's version may be. `mark` is another sign of it, for which the version is `asMarked`. */
 const LIBRARIES: [name: string, versions: string[], mark?: string, asMarked?: string][] = [
   ['jquery', ['jQuery.fn.jquery']],
   ['jquery_ui', ['jQuery.ui.version']],

@@ -31,9 +31,7 @@ function pairsOf(form: HTMLFormElement): SuppressedSubmit['pairs'] {
   }
 }
 
-/**
- * Stops the browser from sending submitted forms itself. The page's own handlers still run; their requests are checked.
- */
+/** Stops the browser from sending submitted forms itself. The page's own handlers still run, with checked requests. */
 export function swArmSubmitGuard(): true {
   const guard = (world.__qve2SwSubmitGuard ??= { suppressed: [], listening: false, armed: false });
   guard.armed = true;

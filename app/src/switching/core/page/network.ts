@@ -33,10 +33,7 @@ export interface CompletedRequest {
 
 type Timing = PerformanceResourceTiming & { contentType?: string };
 
-/**
- * Which of the given requests have certainly ended. Recognised by the exact time of their start, unlike older ones to
- * the same address.
- */
+/** Which of the given requests have certainly ended, recognised by the exact time of their start. */
 export function swCompletedNetworkRequests(
   candidates: CompletionCandidate[],
   withEvidence = false,

@@ -14,9 +14,7 @@ function timesBefore(quantifier: string): string {
   return `{0,${Math.max(0, Number(most ?? 1) - 1)}}`;
 }
 
-/**
- * A pattern for every text that can still become an accepted one by adding letters. Ignores lookaheads and lookbehinds.
- */
+/** A pattern for every text that can still become an accepted one by adding letters. Ignores lookarounds. */
 function beginningsOf(source: string): string {
   let at = 0;
   const take = (pattern: RegExp) => {

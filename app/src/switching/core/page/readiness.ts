@@ -67,10 +67,7 @@ const LOADING_CLASS = /(?:^|[\s_-])(?:spinner|loader)(?=$|[\s_-])|skeleton/i;
 const SAYS_LOADING = new RegExp(`…$|\\.\\.\\.$|\\bloading\\b|${wordsOnPages('loading')}`, 'i');
 const MOST_SAID = 60;
 
-/**
- * Whether an element stands for content that is still loading: empty, or only "loading". The class isn't enough: a
- * whole editor may be a "skeleton".
- */
+/** Whether an element stands for loading content: empty, or only "loading". A "skeleton" may be a whole editor. */
 function standsForContent(element: Element): boolean {
   if (!LOADING_CLASS.test(element.getAttribute('class') ?? '')) return false;
   if (element.querySelector('input, select, textarea, button, a[href], iframe')) return false;
