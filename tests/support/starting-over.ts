@@ -77,7 +77,7 @@ export function prepareStartingOver(connection: Connection) {
 }
 
 /**
- * Fills the screen again; false if it can't. A resized window still counts as maximised, and needs another state first.
+ * Fills the screen again; false if it can't. A resized window still counts as maximised: it first needs another state.
  */
 async function fillScreen({ browser }: Connection, { page }: ShellWindow) {
   const isFull = () => page.run(`innerWidth === ${screen.width} && innerHeight === ${screen.height}`);

@@ -18,10 +18,7 @@ export function noteListed(path: string, answer: unknown) {
   if (listed.size > MOST_LISTS) listed.delete(oldest);
 }
 
-/**
- * Returns a function that finds the new entry if no answer comes. Call this before `sent` is sent. Fails if the list
- * was never read.
- */
+/** Returns a function that finds the new entry if no answer comes. Call this before `sent` is sent. */
 export function finderOf(path: string, sent: unknown) {
   const known = listed.get(keyOf(path));
   const titleOf = (entry: unknown) => textOrJson(asFields(entry).title ?? asFields(entry).name).trim();

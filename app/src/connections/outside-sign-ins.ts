@@ -1,7 +1,4 @@
-/**
- * Sign-ins at outside services, in the owner's browser, since some refuse to work inside an app. One has succeeded when
- * the platform's list has a new account.
- */
+/** Sign-ins at outside services, in the owner's browser: some refuse to work inside an app. */
 import { AsyncResource } from 'node:async_hooks';
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';

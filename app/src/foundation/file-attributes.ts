@@ -75,8 +75,7 @@ const OF = { owner: 1, account: 2, group: 4, otherGroup: 8, most: 16, others: 32
 const NOBODY = 0xffffffff;
 
 /**
- * An access list that gives `accounts` the rights of the file's owner, and `groups` those of its group. `present` is
- * the list so far.
+ * A new access list on top of `present`: `accounts` get the rights of the file's owner, `groups` those of its group.
  */
 export function listWith(
   { accounts, groups }: Record<'accounts' | 'groups', number[]>,

@@ -113,8 +113,7 @@ export async function ownersWriters(
 }
 
 /**
- * Throws if a program is writing the file. Call it before one is removed; for several, call `ownersWriters` once and
- * `refuseWhileOpen` for each.
+ * Throws if a program is writing the file. For several files, call `ownersWriters` once and `refuseWhileOpen` for each.
  */
 export const refuseIfOpen = async (file: string) => refuseWhileOpen(file, await ownersWriters([file]));
 
@@ -136,10 +135,7 @@ export async function programsIn(folder: string): Promise<string[]> {
   return [...programs];
 }
 
-/**
- * The names of programs that write a file, or have a working folder, whose path starts with `beginning`. Not terminals'
- * working folders.
- */
+/** The names of programs, but no terminals, that write or work in a place whose path starts with `beginning`. */
 export async function writersBelow(beginning: string): Promise<string[]> {
   const programs = new Set<string>();
   for await (const pid of runningPrograms()) {

@@ -22,10 +22,7 @@ function writtenByEnded(): Written | undefined {
   }
 }
 
-/**
- * Returns a function that tells how much was written by programs that have ended since; undefined if none has, or if
- * the system doesn't tell.
- */
+/** Returns a function that tells how much was written by programs that have ended since, if the system tells. */
 export function countWritten(): () => Written | undefined {
   const [ended, before] = [programsEnded(), writtenByEnded()];
   return () => {

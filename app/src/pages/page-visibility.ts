@@ -8,9 +8,7 @@ const markHidden = `Object.defineProperties(document, {
 })`;
 const unmark = 'delete document.hidden, delete document.visibilityState';
 
-/**
- * Tells a page by `document.hidden` whether it can be seen. Call the returned function when `isSeen` may have changed.
- */
+/** Tells a page by `document.hidden` whether it can be seen. Call the returned function after each change. */
 export function visibilityTeller(page: ShellPage, isSeen: () => boolean): () => void {
   let told = true;
   function tell(seen: boolean) {

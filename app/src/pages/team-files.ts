@@ -1,7 +1,4 @@
-/**
- * Files attached to messages of the live team. The page uploads them to the app as soon as they are chosen: a sent
- * message gets them even if the page is closed.
- */
+/** Files attached to messages of the live team. The app gets them when they are chosen, so the page may be closed. */
 import { makeTurns } from '../foundation/turns.ts';
 import { withBusiness } from '../platform/business-scope.ts';
 import { readData } from '../platform/client.ts';

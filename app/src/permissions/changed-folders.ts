@@ -107,10 +107,7 @@ function changesNothing(all: Word[], next: Command | undefined): boolean {
 
 const isInPlace = ({ text }: Word) => CHANGE_WITH.option.test(text);
 
-/**
- * The places that a command's words name as changed or worked in. `fed` are words of earlier commands, which it may get
- * as input or by variables.
- */
+/** The places that a command's words name as changed or worked in. `fed`: words that it may get as input. */
 function placesGiven(words: Word[], fed: string[]): string[] {
   const texts = words.map(({ text }) => text.replace(WORKING_FOLDER, '.'));
   const given = texts.flatMap((text, index) => {

@@ -15,10 +15,7 @@ const GUARDED = /^(\..*|node_modules|site-packages|__pycache__)$/;
 const MOST_FOLDERS = 500;
 const MOST_FILES = 2000;
 
-/**
- * Finds code files in the script's language and its folder, the nearest first, and below that unless it is the home
- * folder or above.
- */
+/** Finds code files in the script's language, nearest first; only beside the script if that is in the home folder. */
 export function codeBeside(script: string): string[] {
   const ending = extname(script);
   if (!existsSync(script) || isFolder(script) || (ending && !CODE.test(ending))) return [];

@@ -32,10 +32,7 @@ const END = /[;&|\r\n)`]|[$<>]?\(/;
 const WORD = [QUOTED, PLAIN].map(({ source }) => source).join('|');
 const TOKENS = new RegExp(`(?<redirect>${REDIRECT.source})|(?<end>${END.source})|(?<word>(?:${WORD})+)`, 'g');
 
-/**
- * The commands of a line in order, with those in brackets and after "find -exec". Comments too: a wrong guess of where
- * one begins could hide a command.
- */
+/** The commands of a line in order, even those in brackets, after "find -exec" and in what may be a comment. */
 export function readLine(line: string): Command[] {
   const commands: Command[] = [];
   const begin = () => commands[commands.push({ words: [], input: [], output: [] }) - 1]!;
@@ -59,9 +56,7 @@ const joined = (line: string) =>
 
 export const wordsOf = ({ words, input, output }: Command) => [...words, ...input, ...output];
 
-/**
- * All commands of a line, also those inside quoted words, as in "sh -c 'ls; pwd'", which come before their outer one.
- */
+/** All commands of a line, also those inside quoted words, as in "sh -c 'ls; pwd'". These come first. */
 export function commandsIn(line: string): Command[] {
   return [line, ...quotedAnew(line)].flatMap(readLine).flatMap((command) => [
     ...wordsOf(command)

@@ -5,10 +5,7 @@ import { commandsIn, holdsLine, readLine, type Command, type Word } from './comm
 import { knownCommand } from './known-commands.ts';
 import { MULTIPLEXERS, programName, READERS, RUNNING_WORDS, SHELLS, WRAPPERS } from './programs.ts';
 
-/**
- * Characters by which a shell runs a second command or opens a file. In bash "$[…]" and a "${…}" with more than a name
- * can too.
- */
+/** Characters by which a shell runs a second command or opens a file, in bash also "$[…]" and "${…}". */
 const SHELL_CHAIN = /[&;|`<>\r\n]|\$[([]|\$\{(?!\w+\})/g;
 /** A variable that is set before the program's name: "ls=1 cp a b" runs "cp", not "ls". */
 const ASSIGNMENT = /^[a-z_]\w*(\+?=|\[)/i;
@@ -36,10 +33,7 @@ export function allowsCommand(pattern: string, line: string): boolean {
   );
 }
 
-/**
- * Whether all words after the pattern's fixed beginning are harmless, unlike variables with logins and paths to other
- * computers.
- */
+/** Whether all words after the pattern's fixed beginning are harmless. Variables with logins, for example, aren't. */
 function isKnownAfter(beginning: string, line: string): boolean {
   let fixed = readLine(beginning).flatMap(({ words }) => words).length;
   return readLine(line).every(({ words }) => {

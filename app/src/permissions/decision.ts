@@ -170,10 +170,7 @@ function strictness(judgement: Judgement): number {
   return { allow: 0, ask: 2, deny: 4 }[judgement.decision] + (judgement.protected ? 1 : 0);
 }
 
-/**
- * Whether the request only lists a server's tools: its target is the server's name and a colon, with which a tool's
- * name may end too.
- */
+/** Whether the request only lists a server's tools: its target is "server:". A tool's name may end in a colon too. */
 const listsTools = ({ kind, target = '' }: PolicyRequest) => kind === 'mcp_call' && /^[^:]*:$/.test(target);
 
 const allow = (reason: string): Judgement => ({ decision: 'allow', reason });

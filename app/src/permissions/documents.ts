@@ -17,9 +17,7 @@ const MOST_FOLDERS = 200;
 
 export const isDocument = (path: string) => DOCUMENTS.test(realPath(path));
 
-/**
- * Whether `folder` has the home folder or several projects in it. `path` is a file in it, or itself if that is a file.
- */
+/** Whether `folder` has the home folder or several projects in it. `path` is a file in it, or is itself `folder`. */
 export function holdsMoreThanOneProject(folder: string, path: string): boolean {
   const home = realPath(homedir());
   const [top, file] = [realPath(folder), realPath(path)];

@@ -16,10 +16,7 @@ export const PROGRAM_KINDS = kindsIn('program', 'target');
 export const CONFINED_KINDS = kindsIn('content', 'names', 'write', 'open', 'program');
 export const CHANGES_MACHINE = kindsIn('write', 'open', 'change');
 
-/**
- * Groups of action kinds. A deny or ask rule for any kind in `ruledBy` also covers all in `covers`, so that no other
- * kind of action evades it.
- */
+/** Groups of action kinds. A deny or ask rule for any kind in `ruledBy` also covers all in `covers`. */
 export const FILE_GROUPS = [
   { name: 'read_file', ruledBy: CONTENT_KINDS, covers: kindsIn('content', 'alsoReads') },
   { name: 'write_file', ruledBy: WRITE_KINDS, covers: kindsIn('write', 'alsoWrites') },

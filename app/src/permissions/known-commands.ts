@@ -14,10 +14,7 @@ const ONLY_READ = new Set(
     .split(/\s+/),
 );
 
-/**
- * Arguments by which commands in `ONLY_READ` show programs' variables, maybe with logins. "jq -f" reads its filter from
- * a file, which may ask for them.
- */
+/** Arguments by which commands in `ONLY_READ` show programs' variables, or ("jq -f") may be told to by a file. */
 const SHOWS_VARIABLES = new Map([
   ['ps', /^\w*e\w*$|environ|^-\w*E/],
   ['jq', /\$ENV|(^|[^.\w])env\b|^-\w*f|^--from-file/],

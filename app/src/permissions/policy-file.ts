@@ -80,8 +80,7 @@ export function effectiveMode(policy: PermissionPolicy, agentId = '', now = plat
 }
 
 /**
- * The milliseconds until the bypass ends, by the platform's clock or by the computer's running time, whichever is
- * earlier. A restart of the computer ends it.
+ * The milliseconds until the bypass ends, by the platform's clock or the computer's running time. 0 after a restart.
  */
 export function bypassLeft({ bypass_until, bypass_uptime }: PermissionPolicy, now = platformNow()): number {
   if (!bypass_until) return Infinity;

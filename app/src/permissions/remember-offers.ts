@@ -23,8 +23,7 @@ export function alwaysAsks(request: PolicyRequest, verdict: PolicyVerdict): bool
 }
 
 /**
- * The "always allow" choices for a request, the narrowest first. None for a text with a wildcard: a rule with it would
- * cover more than the card shows.
+ * The "always allow" choices, the narrowest first. None for a text with a wildcard, whose rule would cover too much.
  */
 export function rememberOptions(request: PolicyRequest): RememberOption[] {
   const { kind, path, command, target, url } = request;

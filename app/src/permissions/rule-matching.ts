@@ -109,10 +109,7 @@ function whereItLeads(pattern: string): string {
   return end > 0 ? comparedForm(pattern.slice(0, end)) + pattern.slice(end) : pattern;
 }
 
-/**
- * Whether a pattern covers a web address, also without user name, default port and final dot, and with a "/" after the
- * host.
- */
+/** Whether a pattern covers a web address, as written or without user name, default port and final dot. */
 function coversAddress(pattern: string, address: string): boolean {
   if (fitsWildcards(pattern, address)) return true;
   if (!URL.canParse(address)) return false;

@@ -21,10 +21,7 @@ interface ReferralStats {
 
 const creditsUnderWay = new Map<string, Promise<Partial<Credits>>>();
 
-/**
- * Reads the owner's credits. Calls at the same time share one request, whose time limit keeps a lost answer from
- * blocking them.
- */
+/** Reads the owner's credits. Simultaneous calls share one request, with a time limit in case its answer is lost. */
 export function readCredits(): Promise<Partial<Credits>> {
   const asker = `${businessOfWork()} ${loadSessionSecret()}`;
   const answer =

@@ -257,8 +257,7 @@ export function removeChange(one: Underway) {
 }
 
 /**
- * A screen has seen that a change was done: the owner isn't asked before a similar one. `place` is the change's path
- * followed by its `about`.
+ * A screen has seen that a change was done, so the owner isn't asked before a similar one. `place`: path and `about`.
  */
 export function settleChange(place: string) {
   for (const one of all().values())

@@ -60,10 +60,7 @@ export interface Asker {
   patiently<Result>(question: Promise<Result>): Promise<Result>;
 }
 
-/**
- * Returns the answer to an earlier try of the same change. Undefined if it must be sent now. Fails if the owner wants
- * to check that try first.
- */
+/** The answer to an earlier try of this change, if any. Fails if the owner wants to check that try first. */
 export async function answeredBefore(next: NewChange, asker: Asker): Promise<Response | undefined> {
   for (const earlier of triesBefore(next)) {
     const isMeant = earlier.id === next.id || isStillMeant(earlier);
@@ -195,10 +192,7 @@ async function sendToTheEnd(
   }
 }
 
-/**
- * Waits for the answer until the caller aborts, or no longer counts because its page was closed. The request itself
- * goes on.
- */
+/** Waits for the answer until the caller aborts or its page is closed. The request itself goes on. */
 function untilCallerLeaves<Answer>(
   one: Underway,
   signal: AbortSignal | undefined,

@@ -1,7 +1,4 @@
-/**
- * Reads and writes the change register's file. It is encrypted, or left without the owner's texts if the computer can't
- * do that.
- */
+/** Reads and writes the change register's file, encrypted, or else without the owner's texts. */
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { asFields, asList, asNumber, textOrJson } from '../foundation/outside-values.ts';

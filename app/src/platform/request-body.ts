@@ -1,6 +1,4 @@
-/**
- * Encodes the bodies of requests without copying them two or three times, as `fetch` would: an upload may have 200 MiB.
- */
+/** Encodes requests' bodies without copying them several times, as `fetch` would: an upload may have 200 MiB. */
 import { randomUUID } from 'node:crypto';
 import type { SentFile } from '../shared/records/screen.ts';
 

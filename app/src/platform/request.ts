@@ -1,7 +1,4 @@
-/**
- * Sends all requests of the main process. Only the platform gets the owner's session and the business. Limits
- * redirects.
- */
+/** Sends all requests of the main process. Only the platform gets the owner's session and the business. */
 import Agent from 'undici/lib/dispatcher/agent.js'; // the whole package takes four times as much time and memory
 import { tellWindow } from '../foundation/event-hub.ts';
 import { asFields } from '../foundation/outside-values.ts';
@@ -60,10 +57,7 @@ let dispatcher: Agent | undefined;
 let outsideDispatcher: Agent | undefined;
 const patient = { headersTimeout: 0, bodyTimeout: 0 };
 
-/**
- * Prepares the connections to the platform, without Node's time limit of 300 s without data: event streams and long
- * generations can be silent for longer.
- */
+/** Prepares the connections to the platform. Streams may be silent for longer than Node's limit of 300 s. */
 export function openPlatformClient() {
   dispatcher = new Agent(patient);
   outsideDispatcher = undefined;
@@ -137,10 +131,7 @@ const CHANGED_SINCE = [404, 409, 410, 412];
 const TOLD_FOR_MS = 60_000;
 const told = new Map<string, number>();
 
-/**
- * Tells the window to read the record again, at most once a minute for each path: some views send a change whenever
- * they read.
- */
+/** Tells the window to read the record again. At most once a minute, since some views send a change when they read. */
 function tellOutdated(path: string) {
   if (Date.now() - (told.get(path) ?? 0) < TOLD_FOR_MS) return;
   told.set(path, Date.now());
@@ -222,10 +213,7 @@ async function withoutDeadline<Result>(signal: AbortSignal | undefined, question
   }
 }
 
-/**
- * Runs `work` with a time limit and the caller's signal. The error's name tells which of them ended it: "TimeoutError"
- * or "AbortError".
- */
+/** Runs `work` with a time limit and the caller's signal. Ends with a "TimeoutError" or an "AbortError". */
 export async function abortable<Result>(
   { signal, timeoutMs = 0 }: Limits,
   work: (signal: AbortSignal) => Promise<Result>,

@@ -48,10 +48,7 @@ export const traceOf = (path: string): Trace | undefined => TRACES[routeOf(path)
 /** Whether the change starts a run. Pressed again hours later, the button means a new run, not another try. */
 export const isRun = (path: string) => traceOf(path) === runBegun;
 
-/**
- * What a change's path is about: for the decision of an approval or a request without its last word, since only one
- * decision counts.
- */
+/** What a change's path is about: an approval's path without the decision, since only one decision counts. */
 export const questionOf = (path: string) =>
   routeOf(path).endsWith('/{decision}') ? path.slice(0, path.lastIndexOf('/')) : path;
 

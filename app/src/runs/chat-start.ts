@@ -116,10 +116,7 @@ export async function sentMessage(id: string): Promise<SentMessage> {
   return { arrived: answer !== undefined && answer.steered !== false, ...begunBy(answer ?? {}) };
 }
 
-/**
- * Moves the folder to the new conversation. Never throws: the message was accepted, and after an error the owner would
- * send it again.
- */
+/** Moves the folder to the new conversation. Never throws: the owner would send the accepted message again. */
 async function handPlaceOver({ adopt }: WorkPlaces, whose: Whose, begun: string) {
   try {
     await adopt(whose, begun);

@@ -5,10 +5,7 @@ import type { FollowReason } from '../shared/run-events.ts';
 import { makeFollowedRuns } from './followed-runs.ts';
 import type { RunMessage } from './run-news.ts';
 
-/**
- * An answer of the test's platform: a status, events after which the stream closes, a record, a text, or "held", which
- * means no answer until the test gives one.
- */
+/** An answer of the test's platform: a status, events, a record, a text, or "held", which waits for the test. */
 type Reply = number | object | string;
 
 const piece = (id?: string, more = {}) => ({ id, event_type: 'assistant_stream_delta', ...more });

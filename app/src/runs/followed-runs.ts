@@ -4,30 +4,20 @@ import { makeReplayMarks } from './replay-marks.ts';
 import { keyOf, makeFollower, type Follower, type Surroundings } from './run-follower.ts';
 import { sendRunNews } from './run-news.ts';
 
-/**
- * When a run that is followed for one of these reasons ends, the platform often starts another one a moment later,
- * which continues it.
- */
+/** A run followed for one of these reasons is often continued by another one, a moment after its end. */
 const CONTINUED: FollowReason[] = ['approval', 'continuation', 'input_reply'];
-/**
- * When a run is followed for one of these reasons, all its events are sent again, since the caller has none of them.
- */
+/** A run followed for one of these reasons sends all its events again: the caller has none of them. */
 const FROM_THE_START: FollowReason[] = ['restore', 'split'];
 
 export const followedRuns = makeFollowedRuns(sendRunNews);
 
 export function makeFollowedRuns(send: Surroundings['send'], second = 1000) {
-  /**
-   * All followers, also those that report the end or wait for a continuation, so that a newer follower can stop them.
-   */
+  /** All followers, even at a run's end, so that a newer one can stop them. */
   const followers = new Map<string, Follower>();
   const marks = makeReplayMarks();
   let isClosed = false;
 
-  /**
-   * Follows a conversation's runs. Call it within the conversation's business (`withBusiness`): the follower makes all
-   * its requests in that business. Never fails.
-   */
+  /** Follows a conversation's runs, with all requests in the business of the caller (`withBusiness`). Never fails. */
   function follow({
     agentId,
     conversationId,
@@ -67,10 +57,7 @@ export function makeFollowedRuns(send: Surroundings['send'], second = 1000) {
     resumeAll() {
       for (const follower of followers.values()) follower.reconnectNow();
     },
-    /**
-     * Stops all followers at the sign-out. Nothing more is followed until `open`, not even runs of messages that are
-     * being sent.
-     */
+    /** Stops all followers at the sign-out. Nothing more is followed until `open`, not even sent messages. */
     stopAll() {
       isClosed = true;
       for (const follower of followers.values()) follower.stop();

@@ -1,12 +1,11 @@
 /**
  * Sends the owner's messages to agents, from the chat, the launcher, a queue or the live team. A message has an id from
  * the moment the owner presses "Send", and is sent even if its page is closed. Until the platform has accepted it, it
- * is stored on the disk with its files, so that it can be given back if it never arrived.
+ * is stored on the disk with its files, to be given back if it never arrived.
  *
- * A message that is given back becomes a draft and keeps its id, so sending it again can't send it twice; see
- * `draft-keeper.ts`, and `returned-messages.ts` on the live team. Messages from before a restart are checked after the
- * first view is shown (`composer/messages-of-other-pages.ts`, `writing/sent-earlier.ts`): those that never arrived
- * become drafts again.
+ * A message that is given back becomes a draft and keeps its id, so it can't be sent twice; see `draft-keeper.ts`, and
+ * `returned-messages.ts` on the live team. Messages from before a restart are checked after the first view is shown
+ * (`composer/messages-of-other-pages.ts`, `writing/sent-earlier.ts`): those that never arrived become drafts again.
  */
 import { randomUUID } from 'node:crypto';
 import { existsSync, rmSync } from 'node:fs';
@@ -40,10 +39,7 @@ export interface OwnMessage {
 }
 
 interface Kept extends OwnMessage {
-  /**
-   * The id of the change by which the platform client sends the message. Further tries with the same content keep this
-   * id.
-   */
+  /** The id of the change by which the platform client sends the message, the same for further tries. */
   change: string;
   /** A digest of the text and the conversation with which the message was last sent. */
   print: string;
@@ -143,10 +139,7 @@ export const isKept = (id: string) => known().has(id);
 export const messagesOf = (writtenIn: OwnMessage['writtenIn']): OwnMessage[] =>
   [...known().values()].filter((one) => one.writtenIn === writtenIn && !one.backAt);
 
-/**
- * Forgets a message's text when the page knows the message's result. If the message wasn't accepted, the page has the
- * text again, and only the facts to recognise another try are kept here.
- */
+/** Forgets a message's text when the page knows its result. Only the facts to recognise another try are kept. */
 export function messageIsBack(id: string) {
   const one = known().get(id);
   if (!one) return;
@@ -159,10 +152,7 @@ export function messageIsBack(id: string) {
 const printOf = ({ agentId, conversation }: Pick<OwnMessage, 'agentId' | 'conversation'>, words: string) =>
   sha256(JSON.stringify([agentId, conversation.startsWith(BEGUN) ? '' : conversation, words.trim()]));
 
-/**
- * Another try of a message, with the same text and conversation, keeps the change's id, so that the platform client
- * doesn't send it twice. Otherwise the change gets a new id.
- */
+/** Another try with the same text and conversation keeps the change's id, so that it isn't sent twice. */
 function updateChangeId(one: Kept, words: string) {
   const print = printOf(one, words);
   if (one.print && one.print !== print) one.change = randomUUID();
@@ -179,8 +169,8 @@ interface Delivery extends Pick<CallOptions, 'timeoutMs'> {
 }
 
 /**
- * Sends a message and returns the platform's answer. `isAgain` tells that this is a further try of the same message.
- * The request's content may still be a promise; `endOfMessage` waits for the message from now on.
+ * Sends a message and returns the platform's answer. `isAgain`: a further try of the same message. Its content may
+ * still be a promise; `endOfMessage` waits for it from now on.
  */
 export async function deliver(
   message: OwnMessage,
@@ -225,10 +215,7 @@ function accepted(id: string, { conversation, run_id, followup_run_id }: Fields)
   write();
 }
 
-/**
- * The answer to a message, for callers that didn't send it, even after a restart. Undefined if the message surely
- * didn't arrive. Fails if the message was refused, or if its result is unknown.
- */
+/** The answer to a message, even after a restart. Undefined if it didn't arrive. Fails if refused or unknown. */
 export async function endOfMessage(id: string): Promise<Fields | undefined> {
   const here = leaving.get(id);
   if (here) return here.answer;
@@ -247,10 +234,7 @@ export async function endOfMessage(id: string): Promise<Fields | undefined> {
   }
 }
 
-/**
- * The ids of messages sent from this computer that are already among the `messages` of a conversation. If the platform
- * hasn't answered yet, they are recognised by their text.
- */
+/** The ids of messages from here that are already in a conversation. Unanswered ones are recognised by their text. */
 export function shownOf(agentId: string, conversation: string, messages: unknown): string[] {
   const rows = new Map(asRecords(messages).map((row) => [textOrJson(row.id), row]));
   const named = [...leaving].filter(([, { row }]) => row && rows.delete(row)).map(([id]) => id);

@@ -235,10 +235,7 @@ export function makeFollower(follow: Follow, { send, marks, continueWith, second
     isLive: () => isLive,
     runId: () => runId,
 
-    /**
-     * Follows the run. Resolves when everything is reported. Starts a moment later, so that the caller gets its answer
-     * first.
-     */
+    /** Follows the run until everything is reported. Starts a moment later, after the caller's answer. */
     async start() {
       await new Promise(setImmediate);
       if (!stopped.signal.aborted) await run().catch(giveUp);

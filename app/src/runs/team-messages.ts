@@ -1,6 +1,6 @@
 /**
- * Sends messages that the owner writes in the live team. A message waits for its files and its turn, even if its page
- * is closed or another business is opened. The outcome is reported to the page that is open then.
+ * Sends messages from the live team. Each waits for its files and its turn, even if its page is closed or another
+ * business is opened. The page that is open then gets the outcome.
  */
 import { asFields, asRecords, textOrJson, type Fields } from '../foundation/outside-values.ts';
 import { makeTurns } from '../foundation/turns.ts';

@@ -52,9 +52,9 @@ export async function screenApi(asked: ScreenApiRequest): Promise<unknown> {
 }
 
 /**
- * Reads one record. If the path ends in `#id`, finds the record in the list that the route returns. `record` is missing
- * only if the platform itself says that there is no such record. All other errors are thrown, also if an older platform
- * doesn't have the route.
+ * Reads one record, for a path with `#id` from the list that the route returns. `record` is missing only if the
+ * platform itself says that there is none. All other errors are thrown, also if an older platform doesn't have the
+ * route.
  */
 export async function findRecord({ business, headers, until, ...at }: RecordAddress): Promise<FoundRecord> {
   const path = safePath(at.path);
@@ -74,9 +74,8 @@ export async function findRecord({ business, headers, until, ...at }: RecordAddr
 }
 
 /**
- * Finds the row with this id. The answer is a list, or contains lists. In a row without an `id`, any field may have the
- * id. Throws if the row is missing but the list may be incomplete: if the list is one page of several, or the answer
- * contains an error.
+ * Finds the row with this id. The answer is a list, or contains lists. In a row without an `id`, any field may have it.
+ * Throws if the row is missing from a perhaps incomplete list: one page of several, or an answer with an error.
  */
 function rowIn(answer: unknown, id: string, limit: number): Fields | undefined {
   const fields = Array.isArray(answer) ? { answer } : (Object(answer) as Fields);
@@ -120,10 +119,7 @@ export async function putChunk({ data, range, ...asked }: ChunkRequest): Promise
   });
 }
 
-/**
- * Starts a stream and returns at once. The events are sent to the page, and then one last message about the stream's
- * end.
- */
+/** Starts a stream and returns at once. The page gets its events, and one last message about its end. */
 export function startScreenStream(page: ShellPage, asked: { id: string; path: string }) {
   const id = cut(asked.id, LONGEST_STREAM_ID);
   const path = safePath(asked.path);

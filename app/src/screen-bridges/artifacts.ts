@@ -28,10 +28,7 @@ export async function listArtifacts(agentId: string, conversationId?: string): P
   }
 }
 
-/**
- * Saves a file that agents have made. Throws only if the dialog fails or the file can't be written; an existing file is
- * unchanged then.
- */
+/** Saves a file that agents have made. If that throws, an existing file is unchanged. */
 export async function downloadArtifact({ url, title, save_as }: DownloadRequest): Promise<DownloadResult> {
   const reason = whyRefused(url);
   if (reason) return { ok: false, status: 'refused', reason };

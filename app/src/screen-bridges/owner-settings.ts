@@ -100,10 +100,7 @@ export async function readNotify(): Promise<NotifyPrefs> {
 
 const saves = makeTurns();
 
-/**
- * Changes how the owner is notified. The platform only accepts the whole record, so saves run one after the other and
- * read the record first.
- */
+/** Changes how the owner is notified. Saves run in turn, since the platform only accepts the whole record. */
 export function setNotify({ channels, email }: Partial<NotifyChoices> = {}): Promise<NotifyChoices> {
   const session = loadSessionSecret();
   return saves.take([NOTIFY], async () => {

@@ -96,10 +96,7 @@ async function forPage(
   return { status: answer.status, statusText: answer.statusText, headers, body };
 }
 
-/**
- * Leaves out or packs parts of an answer's records, as the screen has asked. A body that isn't JSON is returned
- * unchanged.
- */
+/** Leaves out or packs parts of an answer's records, as the screen has asked, if it is JSON. */
 async function shortened(
   body: Uint8Array,
   { omit, pack }: Pick<WebScreenFetchRequest, 'omit' | 'pack'>,

@@ -9,10 +9,7 @@ import { forgetBearer } from '../screen-bridges/session-bearer.ts';
 import { forgetDevice } from '../settings/settings-record.ts';
 import { clearWebSessions } from './web-sessions.ts';
 
-/**
- * Removes everything that belongs to the signed-in account. Call it at the sign-out, and when the owner changes the
- * account or the platform.
- */
+/** Removes all that belongs to the account, at the sign-out and when the account or the platform changes. */
 export async function endAccount({ pages = true } = {}) {
   forgetDevice();
   forgetBearer();

@@ -24,10 +24,7 @@ interface Draft extends StoredDraft {
   at: number;
 }
 
-/**
- * The drafts by agent and conversation. Older versions also stored sent messages here, whose keys have an id as third
- * part.
- */
+/** The drafts by agent and conversation. Keys with a third part, an id, are older versions' sent messages. */
 type Drafts = Map<string, Draft>;
 
 let store: ReturnType<typeof createDraftStore> | undefined;
@@ -144,10 +141,7 @@ function prune(drafts: Drafts) {
   }
 }
 
-/**
- * The drafts in the file: none if the file is missing. Keeps a damaged file under another name. Throws if the file
- * can't be read.
- */
+/** The drafts in the file, if there is one. Keeps a damaged file under another name. Throws if it can't be read. */
 function storedDrafts(file: string, secrets: SecretStorage): Drafts {
   const size = statSync(file, { throwIfNoEntry: false })?.size;
   if (size === undefined) return new Map();

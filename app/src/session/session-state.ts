@@ -13,10 +13,7 @@ export async function readAccount(limits?: CallOptions): Promise<Account> {
   return answer.user ?? answer;
 }
 
-/**
- * Tells whether the owner is signed in. Never fails. A session that isn't confirmed stays stored until the next sign-in
- * or sign-out.
- */
+/** Whether the owner is signed in. Never fails. An unconfirmed session stays until the next sign-in or sign-out. */
 export async function sessionState(): Promise<SessionState> {
   const secret = loadSessionSecret();
   if (!secret) return { connected: false };

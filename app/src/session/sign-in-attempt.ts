@@ -24,10 +24,7 @@ function newAttempt(): AbortSignal {
   return attempt.signal;
 }
 
-/**
- * Signs in by the browser. Resolves when the browser shows the code. The window gets the result by the event
- * "connect:done".
- */
+/** Signs in by the browser. Resolves when that shows the code; the event "connect:done" has the result. */
 export async function signInByBrowser({ signup }: { signup: boolean }): Promise<ConnectStarted> {
   const signal = newAttempt();
   const code = await startConnect({ signal, signup });

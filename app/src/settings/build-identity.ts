@@ -19,9 +19,7 @@ export interface BuildIdentity {
 }
 
 interface Build {
-  /**
-   * The app's folder. The folder contains `build-info.json` in a packaged build, and the git repository in a checkout.
-   */
+  /** The app's folder, with `build-info.json` in a packaged build, or the git repository in a checkout. */
   appFolder: string;
   appVersion: string;
   /** The shell's version; "" until the shell is ready. */

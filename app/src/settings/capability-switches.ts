@@ -1,7 +1,4 @@
-/**
- * Switches for optional capabilities of agents on this computer. The switches are read from the settings each time, so
- * a change counts at once.
- */
+/** Switches for optional capabilities of agents, read from the settings each time, so that a change counts at once. */
 import type { FeatureView } from '../shared/records/basics.ts';
 import { loadConfig, saveConfig } from './settings-record.ts';
 

@@ -9,10 +9,7 @@ import hebrew from './words/he.json';
 import { loadConfig } from './settings-record.ts';
 import type { WindowWord } from './window-words.ts';
 
-/**
- * A key of the main process's texts. `perm_kind_…` may end in any text, since an approval card's kind is only known as
- * a string.
- */
+/** A key of the main process's texts. `perm_kind_…` may end in any text: an approval card's kind is a string. */
 export type MainWord = keyof typeof english | WindowWord | `perm_kind_${string}`;
 type Words = Partial<Record<string, string>>;
 
@@ -24,10 +21,7 @@ const besideThisModule = fileURLToPath(new URL('i18n-main.generated.json', impor
 let generated = new Map<string, Words>();
 let systemLocale = () => '';
 
-/**
- * English and Hebrew are built in. The build puts all other languages into one file; without that file their texts are
- * shown in English.
- */
+/** English and Hebrew are built in. Other languages are in a file of the build; without it, English is shown. */
 export function openMainWords(locale: () => string, generatedFile = besideThisModule) {
   systemLocale = locale;
   generated = new Map(Object.entries(Object(readJson(generatedFile)) as Record<string, Words>));

@@ -1,6 +1,4 @@
-/**
- * The secret of the platform session. The secret is stored encrypted by the operating system, or kept in memory only.
- */
+/** The secret of the platform session, encrypted by the operating system, or kept in memory only. */
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { replaceFile } from '../foundation/json-file.ts';
@@ -17,10 +15,7 @@ let memorySecret = '';
 let storageMode: SecretStorageMode = 'none';
 let platform: (() => string) | undefined;
 
-/**
- * Prepares the secret's storage. `currentPlatform` returns the platform's address: a stored secret is only used for the
- * platform that issued it.
- */
+/** Prepares the secret's storage. A stored one is only used for the platform that issued it (`currentPlatform`). */
 export function openSessionSecret(
   profileFolder: string,
   secretStorage: SecretStorage,

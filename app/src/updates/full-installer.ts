@@ -1,6 +1,6 @@
 /**
  * Downloads and runs the full installer, for versions that can't be installed as an update. Only at the owner's
- * request. Checks the file's hash, and its signature, which even a compromised platform can't fake.
+ * request. Checks the hash, and the signature, which even a compromised platform can't fake.
  */
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -30,10 +30,7 @@ export interface InstallerOptions {
 
 export type InstallerOutcome = { ok: true; file: string; dry_run?: true } | { ok: false; error: string };
 
-/**
- * Downloads and starts the installer. Never fails. After `ok` without `dry_run` the installer waits for this process to
- * end.
- */
+/** Downloads and starts the installer. Never fails. After `ok` without `dry_run` it waits for this process to end. */
 export async function run(
   offer: Partial<FullInstallOffer>,
   options: InstallerOptions,

@@ -9,10 +9,7 @@ const INSTALLER_PATH =
   /^\/downloads\/desktop\/(\d{1,6}\.\d{1,6}\.\d{1,6})\/(Zevovozo-Setup-\1-win-x64(?:-beta)?\.exe)$/;
 const WRONG_SIZE = 'the installer is not the size the server named';
 
-/**
- * Throws if an installer may not be downloaded from this address. `hosts` are the publisher's download hosts. The
- * platform's own host is allowed too.
- */
+/** Throws unless an installer may come from this address: of the publisher's `hosts` or the platform. */
 export function checkUrl(address: string, apiBase: string, hosts: string[]) {
   if (!URL.canParse(address)) throw new Error('no installer address');
   const { href, protocol, host, hostname, pathname, search, hash, username, password } = new URL(address);
@@ -59,10 +56,7 @@ export async function download(wanted: Download): Promise<string> {
   }
 }
 
-/**
- * Makes the folder for the installer. The folder must belong to this user alone; otherwise somebody could replace the
- * file after the check.
- */
+/** Makes the folder for the installer. It must be this user's alone, or somebody could replace the checked file. */
 async function makePrivateFolder(dir: string) {
   await mkdir(dir, { recursive: true, mode: 0o700 });
   const folder = await lstat(dir);

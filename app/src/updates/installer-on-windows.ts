@@ -1,7 +1,6 @@
 /**
- * The two steps of a full install that need Windows. The scripts are constant and read their values from environment
- * variables. The scripts contain no double quotes, which a command line would remove. Neither script has been run on
- * Windows yet.
+ * The two steps of a full install that need Windows. The scripts are constant, read their values from environment
+ * variables, and contain no double quotes, which a command line would remove. Neither has been run on Windows yet.
  */
 import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -25,10 +24,7 @@ export const SIGNATURE_SCRIPT = [
   `$verdict | ConvertTo-Json -Compress`,
 ].join('; ');
 
-/**
- * The script that runs the installer and starts the app again. `QV_RESTART_ENTRY` is the loader's script, since the
- * running executable is Node.
- */
+/** Runs the installer and starts the app again, by the loader's script `QV_RESTART_ENTRY`: this executable is Node. */
 export const AFTER_EXIT_SCRIPT = [
   `$ErrorActionPreference = 'SilentlyContinue'`,
   `Wait-Process -Id ([int]$env:QV_WAIT_PID) -Timeout 120`,

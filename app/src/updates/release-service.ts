@@ -45,10 +45,7 @@ function readUpdate(update: Fields) {
   };
 }
 
-/**
- * Reads which versions are still supported. Ignores invalid values, so that a wrong answer can't lock the owner out of
- * the app.
- */
+/** Reads which versions are still supported. Ignores invalid values, which could lock the owner out. */
 function readPolicy({ required, min_supported, installer }: Fields) {
   const named = asFields(installer);
   return {

@@ -1,7 +1,6 @@
 /**
- * Checks for updates, downloads and stages them. The order matters: first the signature is checked, then the archive is
- * downloaded, then its size and hash are checked, and the state file is written last. The loader decides at the next
- * start whether the version runs.
+ * Checks for updates, downloads and stages them. The order matters: check the signature, download the archive, check
+ * its size and hash, write the state file. The loader decides at the next start whether the version runs.
  */
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { isDeepStrictEqual } from 'node:util';
@@ -73,10 +72,7 @@ function stop() {
   running?.abort.abort();
 }
 
-/**
- * Checks for updates, or waits for a check that is already running. Never fails. With `manual` an update is downloaded
- * even if automatic updates are off.
- */
+/** Checks for updates, or joins a running check. Never fails. `manual` downloads even if automatic updates are off. */
 export function check({ manual = false } = {}): Promise<UpdateStatus> {
   const loader = activeLoader();
   if (!loader) return Promise.resolve(updateStatus());

@@ -48,10 +48,7 @@ function restoredPhase(): Partial<UpdateView> {
   return isAboveRunning(failed) ? { phase: 'blocked', latest: failed, update: { version: failed } } : {};
 }
 
-/**
- * Confirms to the loader that this version works, at the main window's first call. Also removes older versions. Never
- * fails.
- */
+/** Confirms to the loader that this version works, at the main window's first call. Removes older versions. */
 export function confirmBoot() {
   const loader = activeLoader();
   if (!loader) return;

@@ -1,7 +1,4 @@
-/**
- * Temporary folders for renders and probes. The folders are deleted after the work, or by the next start if the app was
- * killed.
- */
+/** Temporary folders for renders and probes, deleted after the work, or by the next start after a crash. */
 import { randomBytes } from 'node:crypto';
 import { mkdir, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';

@@ -10,10 +10,7 @@ export interface Receiving {
   idleMs?: number;
 }
 
-/**
- * Writes the answer's body into a new file and returns the number of bytes. After a failure the file stays, since its
- * folder is deleted anyway.
- */
+/** Writes the answer's body into a new file and returns its size. After a failure the file stays. */
 export async function receiveFile(answer: Response, target: string, receiving: Receiving): Promise<number> {
   const { most, tooLarge, onBytes, idleMs = 30_000 } = receiving;
   const reader = answer.body?.getReader();

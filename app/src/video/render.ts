@@ -1,8 +1,8 @@
 /**
- * Renders a plan's videos on this computer. Nothing is written unless the plan matches what the owner's approval card
- * said. Sources become files, each scene becomes a clip of whole frames, the clips are joined, and captions and
- * overlays are drawn over them. Pages are served from an origin of their own, and their clock is moved only by
- * `pages/page-frames.ts`. Files from outside are opened with `asPlainMedia`.
+ * Renders a plan's videos on this computer. Nothing is written unless the plan matches the owner's approval card.
+ * Sources become files, each scene becomes a clip of whole frames, the clips are joined, and captions and overlays are
+ * drawn over them. Pages are served from an origin of their own, and only `pages/page-frames.ts` moves their clock.
+ * Files from outside are opened with `asPlainMedia`.
  */
 import { existsSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
@@ -129,9 +129,7 @@ function needsHearing({ captions, voiceover }: VideoPlan): boolean {
   return captions?.from === 'voiceover' && voiceover?.words.length === 0;
 }
 
-/**
- * The real path that a file from the approval card had when the owner saw the card. A link may lead elsewhere by now.
- */
+/** The real path of a file when the owner saw it on the approval card. A link may lead elsewhere by now. */
 async function listedFile(path: string, approved: Approved, outcome: string): Promise<string> {
   const place = approved.placeOf(path);
   if (!place)

@@ -12,10 +12,7 @@ export async function within<Result>(ms: number, work: Promise<Result>, reason: 
 
 const UNANSWERED_MS = 30_000;
 
-/**
- * Waits for an answer. The time limit is only for the answer's beginning: its body may take any time, as long as it
- * keeps coming.
- */
+/** Waits for an answer. The time limit is only for its beginning; its body may take any time. */
 export async function answerOf(
   ask: (signal: AbortSignal) => Promise<Response>,
   signal?: AbortSignal,

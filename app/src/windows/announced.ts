@@ -1,10 +1,7 @@
 // Remembers which notices were shown. The watcher and a followed run may report the same thing.
 
 const seenApprovals = new Set<string>();
-/**
- * Requests and questions that a run has reported. The items are kept by conversation, since a run's events don't
- * contain the ids that the watcher will see.
- */
+/** Requests and questions that a run has reported, by conversation: their ids aren't in the run's events. */
 const toldLive = new Set<string>();
 
 export type Need = 'request' | 'question';

@@ -34,10 +34,7 @@ export const approvalCorner: CardCorner = {
   askInDialog,
 };
 
-/**
- * Shows the window with the height that its page needs for the card. Called when the page has drawn the card. False if
- * there is no window.
- */
+/** Shows the window with the height that its page, once drawn, needs for the card. False without a window. */
 export async function resizeCorner(wanted: unknown): Promise<boolean> {
   height = Math.min(heights.most, Math.max(heights.least, Math.round(Number(wanted)) || heights.first));
   const area = await ownersWorkArea();
@@ -100,9 +97,7 @@ function cornerOf(area: Bounds): Bounds {
   };
 }
 
-/**
- * The work area of the display with the focused main window. Without one, that of the display with the mouse pointer.
- */
+/** The work area of the display with the focused main window, or else with the mouse pointer. */
 async function ownersWorkArea(): Promise<Bounds | undefined> {
   const { screens } = shell.desktop;
   const main = mainWindow();

@@ -11,10 +11,7 @@ import { shell } from '../shell/index.ts';
 /** The longest text that fits in a dialog, which can't scroll. */
 const room = { characters: 1200, lines: 24 };
 
-/**
- * Asks the owner in a dialog. A request whose text doesn't fit can only be denied, since the owner can't read all of
- * it.
- */
+/** Asks the owner in a dialog. A request whose text doesn't fit can only be denied. */
 export function askInDialog(view: ApprovalView, signal: AbortSignal): Promise<boolean> {
   const warnings = notesOf(view)
     .filter(isWarning)

@@ -16,9 +16,7 @@ export const approvalHost: CardHost = {
   isSender: (page) => page === mainWindow()?.page,
 };
 
-/**
- * Begins to show approval cards in the main window. Called when the window's page has reported that it can show cards.
- */
+/** Begins to show approval cards in the main window, when its page has reported that it can. */
 export function beginHosting() {
   const window = mainWindow();
   if (!window || approvalHostReady) return;

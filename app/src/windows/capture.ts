@@ -56,10 +56,7 @@ export const holdsCapture = () => isCapturing() || (service?.isOpen() ?? false);
 
 export const endCaptures = async () => service?.disconnect();
 
-/**
- * Ends captures before the app quits. Waits only for a limited time, so that a page that hangs can't stop the app from
- * quitting.
- */
+/** Ends captures before the app quits, within a limited time, even if a page hangs. */
 export const endCapturesInTime = () => inTime(LONGEST_END_MS, endCaptures());
 
 export const pauseForSleep = () =>

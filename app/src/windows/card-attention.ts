@@ -32,10 +32,7 @@ export function onSheetEvent(event: SheetEvent) {
   }
 }
 
-/**
- * Announces a card in the main window. The corner window needs no notice: it is visible anyway, and a notice would
- * cover it.
- */
+/** Announces a card in the main window. The corner window is visible anyway, and a notice would cover it. */
 export function announceHostedCard() {
   const card = unannounced;
   if (!card || !hosted()) return;

@@ -27,10 +27,7 @@ export function registerChooser() {
   });
 }
 
-/**
- * Returns the chosen paths, or none if the owner cancelled. If a chooser is open already, it comes to the front and the
- * second call returns none.
- */
+/** Returns the chosen paths, if any. A chooser that is open already comes to the front, and this call returns none. */
 export async function chooseInOwnWindow(choice: Choice): Promise<string[]> {
   if (open) {
     open.window.show();

@@ -22,10 +22,7 @@ const AFTER_START_MS = 4000;
 let launcher: ShellWindow | undefined;
 let beginning: ReturnType<typeof setTimeout> | undefined;
 
-/**
- * Creates the window before it is needed. Otherwise the first letters would be typed into the window behind the
- * launcher while the launcher loads.
- */
+/** Creates the window before it is needed: while it loads, letters would go to the window behind it. */
 export const launcherService = {
   start() {
     if (shell.desktop.shortcuts.isNone) return;

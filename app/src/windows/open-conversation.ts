@@ -3,10 +3,7 @@
 import { tellWindow } from '../foundation/event-hub.ts';
 import { openBusiness } from '../session/open-business.ts';
 
-/**
- * Opens a conversation in the main window. `businessId` is the conversation's business. With `approvalId` the window
- * also highlights that approval.
- */
+/** Opens a conversation of the business in the main window, and highlights the approval, if one is given. */
 export function openConversation(
   businessId: string,
   place: { agentId: string; conversationId: string },

@@ -4,9 +4,7 @@ import { ownOrigin, ownPageAddress, ownPages, teamOrigin, type OwnPage } from '.
 import { isWebAddress } from '../shared/web-address.ts';
 import { shell, type ShellPage } from '../shell/index.ts';
 
-/**
- * The app's own page at this address, or undefined. Decides where pages may navigate and who may call the main process.
- */
+/** The app's own page at this address, if any. Decides where pages may go and who may call the main process. */
 export function ownPageAt(address: string): OwnPage | undefined {
   const [bare] = address.split(/[?#]/);
   return ownPages.find((page) => ownPageAddress(page) === bare);
@@ -32,8 +30,8 @@ function openOutside(address: string) {
 }
 
 /**
- * Headers that let the app's own pages load only files of the app itself. Exceptions are pictures and media from the
- * web, and the socket for live conversations, whose host depends on the platform.
+ * Headers that let the app's own pages load only files of the app itself, besides pictures and media from the web, and
+ * the socket for live conversations, whose host depends on the platform.
  */
 export function ownPageHeaders() {
   // a platform on this computer may send its pictures by http

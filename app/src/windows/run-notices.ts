@@ -44,10 +44,7 @@ function noticeFor([channel, told]: RunMessage): string | undefined {
   return told.messages?.slice(brokeOff ? -1 : 0).findLast(({ role }) => role !== 'user')?.content;
 }
 
-/**
- * The text of the notice for an event with which a run waits for the owner. Remembers the event, so that the watcher
- * doesn't show the same notice.
- */
+/** The notice for an event with which a run waits for the owner. Notes the event, so that there is no second one. */
 function noticeOfNeed({ event_type, title, message, metadata }: RunEvent, conversationId: string) {
   switch (event_type) {
     case 'approval_requested': {

@@ -14,10 +14,7 @@ interface Kept {
 
 const signInCards = new Map<string, Kept>();
 
-/**
- * Shows a card for a sign-in. `openSignIn` opens the program's own sign-in when the owner presses the button. Returns
- * null if the window can't show cards.
- */
+/** Shows a card for a sign-in, whose button calls `openSignIn`. Null if the window can't show cards. */
 export function showSignInCard(request: SignInRequest, openSignIn: () => unknown): SignInCardHandle | null {
   if (!approvalHost.ready()) return null;
   const id = `si_${Date.now().toString(36)}${Math.random().toString(36).slice(2, 6)}`;

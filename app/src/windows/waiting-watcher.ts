@@ -18,9 +18,7 @@ import { countServerWaiting } from './tray.ts';
 
 /** The most approvals that the platform lists. */
 const MOST_LISTED = 100;
-/**
- * Approvals that were created more than this before the last check aren't new. Later ones may have missed that check.
- */
+/** Approvals created longer than this before the last check aren't new. Later ones may have missed it. */
 const LOOK_MS = 10_000;
 
 /** The watcher's state from a sign-in to the sign-out. Items found by the first checks are old and get no notice. */
@@ -148,10 +146,7 @@ async function watchOpenBusiness(run: Watch) {
   tellWindow('attention:changed', { ...attention, approvals: approvals.length, total });
 }
 
-/**
- * The waiting requests and questions. Undefined after a failure; none on an older platform, which doesn't have these
- * lists.
- */
+/** The waiting requests and questions. Undefined after a failure; none on an older platform. */
 async function readAttention(): Promise<Attention | undefined> {
   try {
     const { requests, questions } = await api<Partial<Attention>>('GET', '/api/agents/attention');

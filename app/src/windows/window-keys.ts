@@ -18,10 +18,7 @@ export function focusPage(name: PlacedPageName | 'window') {
   page?.focus();
 }
 
-/**
- * Called when a shortcut of the main window is pressed in another page. Reports the shortcut to the window's own page,
- * and focuses that page.
- */
+/** Reports a shortcut that was pressed in another page to the main window's own, and focuses that. */
 export async function passShortcutOn(press: KeyPress, page: ShellPage) {
   const from = (['team', 'preview'] as const).find((name) => inSight[name]() === page);
   tellWindow('window:shortcut', press, from ?? '');

@@ -1,14 +1,9 @@
-/**
- * Asks the owner something in the main window. The window's page first answers "heard", and later the owner's decision.
- */
+/** Asks the owner something in the main window, whose page answers "heard", and later the decision. */
 import { mainWindow } from './main-window.ts';
 
 const HEARD_WITHIN_MS = 3000;
 
-/**
- * Builds a question to the owner. `otherwise` is the result if the page doesn't answer or is closed. Ask only one such
- * question at a time.
- */
+/** A question to the owner, one at a time. `otherwise` is the result if the page doesn't answer or is closed. */
 export function windowQuestion<Answer extends string>(otherwise: Answer) {
   let hear: (answer: 'heard' | Answer) => void = () => {};
   return {

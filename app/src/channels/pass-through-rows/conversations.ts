@@ -6,10 +6,7 @@ import { route } from '../../shared/platform-path.ts';
 import type { ConversationPatch } from '../../shared/records/chat.ts';
 import { ASK, GET, PATCH, POST, SET, PUT, type Rows } from '../pass-through.ts';
 
-/**
- * An older platform without such a route answers "Not Found". With another message, the conversation or message is
- * gone.
- */
+/** What an older platform answers without such a route. Another 404 means that the conversation or message is gone. */
 const turnsUnknown = { older: { on: [405, '404 Not Found'], answer: {} } } as const;
 
 export const conversationRows: Rows = {

@@ -46,10 +46,7 @@ export function mayBeStanding(tool: string): boolean {
   return tool !== '' && !NEVER_STANDING.includes(tool);
 }
 
-/**
- * Whether the action certainly costs nothing. Only then, and if no other request waits, does a spoken "yes" approve it
- * at once.
- */
+/** Whether the action certainly costs nothing. Only then may a spoken "yes" approve it at once. */
 export const isFree = (tool: string) => FREE.includes(tool);
 
 /** The id of the approval's conversation; empty if the approval names none. */

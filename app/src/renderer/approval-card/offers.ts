@@ -16,10 +16,7 @@ export interface Offer extends OfferLabel {
   answer: OwnerAnswer;
 }
 
-/**
- * Placeholder for the code in the words, which can't be split at the code itself: an agent wrote it, and the words may
- * contain it too.
- */
+/** Stands for the code in the words. These can't be split at the code itself, which an agent wrote to its liking. */
 export const codePlace = '\ufffc';
 
 export function offersOf(view: ApprovalView, labelOf = rememberLabel): Offer[] {

@@ -11,10 +11,7 @@ export const charactersInARow = 46;
 /** Characters shown per click; more would take the page too long to draw. */
 const mostAtOnce = 200_000;
 
-/**
- * Runs of blanks become a number between these private characters. Those in the text itself are spelled out first, so
- * an agent can't fake a mark.
- */
+/** Runs of blanks become a number between these characters. In the text itself they are spelled out: no fake marks. */
 const marks: Record<string, WordKey> = { '\ue000': 'perm_blank_lines', '\ue001': 'perm_blanks' };
 const markEnd = '\ue002';
 
@@ -105,10 +102,7 @@ export function readable(text: string): string {
     .replace(/[^\S\n]{25,}/g, (blanks) => mark('\ue001', blanks.length));
 }
 
-/**
- * The beginning and end of a text that fit, and the `rest` between them, maybe empty. Never cuts within a character or
- * a mark.
- */
+/** The beginning and end of a text that fit, and the `rest` between them. Never cuts within a character. */
 export function endsOfText(shown: string, rows: number) {
   const half = Math.max(1, Math.floor((rows - 1) / 2));
   if (rowsEnd(shown, rows) === shown.length) return { beginning: shown, rest: '', end: '' };

@@ -171,10 +171,7 @@ function framed(drawing: string, size: number, isFilled = false) {
   );
 }
 
-/**
- * Icons that are mirrored in right-to-left languages: the paper plane, and "panel", which shows the side of the side
- * pane.
- */
+/** Icons that are mirrored in right-to-left languages. */
 const pointing = new Set(['send', 'panel']);
 
 /** Icons drawn so far. Long lists use the same icon in every row, and copying one is much cheaper than parsing it. */

@@ -10,7 +10,7 @@ const AWAY_MS = 2000;
 const outdated = listeners<boolean>();
 
 /**
- * The listener is told whether the owner has just returned, perhaps from a payment. Returns a function to remove it.
+ * The listener is told whether the owner has just returned, perhaps from a payment. Returns a function that ends it.
  */
 export const onOutdated = outdated.add;
 /** Tells views to read again: after a new sign-in, or when a closed view has changed what another may have read. */

@@ -10,10 +10,7 @@ interface Failure {
   words: string;
 }
 
-/**
- * Errors of this computer's files, by system code. These errors are checked first: their messages contain paths, whose
- * words could be mistaken for a reason.
- */
+/** Errors of this computer's files, by system code. Checked first: their paths may contain words for a reason. */
 const fileFailures: [WordKey, string[]][] = [
   ['err_disk_full', ['ENOSPC', 'EDQUOT']],
   ['err_file_denied', ['EACCES', 'EPERM']],
@@ -98,19 +95,13 @@ export function failedBecause(claim: string, failure: unknown): string {
 export const failureTitle = (claim: string, failure: unknown) =>
   [NO_ANSWER, CHECK_FIRST].includes(readFailure(failure).code) ? t('repeat_title') : claim;
 
-/**
- * The text for a change without an answer, else undefined. For code with its own error texts, which must not claim that
- * such a change has failed.
- */
+/** The text for a change without an answer, else undefined: own error texts mustn't say that it has failed. */
 export function unansweredText(failure: unknown): { code: string; text: string } | undefined {
   const code = noAnswerIn(readFailure(failure));
   return code && { code, text: friendlyError(failure) };
 }
 
-/**
- * Reads the facts of an error. `status` is 0 if there was no answer. `sentence` is the message if it is suitable for
- * the owner, else empty.
- */
+/** The facts of an error. `status` is 0 without an answer. `sentence` is the message if the owner can read it. */
 export function readFailure(err: unknown) {
   const { message: given, status: givenStatus, code: givenCode } = Object(err) as Record<string, unknown>;
   let message = String(given ?? err ?? '')

@@ -20,10 +20,7 @@ export function fixed(value: number, digits: number, useGrouping = false): strin
   return format.format(Number(value.toFixed(digits)));
 }
 
-/**
- * An amount with its unit, such as "2.5 MB". The amount is isolated in right-to-left text, which would show it as "MB
- * 2.5".
- */
+/** An amount with its unit, such as "2.5 MB", which right-to-left text would else show as "MB 2.5". */
 export function inUnit(amount: number | string, unit: string): string {
   const text = `${amount} ${unit}`;
   return isRightToLeft(lookupLanguage()) ? isolate(text) : text;
@@ -31,16 +28,14 @@ export function inUnit(amount: number | string, unit: string): string {
 
 const centsOf = (amount: number) => (Number.isInteger(amount) ? 0 : 2);
 
-/**
- * An amount in dollars: "$9.50", in German "$9,50". Cents are shown only if there are any, unless `digits` is given.
- */
+/** An amount in dollars: "$9.50", in German "$9,50". Without `digits`, cents are shown only if there are any. */
 export const dollars = (amount: number, digits = centsOf(amount), useGrouping = false) =>
   `$${fixed(amount, digits, useGrouping)}`;
 
 /**
  * Reads an amount as people type it. "2.50" and "2,50" are the same in any language, with or without "$". A separator
  * before three digits groups thousands only if the owner's language uses it so: "1,000" in English, "1.000" in German.
- * Otherwise the text is ambiguous, and the result is undefined.
+ * Otherwise the result is undefined.
  */
 export function readAmount(text: string): number | undefined {
   const typed = text
@@ -60,10 +55,7 @@ export const keepSign = (money: string) => money.replace(/[A-Z]\$/, '$&\u200e');
 export const formatMoney = (value: number, language: string, format: Intl.NumberFormatOptions) =>
   keepSign(value.toLocaleString(language, { style: 'currency', ...format }));
 
-/**
- * Joins facts into one line; missing ones are left out. In right-to-left text a Latin name would swap places with a
- * date after it, so each fact is isolated there.
- */
+/** Joins facts into one line. Each is isolated in right-to-left text, or names and dates would swap places. */
 export function joined(...facts: (string | false | undefined)[]): string {
   const told = facts.filter((fact): fact is string => Boolean(fact));
   const wouldTurn = told.some(

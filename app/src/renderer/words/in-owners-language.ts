@@ -1,8 +1,7 @@
 import { lookupLanguage } from './lookup.ts';
 
 /**
- * A text that the platform provides in several languages, such as "label_en" and "label_he" for "label": in the owner's
- * language, else in English, else in Hebrew.
+ * A text that the platform has in several languages, as "label_en" and "label_he": the owner's, or English or Hebrew.
  */
 export function inOwnersLanguage(record: object, field: string): string {
   const texts = new Map<string, unknown>(Object.entries(record));

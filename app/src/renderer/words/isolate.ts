@@ -11,17 +11,11 @@ export const isolate = (text: string) => `\u2066${text}\u2069`;
 /** Matches figures such as "$470", "$۹٫۵۰", "20 GB" or "+972 52 123". */
 const FIGURE = /^(?=.*[^\d.,])[-+~]?[$€£₪]?\s?\p{Nd}[\p{Nd}.,٫\s-]*([A-Za-z]{1,4}|[$€£₪¢])?$/u;
 
-/**
- * Whether right-to-left text would show the figure in the wrong order. After Arabic letters this happens to every
- * figure ("470$"), after Hebrew letters only to some ("GB 20").
- */
+/** Whether right-to-left text would show the figure in the wrong order, such as "470$" or "GB 20". */
 const wouldTurn = (figure: string, language: string) =>
   languageOf(language)?.script === 'arabic' || (language === 'he' && /^[-+~]|\p{Nd}\s/u.test(figure));
 
-/**
- * The text for a placeholder. If this text ends with a full stop and the following one, `next`, begins with one, only
- * one stays.
- */
+/** The text for a placeholder, without its full stop if the following text, `next`, begins with one. */
 export function asFilled(value: unknown, language: string, next = ''): string {
   const text = typeof value === 'number' && value >= 1000 ? value.toLocaleString(language) : String(value);
   if (FIGURE.test(text) && wouldTurn(text, language)) return isolate(text);

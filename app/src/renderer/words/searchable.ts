@@ -1,6 +1,6 @@
 /**
- * Normalises a text for searching; apply it to both the typed and the shown text. Ignores case, accents, the dot of İ
- * and ı, curly apostrophes, no-break spaces and Persian joiners.
+ * Normalises typed and shown text for searching. Ignores case, accents, the dot of İ and ı, curly apostrophes, no-break
+ * spaces and Persian joiners.
  */
 export const searchable = (text: string) =>
   text

@@ -10,9 +10,8 @@ export interface Pattern {
 export const PLACEHOLDER = /\{(\w+)\}/;
 
 /**
- * Fills "{name}" and "{0}" with the value of that name or position. A placeholder without a value stays as it is.
- * `language` determines how amounts are protected from being reordered; a "$" before a placeholder belongs to its
- * amount.
+ * Fills "{name}" and "{0}" with the value of that name or position, if there is one. `language` determines how amounts
+ * are protected from being reordered, with a "$" before them.
  */
 export function fillPlaceholders(text: string | undefined, values: object, language = 'en'): string {
   const given = values as Record<string, unknown>;
@@ -25,10 +24,7 @@ export function fillPlaceholders(text: string | undefined, values: object, langu
   );
 }
 
-/**
- * A pattern for the filled text, with anything in place of the placeholders. Undefined if `english` has no
- * placeholders.
- */
+/** A pattern for the filled text, with anything in place of the placeholders. Undefined without any. */
 export function compileTextTemplate(english: string, text: string): Pattern | undefined {
   const pieces = english.split(PLACEHOLDER);
   if (pieces.length === 1) return undefined;

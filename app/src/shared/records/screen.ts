@@ -69,9 +69,7 @@ export interface ChunkAnswer {
   data: unknown;
 }
 
-/**
- * An event of a stream, or its end (`done`), with the `error` "" if the page ended it, and none if the platform did.
- */
+/** An event of a stream, or its end (`done`). `error` is "" if the page ended it, missing if the platform did. */
 export type ScreenStreamEvent =
   { id: string; event: string; data: unknown } | { id: string; done: true; error?: string };
 

@@ -90,9 +90,7 @@ export async function ensure(
   return { ...installed, installed_now: true };
 }
 
-/**
- * Installs the encoder. Simultaneous callers share one installation, which is cancelled only when all have cancelled.
- */
+/** Installs the encoder, once for all simultaneous callers, until all have cancelled. */
 function beginInstallation({ system, ...setup }: EncoderSetup, pinned: PinnedBuild) {
   const given = new AbortController();
   const listeners = new Set<(fraction: number) => void>();

@@ -1,7 +1,4 @@
-/**
- * The only build of the encoder that this app may install. The file that describes the build comes with a release; a
- * source folder has none.
- */
+/** The only build of the encoder that this app may install, described in a file that only releases have. */
 import { fileURLToPath } from 'node:url';
 import { readJson } from '../../foundation/json-file.ts';
 import { asFields, asList, asNumber, textOrJson } from '../../foundation/outside-values.ts';

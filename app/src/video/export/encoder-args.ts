@@ -17,10 +17,7 @@ const SAMPLE_RATE = 48_000;
 /** Joins filters, leaving out empty ones. */
 export const chain = (...filters: (string | false)[]) => filters.filter(Boolean).join(',');
 
-/**
- * The label for the colours that players expect. Pages and pictures are RGB, so they are converted first. Without the
- * label a later filter would convert them again.
- */
+/** The label for the colours that players expect, without which a later filter would convert them again. */
 const said = 'setparams=range=tv:colorspace=bt709:color_primaries=bt709:color_trc=bt709';
 const videoColours = (from = '') => `scale=out_color_matrix=bt709:out_range=tv${from},${said}`;
 export const toVideoColours = videoColours();
@@ -29,10 +26,7 @@ export const toVideoColours = videoColours();
 export const footageColours = ({ color_space, height }: MediaFile) =>
   videoColours(color_space ? '' : `:in_color_matrix=${height >= 720 ? 'bt709' : 'bt601'}`);
 
-/**
- * The filters for a colour grade. The grade may switch to RGB, so the picture is converted back before sharpening and
- * at the end.
- */
+/** The filters for a colour grade, which may switch to RGB: the picture is then converted back. */
 export function graded(grade: VideoGrade): string {
   const filters = gradeChain(grade).replace(/(colorbalance.*),unsharp/, `$1,${toVideoColours},unsharp`);
   // the colours are labelled again, because a zoom removes the label
@@ -47,8 +41,8 @@ export const colourTags = [
 ];
 
 /**
- * The format of all intermediate clips, so that they can be joined without encoding again. Without B-frames and with
- * uncompressed sound, both picture and sound are exactly as long as the clip.
+ * The format of all intermediate clips, to join them without encoding again. Without B-frames and with uncompressed
+ * sound, both are exactly as long as the clip.
  */
 export const intermediate = ({ fps }: Frame) => [
   ...['-r', String(fps), '-c:v', 'libx264', '-preset', 'veryfast', '-crf', '12', '-bf', '0'],
@@ -58,9 +52,7 @@ export const intermediate = ({ fps }: Frame) => [
 
 export const silentInput = ['-f', 'lavfi', '-i', `anullsrc=r=${SAMPLE_RATE}:cl=stereo`];
 
-/**
- * Arguments to read pictures one by one. The filter graph is built once, and pictures in other formats are converted.
- */
+/** Reads pictures one by one. The filter graph is built once, and other formats are converted. */
 export const picturesInput = ({ fps }: Frame) => [
   ...['-reinit_filter', '0', '-f', 'image2pipe', '-c:v', 'png', '-framerate', String(fps), '-i', 'pipe:0'],
 ];

@@ -38,10 +38,7 @@ export const brollInput = (
   ...[...asPlainMedia, '-i', fileOf(source)],
 ];
 
-/**
- * The inputs and the filter graph of the last encoding. The inputs are the scenes, the sound, the layer's pictures from
- * standard input, and then each b-roll.
- */
+/** The last encoding's filter graph and inputs: scenes, sound, the layer's pictures (standard input), each b-roll. */
 export function finalPicture(timeline: Timeline, sound: string, hasLayer: boolean) {
   const { base, frame } = timeline;
   const inputs = ['-i', base, '-i', sound, ...(hasLayer ? picturesInput(frame) : [])];

@@ -1,7 +1,4 @@
-/**
- * Brings a sound to the wished loudness. With short sounds the encoder's filter misses it, so the sound is measured
- * first.
- */
+/** Brings a sound to the wished loudness. It is measured first, or the filter would miss that for short ones. */
 import type { EncoderInfo } from '../encoder/encoder.ts';
 import { run } from '../encoder/run.ts';
 import { asFields } from '../../foundation/outside-values.ts';

@@ -169,9 +169,7 @@ async function captionWords(context: ExportContext, base: string): Promise<Capti
   return offsetWords(shared.voiceWords, voiceover.start);
 }
 
-/**
- * Writes the page with the captions and overlays. Returns undefined if there are neither captions nor page overlays.
- */
+/** Writes the page with the captions and overlays. Undefined without either. */
 async function writeLayer(context: ExportContext, words: CaptionWord[], total: number) {
   const { plan, dir, frame } = context;
   const overlays = plan.overlays.flatMap((overlay) =>

@@ -34,10 +34,7 @@ export async function htmlClip(
   return (await encodePage(context, args, { page, seconds: duration, onProgress })).sounds;
 }
 
-/**
- * Draws the page and encodes it at the same time. If the drawing or the encoding fails, the other one stops, and the
- * failure is thrown.
- */
+/** Draws the page and encodes it at the same time. If one of these fails, the other stops. */
 export async function encodePage(
   { ff, frame, pageFiles, signal }: ExportContext,
   args: string[],
@@ -105,8 +102,7 @@ const beginnings: [ending: string, bytes: RegExp][] = [
 ];
 
 /**
- * The right ending by the file's first bytes. Pictures from the web often have a wrong ending, and the encoder relies
- * on the ending.
+ * The right ending by the file's first bytes, on which the encoder relies. Pictures from the web may have a wrong one.
  */
 async function pictureEnding(path: string): Promise<string> {
   const file = await open(path);

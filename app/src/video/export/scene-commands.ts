@@ -23,9 +23,7 @@ export const pageGraph = (frames: number, { fps }: Frame) =>
     `[1:a]${soundOfFrames(0, frames, fps)}[a]`,
   ].join(';');
 
-/**
- * The filter graph of an image. A still picture is scaled once and then repeated. `moves`: the image is an animation.
- */
+/** The filter graph of an image, scaled once and then repeated, unless it is an animation (`moves`). */
 export function imageGraph(
   scene: ImageScene,
   frames: number,
@@ -66,7 +64,7 @@ export interface FootagePiece {
 
 /**
  * Turns times into frames, rounding the running total so that errors don't add up. Each piece begins at a whole frame
- * of the source; otherwise picture and sound would drift apart. Pieces shorter than a frame may be dropped.
+ * of the source, or picture and sound would drift apart. Pieces shorter than a frame may be dropped.
  */
 export function piecesInFrames(
   segments: [number, number][],
@@ -140,8 +138,8 @@ function zoomChain(zooms: PunchIn[], offset: number, seconds: number, { width, h
 }
 
 /**
- * Joins clips with transitions of `overlap` frames. Inputs: the clips in order. Each clip that is left by a transition
- * repeats its last frame without end, because the transition stops when a clip ends.
+ * Joins clips, in order, with transitions of `overlap` frames. Each clip before a transition repeats its last frame
+ * without end, because the transition stops when a clip ends.
  */
 export function transitionGraph(type: string, lengths: number[], overlap: number, { fps }: Frame): string {
   const samples = Math.round((overlap * 48_000) / fps);

@@ -61,10 +61,7 @@ export function captionPages(
 
 export const isVertical = (width: number, height: number) => height > 1.2 * width;
 
-/**
- * The size and place of captions. In vertical videos they stay above the lowest quarter, which other apps cover with
- * their controls.
- */
+/** The size and place of captions. In vertical videos above the lowest quarter, which other apps cover. */
 export function captionLayout(
   width: number,
   height: number,

@@ -1,6 +1,6 @@
 /**
- * The clock of a page that becomes a video. Time stands still until `__qvSeek` sets it, which also moves animations and
- * videos. The function is sent as source text, so it uses nothing from outside itself.
+ * The clock of a page that becomes a video. Time stands still until `__qvSeek` sets it, also for animations and videos.
+ * Sent as source text, so it uses nothing from outside itself.
  */
 import type { PageAudio } from './page-audio.ts';
 

@@ -1,7 +1,4 @@
-/**
- * Reads which sounds a page wants in its video. The page's answer can't be trusted, so its numbers are checked: they go
- * into a filter graph.
- */
+/** Reads which sounds a page wants in its video. Its numbers are checked, since they go into a filter graph. */
 import { asFields, asList, textOrJson } from '../../foundation/outside-values.ts';
 import { clamp, num } from '../plan/values.ts';
 

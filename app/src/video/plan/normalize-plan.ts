@@ -1,6 +1,5 @@
 /**
- * Turns an agent's plan into the record that a render reads. Values out of bounds are limited; senseless values are
- * refused with a message that names their place in the plan.
+ * Turns an agent's plan into the record that a render reads. Limits values out of bounds and refuses senseless ones.
  */
 import { asFields, asList, textOrJson, type Fields } from '../../foundation/outside-values.ts';
 import { checkSource } from './plan-sources.ts';

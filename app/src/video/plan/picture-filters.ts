@@ -25,10 +25,7 @@ export function autoFit(width: number, height: number, frameWidth: number, frame
   return Math.max(shapes, 1 / shapes) > MOST_CROPPED ? 'blur' : 'cover';
 }
 
-/**
- * Fits the stream `[from]` into exactly this size as `[to]`. If the picture is cropped, the point `focusX` stays
- * visible.
- */
+/** Fits the stream `[from]` into exactly this size as `[to]`. A cropped picture keeps the point `focusX`. */
 export function fitFilter(
   fit: Fit | '',
   width: number,
@@ -88,10 +85,7 @@ export function gradeChain(grade: VideoGrade): string {
   return chain.join(',');
 }
 
-/**
- * Splits a speed into several filters, as each can only halve or double the speed. Returns an empty text at normal
- * speed.
- */
+/** Splits a speed into filters that can each only halve or double it. Empty at normal speed. */
 export function atempoChain(speed: number): string {
   const steps: string[] = [];
   let rest = speed;

@@ -1,9 +1,6 @@
 /** Functions that read the fields of a plan. Nearly right values are accepted. */
 
-/**
- * Returns `otherwise` for anything but a number. Without `otherwise` the answer may be NaN, which fails every
- * comparison.
- */
+/** Returns `otherwise` for anything but a number, by default NaN, which fails every comparison. */
 export function num(value: unknown, otherwise = NaN): number {
   const isReadable = value === null || ['number', 'string', 'boolean'].includes(typeof value);
   const read = isReadable ? Number(value) : NaN;

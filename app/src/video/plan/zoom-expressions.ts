@@ -1,16 +1,10 @@
-/**
- * Turns zooms into expressions for the encoder's zoom filter. The expressions contain commas, so quote them in a filter
- * graph.
- */
+/** Turns zooms into expressions for the encoder's filter. They contain commas: quote them in a graph. */
 import { round3 } from './values.ts';
 import type { PunchIn } from './video-plan.ts';
 
 const GROUP = 16;
 
-/**
- * The expressions for a piece that begins at scene time `offset`; undefined without zooms. Overlapping zooms add up,
- * and the later one sets the focus.
- */
+/** For a piece that begins at scene time `offset`. Overlapping zooms add up, and the later one sets the focus. */
 export function zoomExpressions(zooms: PunchIn[], offset = 0) {
   if (!zooms.length) return undefined;
   const time = `(it+${round3(offset)})`;
@@ -36,9 +30,7 @@ export function zoomExpressions(zooms: PunchIn[], offset = 0) {
   };
 }
 
-/**
- * Joins many terms in small groups, because the encoder reads only about 90 nested levels and counts each term as one.
- */
+/** Joins many terms in small groups: the encoder reads only about 90 nested levels, and each term is one. */
 function combined(parts: string[], sign: '+' | '*'): string {
   const groups: string[] = [];
   for (let at = 0; at < parts.length; at += GROUP) groups.push(parts.slice(at, at + GROUP).join(sign));

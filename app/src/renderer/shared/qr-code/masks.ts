@@ -18,9 +18,7 @@ export function applyMask({ dark, isFixed }: Symbol, index: number) {
     for (let x = 0; x < row.length; x++) if (!isFixed[y]![x] && isTurned(x, y)) row[x] = !row[x];
 }
 
-/**
- * Rates a masked symbol, the lowest being the best. Long runs, squares and an uneven share of dark modules add to it.
- */
+/** Rates a masked symbol, the lowest being the best, by long runs, squares and an uneven share of dark modules. */
 export function penalty(dark: Matrix): number {
   const size = dark.length;
   let score = 0;
