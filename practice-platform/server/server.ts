@@ -236,7 +236,7 @@ export async function startServer(port: number) {
       received.filter(({ method, path }) => !route || matchRoute(route, method, path)),
     /** Requests for routes that don't exist here, such as "GET /api/nothing". */
     unknownRoutes: () => [...unknownRoutes],
-    /** Forgets all requests and played answers, and breaks off open ones. Requests to `carriedOver` are answered. */
+    /** Forgets all requests and played answers, and breaks off open ones. Those to `carriedOver` are answered anew. */
     reset(carriedOver: string[]) {
       received = [];
       unknownRoutes = [];

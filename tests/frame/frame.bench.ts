@@ -51,7 +51,7 @@ function framesPerSecond({ page }: PracticeApp) {
   }, countedMs);
 }
 
-/** From asking for a new window size until the page is in place, with the browser's resizing and this test's calls. */
+/** The time from asking for a new window size until the page is in place, with the browser's resizing. */
 async function placing(app: PracticeApp): Promise<Figure> {
   await app.page.locator('#btn-team-live').click();
   await canvasOf(app);

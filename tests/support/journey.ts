@@ -42,7 +42,7 @@ export async function sharedApp({ env }: Pick<PracticeOptions, 'env'> = {}) {
   return asJourney(app);
 }
 
-/** Starts an app for this test alone, for start, sign-in, quit, crash and the desktop, until its window is open. */
+/** Starts an app for this test alone, to test start, sign-in, quit, crash or the desktop. Its window is open then. */
 export async function openApp(options: PracticeOptions & { pageMayFail?: boolean } = {}) {
   const app = await startPracticeApp(options);
   const pageFailures = options.pageMayFail ? [] : failuresOfPage(app);

@@ -112,7 +112,7 @@ export async function createFreely(
   return place;
 }
 
-/** Copies bytes, mode and modification time. Fails if the name is taken. `known`: the source's details. */
+/** Copies bytes, mode and modification time. Fails if the name is taken. `known`: the source's details, if known. */
 export async function copyWithTime(
   source: string,
   copy: string,

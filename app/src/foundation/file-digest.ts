@@ -10,7 +10,7 @@ export function sha256(data: string | Uint8Array): string {
   return createHash('sha256').update(data).digest('hex');
 }
 
-/** The file's digest, with `length` of its first bytes; empty if the path is no readable plain file. */
+/** The digest of the file, or of its first `length` bytes. Empty if the path is no readable plain file. */
 export async function sha256File(path: string, length = Infinity): Promise<string> {
   try {
     const found = await stat(path);

@@ -2,7 +2,7 @@
 // starts every later payload, so nothing here may be renamed or removed.
 
 export interface HeldLock {
-  /** Calls `onSecondLaunch` for each further launch, also earlier ones. Returns a function that releases the lock. */
+  /** Calls `onSecondLaunch` for each further launch, also for past ones. Returns a function that releases the lock. */
   takeOver(onSecondLaunch: (args: string[]) => void): () => void;
 }
 

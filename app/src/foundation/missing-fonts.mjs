@@ -14,7 +14,7 @@ export const packages = new Map([
   ['ja', 'fonts-vlgothic'],
 ]);
 
-/** The packages to install for languages, by default all, that no font here can write. Only for Linux. */
+/** The packages to install for those `languages` that no font on this computer can write. None except on Linux. */
 export async function missingFonts(languages = [...packages.keys()], system = process.platform) {
   const wanted = languages.filter((language) => packages.has(language));
   if (system !== 'linux' || !wanted.length) return [];

@@ -8,7 +8,7 @@ const NETWORK =
 /** Disks without file owners, such as memory sticks: all their files have the same owner and the same mode. */
 const OWNERLESS = /^(vfat|msdos|exfat|ntfs3?|hfsplus|fuse(blk|\.(ntfs|exfat).*)?)$/;
 
-/** File systems on which Linux counts what a program writes: not in memory, nor those of another program. */
+/** File systems on which Linux counts what a program writes: not those in memory or provided by a program. */
 const COUNTS_BYTES = /^(ext[234]|xfs|btrfs|f2fs|jfs|vfat|msdos|exfat|ntfs3|overlay)$/;
 
 /** File systems on which a copy can share its blocks with the original, so that nothing is written for it. */
@@ -36,7 +36,7 @@ export function namesAcrossMounts(real: string): string[] {
   return process.platform === 'linux' ? namesOf(real, presentMounts()) : [real];
 }
 
-/** Returns a function that finds all paths here of a file that the process `pid` calls `path`, maybe in a container. */
+/** Returns a function that translates a path of the process `pid`, perhaps in a container, into all paths here. */
 export function namesFor(pid: string): (path: string) => string[] {
   const mounts = presentMounts();
   const seen = mountsSeenBy(pid);
@@ -49,7 +49,7 @@ export function diskAt(real: string): string {
   return mounts.get(mountAbove(real, mounts))?.ofDisk[0]?.disk ?? '';
 }
 
-/** The disks mounted below a real folder, each with a text that changes with the disk. */
+/** The disks mounted below a real folder, each with a text that identifies the disk. */
 export function disksBelow(folder: string): Map<string, string> {
   const disks = [...readMounts(mountTable('self'))].filter(([place]) => place.startsWith(`${folder}/`));
   return new Map(disks.map(([place, mount]) => [place, `${mount.ofDisk[0]?.disk} ${mount.folder}`]));

@@ -28,7 +28,7 @@ export function serverOf(path: string): string {
   return /^[\\/]{2}([^\\/?.][^\\/]*)/.exec(path)?.[1] ?? '';
 }
 
-/** The path, on Windows in its usual spelling, with which all permission rules are compared. */
+/** The usual spelling of a path on Windows, with which permission rules are compared; elsewhere the path itself. */
 export const usualPath = (path: string) =>
   process.platform === 'win32' ? usualWindowsPath(path, thisComputer) : path;
 

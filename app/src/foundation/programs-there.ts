@@ -213,7 +213,7 @@ export async function savedBeside(folder: string, changed: string[], before: Wri
   return most;
 }
 
-/** Whether a program that an agent has started since `before` still uses the folder. Always false but on Linux. */
+/** Whether a program that an agent has started since `before` still uses the folder. Always false except on Linux. */
 export async function hasLeftRunning(folder: string, before: WrittenSoFar): Promise<boolean> {
   const isBelow = (path: string) => path === folder || path.startsWith(folder + sep);
   for await (const pid of process.platform === 'linux' ? runningPrograms() : []) {
@@ -223,7 +223,7 @@ export async function hasLeftRunning(folder: string, before: WrittenSoFar): Prom
   return false;
 }
 
-/** The system's counters of what each process has written, by id, to see whether they have changed. */
+/** The system's counters of what each process has written, by process id. Only for comparing. */
 export type WrittenSoFar = Map<string, string>;
 
 export async function writtenSoFar(): Promise<WrittenSoFar> {
@@ -253,7 +253,7 @@ const bytesOf = (written = 'write_bytes: 0') => /write_bytes: \d+/.exec(written)
 /** A text that all processes of an app share if the app was started once. */
 const appOf = (pid: string) => `${readQuietly(`/proc/${pid}/cgroup`)} ${statOf(pid)[2]}`;
 
-/** The ids of programs that have written since `before`; of other accounts' that have run at all. */
+/** The ids of programs that have written since `before`. Other accounts' programs count if they have run. */
 export async function activeSince(before: WrittenSoFar): Promise<string[]> {
   const active: string[] = [];
   for await (const pid of runningPrograms()) if (before.get(pid) !== writtenBy(pid)) active.push(pid);

@@ -39,7 +39,7 @@ export function exactPlace(path: string): string {
   }
 }
 
-/** Until `work` returns, `realPath` follows each path only once, and those in `real` never. For many checks. */
+/** Until `work` returns, `realPath` remembers its results, and takes paths in `real` as they are. For many checks. */
 export function rememberingPaths<Result>(real: readonly string[], work: () => Result): Result {
   const before = remembered;
   remembered = new Map(real.map((path) => [path, path]));
@@ -166,7 +166,7 @@ function entryAt(path: string, name: string) {
   }
 }
 
-/** The path as the file system spells it, which may also accept short names or other letter case. */
+/** The path in the file system's own spelling. It may also accept short names or other letter case. */
 function ownSpelling(existing: string): string {
   try {
     return realpathSync.native(existing);

@@ -53,7 +53,7 @@ import { stillWanted, wasStopped } from './still-wanted.ts';
 
 /** After a longer wait, the platform is asked again whether the action is still wanted. */
 const MOMENT_MS = 1000;
-/** How long a card waits for earlier edits. Longer ones are only those that need a restore point of a new folder. */
+/** How long a card waits for earlier edits. Only those that need a restore point of a new folder take longer. */
 const EDITED_WITHIN_MS = 10_000;
 
 /** Functions of `owner-files/` that an action needs; `main.ts` provides them. */
@@ -341,7 +341,7 @@ function judge(claim: Claim, asked: Asked): PolicyVerdict {
   return verdict;
 }
 
-/** Returns a permission, or the outcome if there is none. Undefined if the request has to be judged again. */
+/** Returns a permission, or the outcome of an action that gets none. Undefined if the request must be judged again. */
 async function getPermission(
   claim: Claim,
   row: KindRow,

@@ -1,4 +1,4 @@
-/** Finds the files that this app, its AI programs or a starting shell will run: to change them changes what runs. */
+/** Finds the files that this app, its AI programs or a starting shell will run. Changing one changes what runs. */
 import { existsSync, readdirSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';

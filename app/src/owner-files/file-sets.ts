@@ -19,7 +19,7 @@ const JOURNAL = /(\.wal|-wal|-journal)$/;
 /** Files in which a server saves its memory. It reads them only at its start, and overwrites them at any time. */
 const COPY_OF_MEMORY = { file: /\.(rdb|aof)$/, program: /^(redis|valkey|keydb)/ };
 
-/** Returns a function that finds a path's set; undefined for most paths. `files` are all known paths. */
+/** Returns a function that finds a path's set of inseparable files, if any. `files` are all known paths. */
 export function fileSetOf(files: Iterable<string>): (rel: string) => string | undefined {
   const all = new Set(files);
   const sets = new Set<string>();
@@ -51,7 +51,7 @@ export function pieceOf(files: string[]): (rel: string) => string {
   return (rel) => belongsTo(rel) ?? (all.has(besideJournal(rel)) ? besideJournal(rel) : rel);
 }
 
-/** The files' names for the owner: a set in a folder of its own has the folder's name. `known`: the sets' files. */
+/** The names that the owner reads. Inseparable files in a folder of their own are named by it. `known`: all files. */
 export function namesOfFileSets(files: string[], known = files): string[] {
   const belongsTo = fileSetOf(known);
   const nameOf = (rel: string) => {
@@ -62,7 +62,7 @@ export function namesOfFileSets(files: string[], known = files): string[] {
   return [...new Set(files.map(nameOf))];
 }
 
-/** Finds the programs that would overwrite restored files, by path. `copyOf` returns a file's saved copy. */
+/** Finds the programs that would overwrite restored files, listed by file. `copyOf` returns a file's saved copy. */
 export async function writersOfFileSets(
   folder: string,
   rels: string[],

@@ -60,7 +60,7 @@ export interface Checkpoint extends Omit<CheckpointSummary, 'has_manifest'> {
   folder_attributes?: Record<string, Attributes>;
   /** The folders left out because a tool can make them again. */
   remade?: string[];
-  /** In a point taken before a restore: the files that it brought back, with old times but newer than the point. */
+  /** In a point taken before a restore: the files that this brought back. Newer than the point, despite old times. */
   brought_back?: string[];
 }
 
@@ -439,7 +439,7 @@ export async function copyWrittenAgain(
   return [...saved.values()];
 }
 
-/** Copies a file again until it doesn't change meanwhile; undefined if it always does. It may grow. */
+/** Copies a file again until it doesn't change meanwhile, except by growing. Undefined if it always changes. */
 async function copyAtRest(
   folder: string,
   copyOf: (rel: string) => string,

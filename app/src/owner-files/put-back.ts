@@ -33,7 +33,7 @@ import { fileSetOf } from './file-sets.ts';
 
 /** How many files are copied at once. Node's remaining file threads are for the windows. */
 const MOST_AT_ONCE = 3;
-/** How often the restore's changes are recorded. After a crash, others would count as the owner's own work. */
+/** How often the restore's changes are recorded. After a crash, unrecorded ones would count as the owner's work. */
 const NOTED_MS = 1000;
 
 export type Begins = (folder: string, planned: FileChange[]) => void;

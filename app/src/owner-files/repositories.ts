@@ -93,7 +93,7 @@ export async function repositoryDifferences(saved: Saved): Promise<Difference[]>
   return found.flatMap(({ rel, differences }) => (isInGone(rel) ? [] : differences));
 }
 
-/** Whether nothing in the repository was written since the point, which saves asking git for a second. */
+/** Whether nothing in the repository was written since the point: then git, which takes a second, isn't asked. */
 async function isUntouched({ rel, files, present, saved }: Repository, point: Saved['point']) {
   const folders = (point.folders ?? []).filter((each) => each.rel === rel || each.rel.startsWith(rel + sep));
   if (!folders.length && files[0] !== '') return false;

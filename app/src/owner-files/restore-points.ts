@@ -24,7 +24,7 @@ const REUSED_MS = 15 * 60_000;
 /** The most files in a folder that is saved only because a command names it. More would take too long. */
 const MOST_FILES_ELSEWHERE = 20_000;
 
-/** One restore point or restore of a folder at a time. The actions' locks differ for commands and writes. */
+/** One restore point or restore of a folder at a time. The actions' own locks don't ensure that. */
 const folderTurns = makeTurns();
 
 /** Points can be listed at once, even while they are switched off. Resolves when old ones are deleted. */
@@ -34,7 +34,7 @@ export function openRestorePoints(profileFolder: string): Promise<void> {
   return store.sweepPoints();
 }
 
-/** Takes the restore point of a folder before an action. `isOther`: no work folder, so it may be too large. */
+/** Takes the restore point of a folder before an action. `isOther`: not a work folder, and perhaps too large. */
 export function saveFolder(
   folder: string,
   origin: ActionOrigin,

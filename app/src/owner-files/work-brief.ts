@@ -82,7 +82,7 @@ export async function brief(whose: Whose): Promise<WorkBrief | null> {
   };
 }
 
-/** Reads texts in the folder, never by links that lead out of it, in any mode: agents can make links. */
+/** Returns a reader of texts in the folder. It never follows links out of it, in any mode: agents can make links. */
 function readerFor(agent_id: string, folder: string): ReadText {
   return async (rel, mostBytes = MAX_TEXT_BYTES) => {
     try {

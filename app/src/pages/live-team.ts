@@ -24,7 +24,7 @@ import { answerOfFile, dropFile, readTeamFile } from './team-files.ts';
 /** The canvas's path, the same on this origin and on the platform's website. */
 export const canvasPath = '/agents-live';
 
-/** A header with the page's time limit for a change, by which the main process calls it unanswered. */
+/** A header with the page's time limit for a change, after which the main process calls it unanswered. */
 const TIME_LIMIT = 'x-time-limit';
 /** A header with the call's method, see `Method`. */
 const CALL_METHOD = 'x-call-method';

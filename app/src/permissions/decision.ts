@@ -45,14 +45,14 @@ export function decide(request: PolicyRequest, now = platformNow()): PolicyVerdi
   return { ...strictest, mode };
 }
 
-/** Whether an ask rule covers this request but not the approved one around it, as for one file in a folder. */
+/** Whether an ask rule covers this request but not the approved one that contains it, such as for its folder. */
 export function requiresSeparateApproval(request: PolicyRequest, approved: PolicyRequest): boolean {
   return loadPolicy().rules.some(
     (rule) => rule.effect === 'ask' && matchesRule(rule, request) && !matchesRule(rule, approved),
   );
 }
 
-/** Whether another AI program would get a folder with a closed place in it, out of which we couldn't keep it. */
+/** Whether the request would give another AI program a folder with a closed place in it, which it could then read. */
 export function holdsClosedPlace(request: PolicyRequest, policy?: PermissionPolicy): boolean {
   const { kind, cwd, dirs = [] } = request;
   if (kind !== 'agent_run') return false;

@@ -14,7 +14,7 @@ const ONLY_READ = new Set(
     .split(/\s+/),
 );
 
-/** Arguments by which commands in `ONLY_READ` show programs' variables, or ("jq -f") may be told to by a file. */
+/** Arguments by which commands in `ONLY_READ` may show programs' variables. "jq -f" reads its filter from a file. */
 const SHOWS_VARIABLES = new Map([
   ['ps', /^\w*e\w*$|environ|^-\w*E/],
   ['jq', /\$ENV|(^|[^.\w])env\b|^-\w*f|^--from-file/],

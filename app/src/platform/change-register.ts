@@ -278,7 +278,7 @@ function isSameChange(earlier: Underway, next: NewChange): boolean {
   return isDecision(next.sent.path) || earlier.print === next.printFor(earlier.id);
 }
 
-/** Whether the answer to an earlier try also answers the next one, not if one approves and the other rejects. */
+/** Whether the answer to an earlier try also answers the next one. False if one approves and the other rejects. */
 export const saysTheSame = (earlier: Underway, next: NewChange): boolean =>
   earlier.id === next.id || earlier.sent.path === next.sent.path;
 

@@ -30,7 +30,7 @@ afterEach(forgetChanges);
 /** An address at which no server listens. */
 const NOBODY = 'http://127.0.0.1:47';
 
-/** A platform that carries out every change, but loses the first answer to each path, as its last word says. */
+/** A platform that carries out every change, but loses the first answer to each path, in the way its last word says. */
 async function losing() {
   const done: string[] = [];
   await startPlatform((request, response) => {
@@ -48,7 +48,7 @@ async function losing() {
   return done;
 }
 
-/** Sends a change. The time limit is short only for the path without an answer: it could end others too early. */
+/** Sends a change. Only the path without an answer has a short time limit, which could end others too early. */
 const post = (path: string, body: unknown = { to: 'a' }) =>
   api('POST', path, body, { timeoutMs: path.endsWith('/silent') ? 600 : 5000 });
 

@@ -225,7 +225,7 @@ const toResponse = ({ bytes, ...head }: WholeAnswer) =>
 const isStream = ({ ok, headers }: Response) =>
   ok && /event-stream|ndjson/.test(headers.get('content-type') ?? '');
 
-/** Whether a gateway got no answer from the platform, whose own errors are JSON. */
+/** Whether this is a gateway's error page: it got no answer from the platform, whose own errors are JSON. */
 const isGateways = ({ status, headers }: Response) =>
   (status === 502 || status === 504) && !headers.get('content-type')?.includes('json');
 

@@ -57,5 +57,5 @@ export interface ChooserDoor {
   finish(paths: string[]): Promise<void>;
 }
 
-/** The name of the page's function and of its channel. The first value sent is the name of the wanted call. */
+/** The name of the page's function for choosing files, and of its channel. The first value sent names the call. */
 export const chooserChannel = 'qvChooser';

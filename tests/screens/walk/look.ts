@@ -24,7 +24,7 @@ let families: string[] | undefined;
 /** Beginnings of the making screens' keys, which count even when no word table has any. */
 const making = ['w:', 'c:', 'a:', 'cr_'];
 
-/** The beginnings of all keys in the word tables, such as "acc_". They also reveal a key that was never written. */
+/** The beginnings of all keys in the word tables, such as "acc_", to notice a shown key even if it has no text. */
 function keyFamilies() {
   const renderer = join(process.cwd(), 'app', 'src', 'renderer');
   return (families ??= [

@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises';
 import { leftovers } from '../../foundation/leftovers.ts';
 import type { SignInCardHandle, SignInRequest } from '../../shared/records/approval.ts';
 
-/** A job's temporary files, which contain the owner's conversation. A crash leaves them to the next start. */
+/** A job's temporary files, which contain the owner's conversation. After a crash the next start deletes them. */
 export const jobFiles = leftovers<string[]>('job-files', (files) =>
   Promise.all(files.map((file) => rm(file, { force: true }))),
 );

@@ -10,7 +10,7 @@ const LONGEST_TESTED_LINE = 2000;
 const TURN_MS = 40;
 /** How long the search then pauses before it blocks the thread again; enough for a window's request and its answer. */
 const OTHERS_TURN_MS = 15;
-/** A search fails if one line takes this many turns. On a busy computer, one may pass without any work done. */
+/** A search fails if one line takes this many turns. A single one may pass without any work on a busy computer. */
 const TURNS_FOR_ONE_LINE = 5;
 const LINES_BETWEEN_LOOKS_AT_THE_CLOCK = 32;
 
@@ -109,7 +109,9 @@ function compile(query: string): RegExp {
   }
 }
 
-/** Returns a function that runs work briefly; false if cut off. Only a script's timeout interrupts a pattern. */
+/**
+ * Returns a function that runs work briefly; false if cut off. Only a script's timeout can stop a regular expression.
+ */
 function makeTurnTaker() {
   const script = new Script('work()');
   const context = createContext();

@@ -17,7 +17,7 @@ const GREETING: Request = [
   { protocolVersion: '2025-06-18', capabilities: {}, clientInfo: { name: 'zevovozo-desktop', version: '1' } },
 ];
 const STDERR_KEPT = 4000;
-/** Only secrets of this length are hidden. Without values such as "-y" or "1", messages would be unreadable. */
+/** Only secrets of this length are hidden: blanking "-y" or "1" everywhere would make messages unreadable. */
 const SHORTEST_BLANKED = 4;
 
 /** Starts the server, sends the requests and returns their results in order. Then the server has ended. */

@@ -6,7 +6,7 @@ import { readPart } from './xml-parts.ts';
 
 /** The days from 1900 to 1904. Some workbooks count dates from 1904. */
 const DAYS_TO_1904 = 1462;
-/** Built-in formats for money, without the currency that they would add, of the owner's country. */
+/** Built-in formats for money, shown without a currency: they would add that of the owner's country. */
 const MONEY = [5, 6, 7, 8, 42, 44];
 const PLAIN_MONEY = 4;
 /** Formats from this id on are defined in the workbook itself. */

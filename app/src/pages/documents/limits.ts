@@ -10,7 +10,7 @@ export const MAX_PICTURES = 32 * MIB;
 /** The most blocks of a document or of one slide, or the most lines of a text. */
 export const MAX_BLOCKS = 1500;
 export const MAX_ROWS = 300;
-/** Cuts a table and adds its full number of rows, to show: the cut may have removed the totals. */
+/** Cuts a table and adds its full number of rows for the window to show: the cut may have removed the totals. */
 export const firstRows = (rows: string[][], allRows = rows.length) => ({
   rows: rows.slice(0, MAX_ROWS),
   ...(allRows > MAX_ROWS && { allRows }),

@@ -16,7 +16,7 @@ export interface Offer extends OfferLabel {
   answer: OwnerAnswer;
 }
 
-/** Stands for the code in the words. These can't be split at the code itself, which an agent wrote to its liking. */
+/** Stands for the code in the words, which can't be split at the code itself: an agent may repeat the words in it. */
 export const codePlace = '\ufffc';
 
 export function offersOf(view: ApprovalView, labelOf = rememberLabel): Offer[] {

@@ -64,7 +64,7 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
     isFilling = false;
     noted = now();
   }
-  /** Fills in a record's values, except for unsaved changes. Call it after a new read or with a choice's options. */
+  /** Fills in a record's values, but keeps unsaved changes. Call it after a new read or when a choice got options. */
   function mergeRecord(record: Values = {}) {
     stood = { ...stood, ...record };
     const value = copy.mergeRecord(stood);
@@ -77,7 +77,7 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
     fill(value);
     return value;
   }
-  /** Records changed fields alone, as this also runs for "Cancel" and before a `select` has its options. */
+  /** Records only fields that have changed: this also runs at "Cancel", and before a `select` has its options. */
   function note() {
     if (isFilling) return;
     const next = now();

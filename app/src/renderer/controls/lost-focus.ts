@@ -47,7 +47,7 @@ export function startLostFocus() {
   hear('close', giveCaretBack);
 }
 
-/** Gives a field its caret back, without which it ignores typing: after a click on a dialog it has only the focus. */
+/** Gives a field its caret back, without which it ignores typing. A dialog closed by a click returns only the focus. */
 function giveCaretBack() {
   const field = document.activeElement as HTMLElement;
   const caret = getSelection()?.anchorNode ?? null;

@@ -51,7 +51,9 @@ export function actionButton(className: string, text: Words, work: () => unknown
   return made;
 }
 
-/** A button for what can't be undone: the first click shows `question`, the second runs `work`. `name`: an icon's. */
+/**
+ * A button for what can't be undone: the first click asks `question`, the second runs `work`. `name` is for an icon.
+ */
 export function askingButton(
   className: string,
   text: Words,

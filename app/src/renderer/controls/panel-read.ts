@@ -22,7 +22,7 @@ interface Reading<Answer> {
 
 export interface PanelRead {
   node: HTMLElement;
-  /** Reads the data, at the opening and after a change. A failure leaves the old content, marked as such. */
+  /** Reads the data, at the opening and after a change. After a failure the old content stays, marked as old. */
   read(): Promise<void>;
   /** Reads for a changed request, such as a new filter. The old content is hidden at once. */
   readAnew(): Promise<void>;

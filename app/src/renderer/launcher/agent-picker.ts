@@ -29,7 +29,7 @@ export function loadAgents(): Promise<void> {
   return (reading ??= readAgents(business).finally(() => (reading = undefined)));
 }
 
-/** Call it when another business is opened, whose agents messages then wait for. */
+/** Call it when another business is opened. Messages then wait for its agents, and never go to the old ones. */
 export function forgetAgents() {
   business = {};
   reading = undefined;

@@ -14,7 +14,7 @@ export function sayNothing() {
   isUnseenFailure = false;
 }
 
-/** Clears the status line, except for a failure from while the launcher was closed, not seen yet. */
+/** Clears the status line, but not a failure that came while the launcher was closed: nobody has seen it yet. */
 export function clearWhatWasSeen() {
   if (!isUnseenFailure) sayNothing();
   isUnseenFailure = false;

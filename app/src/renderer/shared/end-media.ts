@@ -1,4 +1,4 @@
-/** Closes a player's connection, of which the browser allows six per origin. Removing the player isn't enough. */
+/** Closes a player's connection. Removing the player isn't enough, and the browser allows only six per origin. */
 export function endMedia(media: HTMLMediaElement) {
   media.pause();
   media.removeAttribute('src');

@@ -54,7 +54,7 @@ export function releaseWork(work: UnsavedWork) {
 
 const isOnlyHere = ({ isStored }: UnsavedWork) => !isStored;
 
-/** Asks the owner about unsaved work before the page closes. If false, nothing may change. */
+/** Asks the owner about unsaved work before the page closes. If the answer is no, nothing may change. */
 export const mayDropWork = askedOnce(() => {
   asking.tell();
   return [...held].filter(isOnlyHere);
@@ -104,7 +104,7 @@ export const mayDropThis = (work: UnsavedWork) => (held.has(work) ? settle([work
 /** Asks the owner before an unfinished text is replaced that isn't registered here, because its form keeps it. */
 export const mayReplace = (name: string) => question({ unsaved: [name], coming: [], uncopied: [] });
 
-/** Saves drafts and asks about the rest; in other words about work already being saved, which isn't lost. */
+/** Saves drafts and asks about the rest. Work that is already being saved gets another question: it isn't lost. */
 async function settle(all: UnsavedWork[]): Promise<boolean> {
   const before = new Set(held);
   // saving one piece of work may have saved others too

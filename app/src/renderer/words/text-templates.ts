@@ -24,7 +24,7 @@ export function fillPlaceholders(text: string | undefined, values: object, langu
   );
 }
 
-/** A pattern for the filled text, with anything in place of the placeholders. Undefined without any. */
+/** A pattern for the filled text, with anything in place of the placeholders. Undefined without placeholders. */
 export function compileTextTemplate(english: string, text: string): Pattern | undefined {
   const pieces = english.split(PLACEHOLDER);
   if (pieces.length === 1) return undefined;

@@ -19,7 +19,7 @@ export interface LoopbackServer {
   close(): void;
 }
 
-/** An empty page of every origin, without a cookie. A view that starts with it is already in the origin's process. */
+/** An empty page that every origin serves, even without a cookie. A view that starts there is in its process. */
 export const emptyPagePath = '/.empty';
 
 export function startLoopbackServer(): LoopbackServer {

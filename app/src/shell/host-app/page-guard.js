@@ -30,7 +30,7 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
 
   const zoomSteps = { '=': 'in', '+': 'in', '-': 'out', _: 'out', 0: 'reset', Numpad0: 'reset' };
 
-  /** Whether Ctrl or Command is pressed, but not Alt: the two may stand for AltGr, which types characters. */
+  /** Whether Ctrl or Command is pressed, but not Alt: Ctrl and Alt may stand for AltGr, which types characters. */
   const hasCommand = (event) => (event.ctrlKey || event.metaKey) && !event.altKey;
 
   const isMac = navigator.platform.startsWith('Mac');

@@ -46,7 +46,7 @@ export function makeFailedPages(crawl: Crawl, report: Report, settling: Settling
   }
 
   return {
-    /** Notes a loaded page. The first and the last test later whether the application still works. */
+    /** Notes a loaded page. The first and the last one serve to test later whether the application still works. */
     notePage({ url }: CrawlItem) {
       const { proven = [], passwordPages = {}, failedKinds } = crawl.now;
       delete failedKinds?.[kindOfPage(url)];

@@ -108,7 +108,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
   const namesOf = (meta: LinkedScreen['meta']) => [meta.title, ...meta.headings.map(({ text }) => text)];
   const allOf = (meta: LinkedScreen['meta']) => [...namesOf(meta), ...partsOf(meta)].join('\n');
 
-  /** Identifies a page's titles and parts. Numbers mostly count rows, and count only if the address has them. */
+  /** Identifies a page's titles and parts. Leaves out numbers, which mostly count rows, unless the address has them. */
   function lookOf(meta: LinkedScreen['meta'], address: string): string {
     const named = new Set(parseUrl(asRead(address))?.searchParams.values());
     return hashString(allOf(meta).replace(/\d+/g, (number) => (named.has(number) ? number : '')));

@@ -67,7 +67,7 @@ export function makeRefusedWrites(
       if (contracts.length < MOST_CONTRACTS)
         contracts.push({ ...network.withoutPageWords(contract), at: Date.now() });
     },
-    /** Assigns all requests refused from now on to this control. Returns a function that counts refused methods. */
+    /** Links requests refused from now on to this control. The returned function counts those with refused methods. */
     watchRefusals(trigger: Trigger): () => number {
       const before = contracts.length;
       return () => {

@@ -223,7 +223,7 @@ export const isWriteAction = (value: string) =>
 
 /** Names of parameters that change something, whatever their value is: "delete=5", "MoveRuleDown=1". */
 const ACTING_NAMES = new Set('delete remove destroy purge erase wipe save move reorder dismiss'.split(' '));
-/** Names of parameters that may belong to a button, if the value is one's label. "update_time=2024" isn't. */
+/** Names of parameters that may belong to a button: only if the value is a button's label, unlike "create=1". */
 const BUTTON_NAMES = new Set('add create insert update send approve reject'.split(' '));
 const ANY_BUTTON = /^(?:submit|commit|button|btn)$/;
 /** Button labels that don't tell whether something changes, because buttons beside a search have them too. */

@@ -145,7 +145,7 @@ const PICTURES = /^(?:images?|img|icons?)$/i;
 const STATIC = /^(?:assets?|static|dist|build)$/i;
 const SCRIPTS = /^(?:js|javascripts?|scripts?|lib|vendor|css|styles?)$/i;
 
-/** Whether the request loads a file of the application's program, by its type, and its folder or a fingerprint. */
+/** Whether the request loads a file of the application's program: judged by its type, and folder or fingerprint. */
 export function isStaticResource({ method = 'GET', url: address, resourceType = '' }: SealRequest): boolean {
   const suffix = SUFFIXES[resourceType.toLowerCase()];
   const url = parseUrl(address);

@@ -45,7 +45,7 @@ export function makeTrying(
     return seen && { ...seen, at: Date.now() };
   }
 
-  /** Like `look`, but with appointments: two days may differ in nothing else. */
+  /** Like `look`, but also notices other times of appointments: two days may differ in nothing else. */
   async function lookAgain(before: Look, frameId?: number): Promise<Look | null> {
     const after = await look(frameId);
     const times = after ? newTimes(before, after) : [];

@@ -192,7 +192,7 @@ async function dismiss(request: AccessRequest) {
   NEEDS.readAt = 0;
 }
 
-/** Where to connect a service. The page has the owner's token, so it must be a web address, or the site's own. */
+/** Where to connect a service: a web address, else the site's own page, since this page has the owner's token. */
 function safeConnectUrl(given: string, provider: string): string {
   const own = `/connections?connect=${enc(provider.split(':').at(-1)!)}`;
   const address = given ? URL.parse(given, location.origin) : null;

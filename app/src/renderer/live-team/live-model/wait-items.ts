@@ -14,7 +14,7 @@ export interface WaitItem {
   words: string;
 }
 
-/** Shared by items about the same work: task, run, and this page's entry from before the platform listed it. */
+/** The same for all items about one piece of work: its task, run, and this page's entry from before it was listed. */
 export const matterOf = ({ kind, key, convId }: WaitItem) => (convId ? `${kind} ${convId}` : key);
 
 /** How long stopped work is shown, in milliseconds. */

@@ -109,7 +109,9 @@ export function composer(ctx: MakingContext, { app, style, mode, onMode, send }:
       app.id = id;
       keep();
     },
-    /** Puts an unsent text back before what was typed since. Without `back`, its request id, it is a new request. */
+    /**
+     * Puts an unsent text back before what was typed since. `back` is its request id; without it, the request is new.
+     */
     giveBack(text: string, back = newRequestId()) {
       request = box.value ? newRequestId() : back;
       box.value = [text, box.value].filter(Boolean).join('\n');

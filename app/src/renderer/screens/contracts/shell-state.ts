@@ -53,7 +53,7 @@ export function startState() {
     templateSearch: '',
 
     detail: undefined as Contract | undefined,
-    /** By contract and recipient: contracts of one template have the same recipient ids. Never stored. */
+    /** The signing links, by contract and recipient: contracts of a template share recipient ids. Never stored. */
     shareLinks: new Map<string, string>(),
     sendConfirm: false,
     /** Whether the owner has opened or closed a section. The keys begin with the id of its contract or template. */

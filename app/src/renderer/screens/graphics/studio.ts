@@ -57,7 +57,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
   /** Briefs from which something was made. Any other brief is still being written. */
   const used = new Set(['']);
   const painters = listeners();
-  /** For the saved state, which changes with the first typed letter and each save. */
+  /** Listeners for the saved state, which changes with the first typed letter and with each save. */
   const savedPainters = listeners();
   /** The earlier work, as long as it can be resumed. */
   let previous: Workspace | undefined;

@@ -14,7 +14,7 @@ export function storedAnswer(key: string): unknown {
   return storedValue(ANSWERS_PREFIX + key);
 }
 
-/** Stores an answer as JSON; empty if it is too long. The older answer is removed in any case. */
+/** Stores an answer. `text` is its JSON, or empty if it is too long. The older answer is removed in any case. */
 export function storeAnswer(key: string, text: string) {
   dropAnswer(key);
   if (!text || text.length >= ONE_ANSWER) return;

@@ -93,7 +93,7 @@ function cellsOf(row: string): string[] {
   return [...cells, inside.slice(from).trim()];
 }
 
-/** The index of the line after the block at `at`, which has several lines if bold text continues in them. */
+/** The index of the line after the block that begins at `at`. Bold text may continue over several lines. */
 function endOfBold(lines: string[], at: number): number {
   const unpaired = (line = '') => line.includes('**') && line.split('**').length % 2 === 0;
   if (!unpaired(lines[at])) return at + 1;

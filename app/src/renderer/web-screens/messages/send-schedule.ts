@@ -86,7 +86,7 @@ function problemOf(
   return lack && missingPartText(lack, { say });
 }
 
-/** The fields that describe a sequence. Every request needs both, empty if the campaign is none. */
+/** The fields that describe a sequence. Every request has both, empty if the campaign is no sequence. */
 export function sequencePayload(form: ScheduleForm) {
   if (form.send_strategy !== 'sequence') return { reference_at: '', sequence_steps: [] };
   return {

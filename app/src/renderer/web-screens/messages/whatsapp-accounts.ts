@@ -33,7 +33,7 @@ export function readWhatsAppNumber(value: unknown) {
 
 type Request = (path: Route, options?: { method?: 'PATCH' | 'SET'; body?: object }) => Promise<unknown>;
 
-/** Each call returns all numbers as they are after it. If answers cross, the numbers are read again. */
+/** Each call returns all numbers as they are after it. If answers come in another order, they are read again. */
 export function whatsAppAccounts(request: Request) {
   const read = (answer: unknown) => {
     const { numbers } = asRecord(answer);

@@ -13,7 +13,7 @@ export interface SectionProps {
   query: URLSearchParams;
 }
 
-/** What an action returns: its toast's sentence, nothing for the usual one, false for none. */
+/** What an action returns: a sentence for its toast, nothing for the usual toast, or false for no toast. */
 export type ActionResult = { message: string } | void | false;
 
 export interface AudienceContext extends ComposingContext {

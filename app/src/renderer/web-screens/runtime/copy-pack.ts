@@ -4,7 +4,7 @@ import { compileTextTemplate, fillTemplate, PLACEHOLDER, type Pattern } from '..
 
 export type CopyPack = Record<string, string>;
 
-/** Returns a function that translates a text, with white space around it. Undefined if the pack has no other text. */
+/** Returns a function that translates a text and keeps white space around it. Undefined without a translation. */
 export function makeCopyMatcher(pack: CopyPack): (text: string | null | undefined) => string | undefined {
   const weightOf = (english: string) => english.replace(/\{\w+\}/g, '').length;
   const patterns = Object.keys(pack)

@@ -133,7 +133,7 @@ function managerRows(manager: ManagerRef | null, query: string) {
   return [managerRow(id, managerDisplayName(), isWorking, wiring), ...delegationRows(id)];
 }
 
-/** Marks the open agent's row, fainter while the owner reads delegated work, whose row is the open one then. */
+/** Marks the open agent's row, fainter while the owner reads delegated work: then that work's row is the open one. */
 function markOpenPlace() {
   const list = $('agent-list');
   const work = openDelegation();

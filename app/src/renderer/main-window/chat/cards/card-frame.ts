@@ -113,7 +113,7 @@ export function removeCard(card: HTMLElement) {
   card.remove();
 }
 
-/** Marks the card as decided. Unless another waits above it, it moves up, and what the agent does next is below it. */
+/** Marks the card as decided. It moves up among the messages, unless another card waits above it. */
 export function endCard(card: HTMLElement) {
   if (!card.isConnected || ended.has(card)) return;
   releaseFocus(card);

@@ -172,7 +172,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     };
   }
 
-  /** Shows the draft of another conversation, without its attachments, in the only second text box. */
+  /** Shows another conversation's draft in a second text box, without attachments. There is only one such box. */
   function secondBox(place: DraftPlace, showText: (text: string) => void): SecondBox {
     const own: typeof second = (second = { place, show: showText });
     showText(draftAt(place).text);

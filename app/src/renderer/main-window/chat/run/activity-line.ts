@@ -45,7 +45,7 @@ function putAside(words: Words) {
   paint();
 }
 
-/** Shows a passing message after the current one. For what the owner didn't just do. */
+/** Shows a passing message, once the current one was shown. For news that the owner didn't cause just now. */
 export function sayAsideInTurn(words: Words) {
   if (aside) aside.next = words;
   else putAside(words);

@@ -8,7 +8,7 @@ import { stepWords } from './step-labels.ts';
 
 export interface LiveRun {
   runId: string;
-  /** The run was already going when this window picked it up. Cards come from the platform's list instead. */
+  /** The run was already going when this window took it up. Cards come from the platform's list, not old events. */
   restored: boolean;
 }
 

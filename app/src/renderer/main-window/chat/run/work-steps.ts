@@ -182,7 +182,7 @@ function addPastBlocks(steps: WorkSteps) {
   steps.kept.sort((one, other) => one.group.startedAt - other.group.startedAt);
 }
 
-/** Moves each group above its reply. Without a reply it stays; while the reply is away from the page, so is it. */
+/** Moves each group above its reply. Without one it stays; while the reply is away from the page, so is the group. */
 function placeBlocks() {
   const steps = workSteps();
   if (steps.unplaced.length) addPastBlocks(steps);

@@ -25,7 +25,7 @@ export function messageSignature(message: ChatMessage): string {
   return JSON.stringify([role, content, status, delivery_acceptance, execution_routing, ...media]);
 }
 
-/** How many of the drawn messages are older than the list and stay above it. 0 if some between may be missing. */
+/** How many of the drawn messages are older than the list and stay above it. 0 if others between may be missing. */
 export function olderThanList(drawnIds: string[], list: ChatMessage[]): number {
   const listed = new Set(list.map(idOf));
   return Math.max(

@@ -31,7 +31,7 @@ export function measureOutOfSight(scroller: HTMLElement, rows: HTMLElement) {
     }
   }
 
-  /** Don't touch a row in sight: it is laid out already, and the browser holds the scroll position by one of them. */
+  /** Whether the row is in sight. Leave such rows alone: the browser holds the scroll position by one of them. */
   function isInSight(row: Element) {
     const [view, { top, bottom }] = [scroller.getBoundingClientRect(), row.getBoundingClientRect()];
     return bottom > view.top && top < view.bottom;

@@ -44,7 +44,7 @@ export function closeNavMenu() {
   menu().hidePopover();
 }
 
-/** Highlights the menu's button and shows the open panel's title on it. "Waiting for you" has the bell. */
+/** Highlights the menu's button, with the open panel's title, or the bell for "Waiting for you". */
 function setNavLabel(titleKey: WordKey | '') {
   localize($('nav-label'), () => t(titleKey || 'nav_menu_label'));
   trigger().classList.toggle('has-destination', titleKey !== '');

@@ -23,7 +23,7 @@ const all: { state(): ReadState; readAgain(): Promise<void>; doubt(): void }[] =
 
 let own: BusinessCalls | undefined;
 
-/** The calls of the business that was open with the settings. The rows are built once and mustn't switch. */
+/** The calls to the business that was open when the settings opened. Their rows are built once and don't switch. */
 export const ownCalls = () => (own ??= qv2OfOpenBusiness());
 
 /** A value from the platform that any number of rows can share. */

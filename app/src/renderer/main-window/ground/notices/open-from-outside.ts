@@ -23,7 +23,7 @@ export interface Places {
   openUpdates(): unknown;
 }
 
-/** The main view and its first agent are shown. Opening that agent would close a panel opened earlier. */
+/** True once the first agent is open: opening it would close a panel that was opened before. */
 let isReady = false;
 /** What to open once that is possible. Of several clicks on notices, the last one counts. */
 let pendingOpen: (() => unknown) | undefined;

@@ -43,7 +43,7 @@ export function bypassUntilText(): string {
   return left === undefined ? t('perm_bypass_forever') : tf('perm_bypass_left', { time: timeLeftText(left) });
 }
 
-/** Adds a radio item for the mode to `host`. That for bypass unfolds its durations, which choose the mode. */
+/** Adds a radio item for the mode to `host`. The one for bypass unfolds durations to choose from. */
 export function modeRow(mode: PermissionMode, host: HTMLElement, choose: ChooseMode): HTMLButtonElement {
   const row = button('list-row mode-row', undefined, () => choose(mode));
   row.role = host.role === 'menu' ? 'menuitemradio' : 'radio';

@@ -32,7 +32,7 @@ export function fileCard(url: string, title: string, small: boolean, whyNot?: Wo
   return card;
 }
 
-/** Saves the file to the downloads and opens it; a possible program is only shown there. True if it was saved. */
+/** Saves the file to the downloads and opens it, or only its folder if it could be a program. True if it was saved. */
 export async function openFile(url: string, title = ''): Promise<boolean> {
   const saved = await qv2OfOpenBusiness()
     .downloadArtifact({ url, title, save_as: false })

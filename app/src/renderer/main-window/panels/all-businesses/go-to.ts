@@ -30,7 +30,7 @@ export async function goTo({ businessId, agentId, agentName = '', conversationId
   if (draft && place.agentId === id && isChatShown() && !boxDraft().text.trim()) editBox({ text: draft });
 }
 
-/** Opens the agent's business and then runs `go`, if that worked. For what names only an agent. */
+/** Opens the agent's business and then runs `go`, if that worked. For requests that name only an agent. */
 export async function inBusinessOf(agentId: string, go: () => Promise<void>) {
   const businessId = await businessOf(agentId);
   if (businessId !== businesses.selected) await switchBusiness(businessId);

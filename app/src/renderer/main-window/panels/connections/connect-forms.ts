@@ -49,7 +49,7 @@ export function tokenForm(entry: CatalogEntry, opener: HTMLElement, readAgain: (
   return form;
 }
 
-/** The form that adds an MCP server. Then the number of the server's tools takes its place. */
+/** The form that adds an MCP server. Afterwards the number of the server's tools takes its place. */
 export function mcpForm(afterVerified: () => Promise<void>) {
   const own = qv2OfOpenBusiness();
   const url = h('input', { type: 'url', required: true, placeholder: 'https://', ...unremembered });

@@ -53,7 +53,7 @@ export interface Editor {
   /** Rises with each edit, so that an edit made during a save counts as unsaved. */
   edits: number;
   savedEdits: number;
-  /** The contract as last saved. It has changes if it differs from this text. */
+  /** The contract as it was last saved, as text. If it is different now, it has changes. */
   savedText: string;
   contacts: LibraryItem[] | null;
   advancedOpen: boolean;

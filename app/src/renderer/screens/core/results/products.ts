@@ -30,7 +30,7 @@ export interface Product {
   kind?: WorkKind;
 }
 
-/** Tells whether a result must be drawn again: parts of a system change without a new address. */
+/** Changes when a result must be drawn again: parts of a system may change without a new address. */
 export const redrawKey = ({ url, text, system, type }: Product) => [
   url,
   text?.length,

@@ -18,7 +18,7 @@ export interface Target {
   hour?: number;
 }
 
-/** What the owner is moving. Not its id, because the calendar may meanwhile show other days. */
+/** What the owner is moving: the post itself, since the calendar may show other days by the time it is dropped. */
 export type Carried = { slot: Slot; item?: undefined } | { item: Item; slot?: undefined };
 
 export const titleOf = ({ slot, item }: Carried) => (slot ?? item)!.title;

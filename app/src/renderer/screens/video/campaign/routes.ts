@@ -91,7 +91,9 @@ export function campaignRoutes(ctx: MakingContext) {
       );
       return concept ? readConcept({ ...told, ...asRecord(concept) }) : undefined;
     },
-    /** Orders the video of a concept that has none: one that exists after a lost answer is the ordered one. */
+    /**
+     * Orders the video of a concept that has none. After a lost answer, a video that exists must be the ordered one.
+     */
     async film(campaign: string, { id, title, videoPrompt, image }: Concept) {
       const path = route`/api/video-studio/generate`;
       const order = {

@@ -126,7 +126,7 @@ export function messageStatus(message: WhatsAppMessage, tx: Translate): State {
     : { label: tx('conversations.sent'), tone: 'green' };
 }
 
-/** Adds new messages, replaces changed ones, and sorts by time. Without news, returns the same objects. */
+/** Adds new messages, replaces changed ones, and sorts by time. What hasn't changed stays the same object. */
 export function mergeMessages(shown: WhatsAppMessage[], arrived: WhatsAppMessage[]): WhatsAppMessage[] {
   const byId = new Map(shown.map((message) => [message.id, message]));
   let hasChanged = false;

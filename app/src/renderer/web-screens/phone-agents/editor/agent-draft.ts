@@ -35,12 +35,12 @@ export const takeAnswer = (now: AgentDraft, profile: VoiceAgentProfile): AgentDr
   ...{ profile, enabled: profile.enabled },
 });
 
-/** Takes a newer version of the agent from the list, by a save elsewhere or an unanswered one. Unsaved edits stay. */
+/** Takes a newer version of the agent from the list, saved elsewhere or without an answer. Unsaved edits stay. */
 export const followList = (now: AgentDraft, listed: VoiceAgentProfile): AgentDraft =>
   listed.version > now.profile.version && (!isEdited(now) || isAsIn(now, listed))
     ? takeAnswer(now, listed)
     : now;
 
-/** A flow is checked before it is saved, except for only pausing the agent, which faults must not prevent. */
+/** A flow is checked before it is saved, but not for pausing the agent: faults must not prevent that. */
 export const needsCheck = ({ flow, enabled, profile }: AgentDraft) =>
   enabled || !isSameFlow(flow.present, profile.draft);

@@ -14,7 +14,7 @@ interface Props {
   hasNextStep: boolean;
   onAssess(): Promise<unknown>;
   onRecommend(nextStep: string): void;
-  /** Brings back the next step that a recommendation replaced, until the owner has edited that. */
+  /** Brings back the next step that a recommendation replaced. Missing once the recommended one was edited. */
   onUndo?(): void;
 }
 

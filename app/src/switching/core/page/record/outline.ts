@@ -179,7 +179,7 @@ export const headings = () =>
       selector: cssPath(one),
     }));
 
-/** The text of the page's main part, with those of web components at the end, which it lacks. */
+/** The text of the page's main part, and then that of web components, which isn't part of it. */
 export function mainText(most: number): string {
   const main = deepFind('main, [role=main], #main, #content') ?? document.body;
   if (!main) return '';

@@ -13,7 +13,7 @@ export { renderBulkBar } from './bulk-bar.ts';
 export { applyNavLayout } from './menu-links.ts';
 export { loadSidebarLayout } from './open-layout.ts';
 
-/** Starts the arrangement of the sidebar. `onChange` must redraw it; `reloadRoster` must read the agents and redraw it. */
+/** Starts the arrangement of the sidebar. `onChange` redraws it; `reloadRoster` also reads the agents first. */
 export function startArrangement(given: { onChange: () => void; reloadRoster: () => Promise<void> }) {
   startOpenLayout(given.onChange);
   startBulkBar(given.reloadRoster);

@@ -22,7 +22,7 @@ export interface WaitingMessage {
   business: string;
   /** When the message was queued. */
   at: number;
-  /** Set on the first try to send. The message stays queued until the platform has answered. */
+  /** The message's id, set on the first try to send it. It stays queued until the platform has answered. */
   id?: string;
   held?: Hold;
 }

@@ -42,7 +42,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     madeOf: [] as Photo[],
     /** The brief that is also saved with a slideshow, as text from `writtenIn`. Replacing this brief loses nothing. */
     kept: writtenIn(newBrief()),
-    /** The shown slideshow. Opened from the history, a mere script can't get its images any more. */
+    /** The shown slideshow. One that is only a script can't get its images once it is opened from the history. */
     show: undefined as Slideshow | undefined,
   });
   const state = {
