@@ -126,7 +126,7 @@ const withEnglish = {
   },
 };
 
-/** The bundler would make a variable and an export of each word, which a browser takes several times as long to read. */
+/** The bundler would make a variable and an export of each word, which a browser takes much longer to read. */
 const lateWords = {
   name: 'late words',
   setup(build) {

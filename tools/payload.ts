@@ -1,4 +1,4 @@
-// A payload is the app's own code, pages and words in one tree. An installation is a payload with the loader as its entry.
+// A payload is the app's own code, pages and words in one tree. An installation is one with the loader as its entry.
 import { execFileSync } from 'node:child_process';
 import {
   cpSync,

@@ -1,4 +1,4 @@
-// `npm run words` tells what is missing in each language; `out`, `in`, `read` and `check` are explained in docs/words.md.
+// `npm run words` tells what each language lacks; `out`, `in`, `read` and `check` are explained in docs/words.md.
 await import('./typescript.mjs');
 const { words } = await import('./words/words.ts');
 process.exitCode = words(process.argv.slice(2));

@@ -24,7 +24,6 @@ export function open({ accounts, businesses, connections, plans, shared }: Groun
   const ownBrain = () => brains.brainOf('user_brain:owner-dana');
 
   const controls = {
-    /** The brain of the first owner. */
     ownBrain,
     setBin: (isOn: boolean) => void (library.bin.isOn = isOn),
     setMeetingService: (isOn: boolean) => void (meetings.service.isOn = isOn),

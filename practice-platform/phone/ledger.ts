@@ -40,7 +40,6 @@ export interface Hold {
 
 export type Ledger = ReturnType<typeof openLedger>;
 
-/** The ledger of one owner. */
 export function openLedger(movements: Movement[] = [], isDeclined = () => false) {
   let card: Card | undefined;
   let topUp = { enabled: false, threshold_cents: 0, amount_cents: 0 };

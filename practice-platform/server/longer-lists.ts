@@ -6,7 +6,7 @@ const pageSizes = ['limit', 'page_size', 'per_page', 'pageSize'];
 /** The page size if a call only names an offset. */
 const USUAL_PAGE = 50;
 
-/** Answers that stay short in any account: the agents of the window's list, workspaces, and an agent's last 100 calls. */
+/** Answers that stay short in any account: agents of the window's list, workspaces, an agent's last 100 calls. */
 const SHORT_ANSWERS =
   /\/(agents\/operations|contracts\/(businesses|workspaces)|voice-flows\/profiles\/[^/]+\/history)$/;
 /** Lists that stay short wherever they stand, or are the same for everybody. */

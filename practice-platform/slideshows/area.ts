@@ -297,7 +297,6 @@ export function open({ accounts, businesses, plans, server, shared }: Ground) {
 
   const controls = {
     allowDraftsOnly: (only: boolean) => void (draftsOnly = only),
-    /** Publishes all scheduled posts now. */
     publishScheduled: () => [...posts.keys()].forEach(goOut),
   };
   const section = () => html`

@@ -76,9 +76,7 @@ export function prepareStartingOver(connection: Connection) {
   };
 }
 
-/**
- * Fills the screen again; false if it can't. A resized window still counts as maximised: it first needs another state.
- */
+/** Fills the screen again; false if it can't. A resized window still counts as maximised, until it is changed. */
 async function fillScreen({ browser }: Connection, { page }: ShellWindow) {
   const isFull = () => page.run(`innerWidth === ${screen.width} && innerHeight === ${screen.height}`);
   if (await isFull()) return true;

@@ -74,9 +74,7 @@ export const INHERITED_LIST = 'system.posix_acl_default';
 const OF = { owner: 1, account: 2, group: 4, otherGroup: 8, most: 16, others: 32 };
 const NOBODY = 0xffffffff;
 
-/**
- * A new access list on top of `present`: `accounts` get the rights of the file's owner, `groups` those of its group.
- */
+/** A new access list on top of `present`: `accounts` get the rights of the file's owner, `groups` its group's. */
 export function listWith(
   { accounts, groups }: Record<'accounts' | 'groups', number[]>,
   mode: number,

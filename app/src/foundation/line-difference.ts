@@ -80,9 +80,7 @@ function comesByAdding(reach: Reach, k: number, edits: number): boolean {
   return k === -edits || (k !== edits && reach(k - 1) < reach(k + 1));
 }
 
-/**
- * Collects the lines of the shortest edit script, from the end. `reaches[n]`: how far the texts match after n edits.
- */
+/** Collects the lines of the shortest edit script, from the end. `reaches[n]`: how far n edits make the texts match. */
 function walkBack(a: string[], b: string[], reaches: Reach[]): DiffLine[] {
   const pieces: DiffLine[][] = [];
   let [x, y] = [a.length, b.length];

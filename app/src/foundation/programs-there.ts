@@ -112,9 +112,7 @@ export async function ownersWriters(
   return writers;
 }
 
-/**
- * Throws if a program is writing the file. For several files, call `ownersWriters` once and `refuseWhileOpen` for each.
- */
+/** Throws if a program is writing the file. For several files use `ownersWriters` once, and `refuseWhileOpen`. */
 export const refuseIfOpen = async (file: string) => refuseWhileOpen(file, await ownersWriters([file]));
 
 /** Throws if the file is among `writers`: what the writing program saves next would go to the recycle bin too. */

@@ -41,7 +41,7 @@ export async function liesHere(address: string): Promise<boolean> {
   return found.some((one) => isPrivateHost(one.address));
 }
 
-/** Checks the address again when the connection is made, since a name's address may have changed after the first check. */
+/** Checks the address again when the connection is made: a name's address may have changed since the first check. */
 export const lookupOutside: LookupFunction = (name, options, answer) =>
   lookupByCallback(name, { ...options, all: true }, (failure, found) => {
     if (failure) return answer(failure, []);

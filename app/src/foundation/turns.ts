@@ -1,4 +1,4 @@
-/** A lock by key: work with the same key runs one after the other, in the order of the calls; other work in parallel. */
+/** A lock by key: work with the same key runs in the order of the calls, other work in parallel. */
 export function makeTurns<Key = string>() {
   /** For each key, a promise that resolves when its latest work has ended. */
   const chains = new Map<Key, Promise<unknown>>();

@@ -12,7 +12,7 @@ vi.setConfig({ testTimeout: 90_000 });
 
 const COMMIT = 'commit -q --allow-empty -m';
 
-/** An owner's repository: a submodule, packed and loose branches, a tag, a stash and something ready to be committed. */
+/** An owner's repository: a submodule, packed and loose branches, a tag, a stash and something staged. */
 async function setUp() {
   const { computer, folder } = await makePlace();
   const environment = {

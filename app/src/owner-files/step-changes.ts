@@ -82,7 +82,6 @@ export async function stateNow(path: string): Promise<FileState> {
   return present.length && (await isDatabase(path)) ? stateOfAll([found, ...present]) : stateOfAll([found]);
 }
 
-/** The states of the files, by path. */
 export async function statesOf(folder: string, files: SurveyedFile[]): Promise<Map<string, FileState>> {
   const all = new Map(files.map((file) => [file.rel, [file]]));
   for (const file of files) {

@@ -22,9 +22,7 @@ export function alwaysAsks(request: PolicyRequest, verdict: PolicyVerdict): bool
   return Boolean(verdict.protected ?? no_undo) || dangerous(risk) || holdsClosedPlace(request);
 }
 
-/**
- * The "always allow" choices, the narrowest first. None for a text with a wildcard, whose rule would cover too much.
- */
+/** The "always allow" choices, the narrowest first. None for a text with a wildcard: its rule would cover too much. */
 export function rememberOptions(request: PolicyRequest): RememberOption[] {
   const { kind, path, command, target, url } = request;
   const rule = (id: Exclude<RememberOption['id'], 'folder'>, text: string, ending = ''): RememberOption[] =>

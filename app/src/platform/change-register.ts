@@ -256,9 +256,7 @@ export function removeChange(one: Underway) {
   if (isStored(one)) write();
 }
 
-/**
- * A screen has seen that a change was done, so the owner isn't asked before a similar one. `place`: path and `about`.
- */
+/** A screen has seen that a change was done: the owner isn't asked before a similar one. `place`: path and `about`. */
 export function settleChange(place: string) {
   for (const one of all().values())
     if (one.state !== 'left' && one.sent.path + one.about === place) removeChange(one);

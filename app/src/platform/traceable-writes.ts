@@ -5,7 +5,6 @@
 import { asFields, asRecords, textOrJson, type Fields } from '../foundation/outside-values.ts';
 import { isRoute, route, type Route } from '../shared/platform-path.ts';
 
-/** A change as it was sent. */
 export interface Sent {
   path: string;
   fields: Fields;

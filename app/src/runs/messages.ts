@@ -26,7 +26,7 @@ import { BEGUN } from '../shared/records/chat.ts';
 export interface OwnMessage {
   /** The id of the message's draft, or of what the message answers, such as a question. */
   id: string;
-  /** The page that gives the text back after a failure. Empty if the text stays where it is until accepted, as in a queue. */
+  /** The page that gives the text back after a failure. Empty if the text stays where it is, as in a queue. */
   writtenIn: 'chat' | 'team' | '';
   agentId: string;
   /** The conversation's id, or its temporary one (`BEGUN`). Empty for the agent's newest conversation. */

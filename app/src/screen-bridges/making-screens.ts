@@ -1,4 +1,4 @@
-/** Requests of the screens that make things, with files, uploads and streams. Only routes of `making-routes.ts` work. */
+/** Requests of the screens that make things, with files, uploads and streams. Only for routes of `making-routes.ts`. */
 import { api, apiDataUrl, PlatformError, readData, textOf } from '../platform/client.ts';
 import { readEvents, type StreamRules } from '../platform/event-stream.ts';
 import type { FormPart } from '../platform/request-body.ts';

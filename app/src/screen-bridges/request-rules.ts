@@ -1,4 +1,4 @@
-/** Functions that all modules for requests of screens share. Values from pages may have any type, so they are checked. */
+/** What all modules for requests of screens share. Values from pages may have any type, so they are checked. */
 import type { Failure } from '../shared/error-mark.ts';
 import type { FormFields, HeaderValues, Method } from '../shared/records/screen.ts';
 

@@ -18,7 +18,7 @@ export const withoutSockets = (port: number) => ({
 /** The address of a blocked socket, from the browser's console message. */
 export const socketIn = (message: string) => /^WebSocket connection to '(\S+)' failed/.exec(message)?.[1];
 
-/** Blocks writes for the whole browser, since a page's session misses requests of shared workers and of closing pages. */
+/** Blocks writes for the whole browser: a page's session misses requests of shared workers and of closing pages. */
 export async function refuseWrites(browser: Session) {
   browser.on('Fetch.requestPaused', ({ requestId, request }) =>
     unheard(

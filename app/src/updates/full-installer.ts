@@ -64,7 +64,7 @@ export async function run(
   }
 }
 
-/** The publisher and its download hosts, from a file of the build. Settings and environment variables can't change them. */
+/** The publisher and its download hosts, from a file of the build that no settings or variables can change. */
 function publisherOfBuild() {
   const told = asFields(readJson(fileURLToPath(new URL('maker.json', import.meta.url))));
   const hosts = asList(told['hosts']).map(textOrJson);

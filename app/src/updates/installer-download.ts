@@ -1,4 +1,4 @@
-/** Checks the address of a full installer and downloads it. The file gets its final name only after its hash was checked. */
+/** Checks the address of a full installer and downloads it. The file gets its final name once its hash was checked. */
 import { createHash } from 'node:crypto';
 import { lstat, mkdir, open, rename, rm, type FileHandle } from 'node:fs/promises';
 import { join } from 'node:path';

@@ -40,7 +40,6 @@ const OFF_MS = 60_000;
 
 let uiOffUntil = 0;
 
-/** The latest snapshot of each session. */
 export const lastSnapshots = new WeakMap<LiveSession, ScreenSnapshot>();
 
 /** Lists the controls of the window in front. Undefined if none can be listed; the snapshot is then only a picture. */

@@ -16,7 +16,6 @@ interface Job {
   id: string;
   command: string;
   cwd: string;
-  /** The action that started the job. */
   action: OutboxAction;
   /** The latest output of stdout and stderr, in order of arrival. */
   output: string;

@@ -109,9 +109,7 @@ function compile(query: string): RegExp {
   }
 }
 
-/**
- * Returns a function that runs work briefly; false if cut off. Only a script's timeout can stop a regular expression.
- */
+/** Returns a function that runs work briefly; false if cut off. Only a script's timeout can stop a pattern. */
 function makeTurnTaker() {
   const script = new Script('work()');
   const context = createContext();

@@ -13,7 +13,7 @@ const mediaTypes = new Map([
 /** Returns a picture's data address; undefined if the picture is left out. */
 export type Pictures = (name: string) => string | undefined;
 
-/** Each picture is read once, but counts towards the limit each time it is shown, since the window gets a copy for each. */
+/** Each picture is read once, but counts towards the limit each time it is shown: the window gets a copy for each. */
 export function picturesOf(archive: Archive): Pictures {
   const known = new Map<string, { src: string; size: number } | undefined>();
   let left = MAX_PICTURES;

@@ -51,9 +51,7 @@ export function actionButton(className: string, text: Words, work: () => unknown
   return made;
 }
 
-/**
- * A button for what can't be undone: the first click asks `question`, the second runs `work`. `name` is for an icon.
- */
+/** A button for what can't be undone: the first click asks `question`, the second runs `work`. `name` is an icon's. */
 export function askingButton(
   className: string,
   text: Words,

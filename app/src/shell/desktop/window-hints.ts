@@ -69,7 +69,6 @@ export function setParent({ X }: Display, id: number, parent: number) {
   X.ChangeProperty(0, id, transientFor, window, 32, [parent]);
 }
 
-/** Sets the window's minimum size. */
 export async function setSmallestSize(display: Display, id: number, width: number, height: number) {
   const [normalHints, sizeHints] = [40, 41];
   const hints = await readNumbers(display, id, normalHints);

@@ -11,7 +11,6 @@ import { printed } from './run.ts';
 
 export interface Installing {
   pinned: PinnedBuild;
-  /** The folder for the programs. */
   toolsFolder: string;
   programs: string[];
   /** The path of a program that unpacks a zip with "-xf archive -C folder". */

@@ -1,6 +1,4 @@
-/**
- * Turns an agent's plan into the record that a render reads. Limits values out of bounds and refuses senseless ones.
- */
+/** Turns an agent's plan into the record that a render reads. Limits values, and refuses senseless ones. */
 import { asFields, asList, textOrJson, type Fields } from '../../foundation/outside-values.ts';
 import { checkSource } from './plan-sources.ts';
 import { bounded, num, oneOf, wholeBounded } from './values.ts';

@@ -63,7 +63,6 @@ interface ScriptOptions {
   ack?: string;
 }
 
-/** The steps of one scripted run. */
 export function demoSteps(plan: DemoPlan, mission: Mission, options: ScriptOptions = {}): Step[] {
   const { withEph = true, generic, ack = t('demoAck') } = options;
   const run = ++DSEQ;

@@ -19,7 +19,6 @@ export type Area = keyof typeof AI_KEYS;
 const areas = Object.keys(AI_KEYS) as Area[];
 const AI_ALL: readonly string[] = Object.values(AI_KEYS).flat();
 
-/** The hue of each area of work. */
 export const AI_HUE: Record<Area, number> = {
   executive: 44,
   marketing: 14,

@@ -10,7 +10,6 @@ import { ease, kick, V } from './map-state.ts';
 /** W: white-green, for commands; G: green; L: lime; A: amber; R: red. */
 export type PulseColour = 'W' | 'G' | 'L' | 'A' | 'R';
 
-/** The CSS token of each colour. */
 const tokens: Record<PulseColour, string> = {
   W: '--command',
   G: '--work',

@@ -110,7 +110,7 @@ export function composer(ctx: MakingContext, { app, style, mode, onMode, send }:
       keep();
     },
     /**
-     * Puts an unsent text back before what was typed since. `back` is its request id; without it, the request is new.
+     * Puts an unsent text back before what was typed since. `back` is its request id; without it, it is a new request.
      */
     giveBack(text: string, back = newRequestId()) {
       request = box.value ? newRequestId() : back;

@@ -1,4 +1,3 @@
-// The routes that the build room calls.
 import { route } from '../../../shared/platform-path.ts';
 import { asRecord, asText, listIn } from '../host/index.ts';
 import type { MakingContext } from '../kits/making/index.ts';

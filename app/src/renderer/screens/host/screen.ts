@@ -101,7 +101,6 @@ export interface OutsideSignIns {
 /** What a screen is mounted with. */
 export interface ScreenOpening {
   name: ScreenName;
-  /** The key of the screen's title. */
   title: WordKey;
   owner: string;
   business: string;

@@ -41,7 +41,6 @@ export interface ScheduleRequest {
   hint?: string;
 }
 
-/** What each sheet is opened with. */
 export interface SheetArguments {
   idea: IdeaPrefill | undefined;
   schedule: ScheduleRequest;

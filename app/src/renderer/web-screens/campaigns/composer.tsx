@@ -78,7 +78,6 @@ interface Props {
   isEditing?: boolean;
   draft?: { id: string; revision: number; form: unknown };
   lists: { id: string; name: string }[];
-  /** Reads the lists again. */
   readLists(): Promise<{ id: string }[]>;
   /** Draws the fields that choose the recipients, whose lists belong to the screen around the composer. */
   audienceFields(props: AudienceFieldsProps): ReactNode;

@@ -18,7 +18,6 @@ export interface VoiceFlowStep {
   id: string;
   title: string;
   kind: StepKind;
-  /** What the agent does in this step. */
   instructions: string;
   /** The keys of fields that must be known before the conversation leaves this step. */
   required: string[];

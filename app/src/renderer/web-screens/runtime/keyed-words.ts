@@ -3,7 +3,6 @@ import { wordsIfWritten, type Words } from '../../words/lookup.ts';
 import { webScreenWords } from '../../words/web-screen-words.ts';
 import english from './locales/en.json';
 
-/** The words of each language. */
 export type LocaleTables = Record<string, Words>;
 
 export const localeTables: LocaleTables = { en: english };

@@ -1,4 +1,3 @@
-// Sends all requests of the time clock.
 import { parsed } from '../../../shared/json-text.ts';
 import type { Route } from '../../../shared/platform-path.ts';
 import type { Method } from '../../../shared/records/screen.ts';

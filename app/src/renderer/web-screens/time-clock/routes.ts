@@ -1,4 +1,3 @@
-// All requests of the time clock.
 import { route, type Route } from '../../../shared/platform-path.ts';
 import { isAsSent, orFound } from '../../shared/unanswered.ts';
 import {

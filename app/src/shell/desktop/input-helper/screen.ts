@@ -110,7 +110,6 @@ export async function openScreen(display: Display) {
   };
 }
 
-/** The name of a process's program. */
 export async function processName(pid: number): Promise<string> {
   return pid ? (await readFile(`/proc/${pid}/comm`, 'utf8').catch(() => '')).trim() : '';
 }

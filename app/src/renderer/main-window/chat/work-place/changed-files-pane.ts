@@ -14,7 +14,6 @@ import { paintTabBy, showTab } from './work-tabs.ts';
 import { lineCounts } from './work-words.ts';
 import { copyBox, type CopyBox } from './working-copy-box.ts';
 
-/** The rows of the changed files, by path. */
 let rows = new Map<string, FileRow>();
 let copy: CopyBox | undefined;
 

@@ -7,7 +7,6 @@ export interface Remark {
   name: string;
   line: number;
   side: DiffLine['t'];
-  /** The text of the line. */
   text: string;
   words: string;
 }

@@ -23,7 +23,6 @@ export { words } from './words.ts';
 export function openHierarchy() {
   const here = stillHere('business');
   const own = qv2OfOpenBusiness();
-  /** The agents as stored by the platform. */
   let stored: Agent[] = [];
   /** Moves that aren't confirmed yet, oldest first. Moves are sent one after the other, so that the last one wins. */
   const moves = new Set<{ agentId: string; managerId: string }>();

@@ -21,7 +21,6 @@ export interface Review {
 }
 
 export interface Case {
-  /** The conversation's id. */
   id: string;
   latestAt: string;
   summary: string;

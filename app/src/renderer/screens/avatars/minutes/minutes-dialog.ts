@@ -1,4 +1,4 @@
-// The minutes that visitors' calls spend: what is left, what more costs, and who used them. Paying happens in the browser.
+// The minutes that visitors' calls spend: what is left, what more costs, and who used them. Paid in the browser.
 import { waiting } from '../editor/controls.ts';
 import { fmtDate, h, partOf, paymentPage, repaint } from '../../host/index.ts';
 import { button, note, type Child } from '../../kits/making/index.ts';

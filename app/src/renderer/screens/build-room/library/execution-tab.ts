@@ -17,7 +17,6 @@ const FILTERS = {
 };
 type Filter = keyof typeof FILTERS;
 
-/** The latest card of each run. */
 function latestOfRuns(cards: WorkCard[]): WorkCard[] {
   const runs = new Map<string, WorkCard>();
   for (const card of cards) {

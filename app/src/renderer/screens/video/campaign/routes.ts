@@ -1,4 +1,3 @@
-// The routes that a campaign calls.
 import { route } from '../../../../shared/platform-path.ts';
 import { orFound } from '../../../shared/unanswered.ts';
 import { asRecord, asText } from '../../host/index.ts';
@@ -91,9 +90,7 @@ export function campaignRoutes(ctx: MakingContext) {
       );
       return concept ? readConcept({ ...told, ...asRecord(concept) }) : undefined;
     },
-    /**
-     * Orders the video of a concept that has none. After a lost answer, a video that exists must be the ordered one.
-     */
+    /** Orders the video of a concept that has none. After a lost answer, one that exists must be the ordered one. */
     async film(campaign: string, { id, title, videoPrompt, image }: Concept) {
       const path = route`/api/video-studio/generate`;
       const order = {

@@ -26,7 +26,6 @@ const ESTIMATE_AFTER_MS = 200;
 interface BuilderProps {
   api: AudienceApi;
   lists: AudienceList[];
-  /** All tags that contacts have. */
   tags: string[];
   initialFilters?: AudienceFilters;
   saveLabel?: string;

@@ -1,4 +1,3 @@
-// All requests of the tab "Connections".
 import { route } from '../../../../shared/platform-path.ts';
 import { asRecord, asText } from '../../../screens/host/index.ts';
 import { isAsSent, orFound } from '../../../shared/unanswered.ts';

@@ -6,7 +6,6 @@ export interface PhoneOptions {
   enabled: boolean;
   /** The owner's own number, if it is verified. */
   owner_phone: string;
-  /** The numbers of the business. */
   numbers: string[];
   conversation_engine: string;
   conversation_engines: string[];

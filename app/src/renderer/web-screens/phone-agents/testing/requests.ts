@@ -64,7 +64,6 @@ export const testingApi = {
       }),
     ),
   simulation: async (runId: string) => readSimulation(await voiceFlowsRequest(route`/runs/${runId}`)),
-  /** The owner's own templates. */
   savedTemplates: async (language: string) =>
     listIn(await voiceFlowsRequest(route`/templates?language=${language}`), 'templates')
       .filter((value) => asRecord(value).source === 'saved')

@@ -29,7 +29,6 @@ function newOutlet({ ctx, paint }: Maker, name: string, mostInCaption: number) {
     mostInCaption,
     caption: '',
     isScheduled: false,
-    /** The value of the time field. */
     time: '',
     isWorking: order.isUnderWay(),
     message: '',

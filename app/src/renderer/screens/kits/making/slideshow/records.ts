@@ -114,7 +114,6 @@ export interface Source {
   snippet: string;
 }
 
-/** A slideshow as it is shown. */
 export interface Slideshow {
   historyId: string;
   slides: Slide[];
