@@ -1,5 +1,4 @@
-// The parts of the practice platform that nearly every launch and test needs. They are always loaded, and the areas
-// build on them.
+// What nearly every launch and test needs of the practice platform. Always loaded; the areas build on it.
 import { accessRequests } from './waiting/access-requests.ts';
 import { accountControls } from './accounts/account-controls.ts';
 import { openAccounts, practiceAccounts } from './accounts/accounts.ts';

@@ -1,5 +1,4 @@
-// Runs the practice platform as a process of its own. `--port N` replaces the port of `npm start`; `--folder` keeps the
-// conversations.
+// Runs the practice platform as its own process. `--port N` replaces the usual port, `--folder` keeps conversations.
 import { parseArgs } from 'node:util';
 import { practicePort, startPracticePlatform } from './index.ts';
 import { oldAppPort, startOldApplication } from './old-app/application.ts';

@@ -57,8 +57,7 @@ export async function buildPage({ entry, markup, outdir, below = '', lateGrounds
     rmSync(join(common.absWorkingDir, `${file}.map`)); // a table of words needs no source map
     if (noLanguage.test(entryPoint)) rmSync(join(common.absWorkingDir, file));
   }
-  // when late files share the start's code, "start.js" only imports the file that holds it: the page loads that file
-  // directly
+  // when late files share the start's code, "start.js" only imports that file: the page loads it directly
   const [script, { imports }] = Object.entries(metafile.outputs).find(
     ([file, { inputs }]) => file.endsWith('.js') && named(entry) in inputs,
   );

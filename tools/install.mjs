@@ -1,5 +1,4 @@
-// Every command runs this first: it installs missing packages and the browser. It may run before any package exists, so
-// it uses Node's own modules only.
+// Every command runs this first: it installs missing packages and the browser, with Node's own modules only.
 import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { findBrowser } from '../app/src/shell/browser/find-browser.mjs';

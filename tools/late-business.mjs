@@ -1,5 +1,4 @@
-// Finds code that looks up the open business itself, or takes it after a wait, when the owner may have opened another
-// one.
+// Finds code that looks up the open business itself, or after a wait, when another one may be open.
 import ts from 'typescript';
 
 const isLoop = (node) => ts.isIterationStatement(node, false);

@@ -1,5 +1,4 @@
-// `npm run pictures` saves all scenes; `-- sign-in` only those with "sign-in" in their names, `-- --language de` in
-// German.
+// `npm run pictures` saves all scenes; `-- sign-in` only those so named, `-- --language de` in German.
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
 import { installMissing, installPracticeDesktop } from './install.mjs';

@@ -1,5 +1,4 @@
-// PowerShell isn't installed where tests run, so its scripts are at least parsed. Add scripts that are texts in the
-// code to the list by hand.
+// PowerShell isn't installed where tests run, so its scripts are at least parsed. Add texts in the code by hand.
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';

@@ -1,5 +1,4 @@
-// Sends the results of a test run to tools/test.mjs: each test's state, and for each failure its place and what was
-// expected.
+// Sends a test run's results to tools/test.mjs: each test's state, and each failure's place and expectation.
 import { stripVTControlCharacters } from 'node:util';
 
 export default class {

@@ -241,8 +241,7 @@ function followDesktop() {
     const endings: Promise<unknown>[] = [];
     // captures are ended first, while the code that blocks the captured page's changes is still running
     if (holdsCapture()) endings.push(endCapturesInTime());
-    // waits for changes that are under way; the hidden pages keep running meanwhile, since a change may have several
-    // steps
+    // waits for changes that are under way, with the hidden pages running, since a change may have several steps
     if (areUnderway() && !hasWaited) endings.push(answersInTime());
     const restores = hasWaited ? undefined : restoresUnderway();
     if (restores) endings.push(inTime(LONGEST_RESTORE_MS, restores));

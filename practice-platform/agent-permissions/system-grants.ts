@@ -1,5 +1,4 @@
-// The right to edit an owner's apps from a chat. Its holders can pass it on; revoking it also revokes what was passed
-// on.
+// The right to edit an owner's apps from a chat. Holders can pass it on; revoking it also revokes what they passed.
 import { randomUUID } from 'node:crypto';
 import type { Accounts } from '../accounts/accounts.ts';
 import { asText, Refusal, timeIn, timeNow, type Call, type Routes } from '../server/routes.ts';

@@ -1,5 +1,4 @@
-// Builds started from the app builder. If a request for a new app contains "another app", the app gets another id than
-// the one that was sent.
+// Builds started from the app builder. A new app requested with "another app" gets another id than was sent.
 import { randomUUID } from 'node:crypto';
 import type { Accounts } from '../accounts/accounts.ts';
 import { bringBack } from '../apps/app-contents.ts';

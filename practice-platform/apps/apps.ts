@@ -1,5 +1,4 @@
-// An owner's apps, and the pictures of all apps. The whole list needs the short-lived token, everything else the
-// session.
+// An owner's apps, and the pictures of all. The whole list needs the short-lived token, all else the session.
 import type { Accounts } from '../accounts/accounts.ts';
 import { sampleFile } from '../media/sample-files.ts';
 import { html, page } from '../server/page.ts';

@@ -1,5 +1,4 @@
-// Tasks that agents get from other areas, such as after a phone call: `shared(handedTasks)`. They finish within
-// seconds.
+// Tasks that agents get from other areas, such as after a call: `shared(handedTasks)`. They take some seconds.
 import { randomUUID } from 'node:crypto';
 import type { Agent, Business } from '../businesses/businesses.ts';
 import type { ScheduledTask } from './school-tasks.ts';

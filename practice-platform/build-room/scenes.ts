@@ -1,5 +1,4 @@
-// Chooses what the builder does for a message. Words in it select the scene; the request text of every capability
-// contains some.
+// Chooses what the builder does by words in the message; the request text of every capability has some.
 import { randomUUID } from 'node:crypto';
 import type { App } from '../apps/app-store.ts';
 import type { Job } from '../app-builder/builds.ts';

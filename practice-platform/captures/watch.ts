@@ -1,5 +1,4 @@
-// Searches everything that a capture sends for secrets that must never leave the application, including what a later
-// upload replaces.
+// Searches everything that a capture sends, even what is replaced later, for secrets that must never leave.
 import { createCanvas, loadImage } from '@napi-rs/canvas';
 import type { Call } from '../server/routes.ts';
 

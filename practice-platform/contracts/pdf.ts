@@ -1,5 +1,4 @@
-// Counts, draws, reads and stamps the pages of PDF files. Positions are fractions of the page as it is displayed, from
-// its top.
+// Counts, draws, reads and stamps pages of PDF files. Positions are fractions of the displayed page, from its top.
 import type { PDFiumDocument, PDFiumLibrary } from '@hyzyla/pdfium';
 import { Refusal } from '../server/routes.ts';
 import { openCanvas } from '../media/drawn-pictures.ts';

@@ -1,5 +1,4 @@
-// The routes of the signer's page. It is opened by a link, and may ask for a code or a password before it shows the
-// document.
+// The routes of the signer's page, opened by a link. It may ask for a code or a password first.
 import { randomInt, randomUUID } from 'node:crypto';
 import { asText, Refusal, timeNow, type Call, type Routes } from '../server/routes.ts';
 import { checkedAnswers } from './checks.ts';

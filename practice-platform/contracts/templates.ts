@@ -1,5 +1,4 @@
-// Templates: their revisions, drafts made from them in bulk, and the public link where strangers can ask for a
-// contract.
+// Templates: revisions, drafts made from them in bulk, and the public link where strangers ask for a contract.
 import { html, page } from '../server/page.ts';
 import { asText, Refusal, type Routes } from '../server/routes.ts';
 import { checkText } from './checks.ts';

@@ -1,5 +1,4 @@
-// Systems that the agents built for a business: their parts, their customers, and the phone number that it may call
-// from.
+// Systems that the agents built for a business: their parts, their customers, and the number to call from.
 import { randomUUID } from 'node:crypto';
 import { HOUR_MS } from '../../app/src/shared/durations.ts';
 import type { Ground } from '../ground.ts';

@@ -1,5 +1,4 @@
-// Small builders for word-processing files, workbooks and presentations. Documents and slides contain only the parts
-// that a reader uses.
+// Small builders for word-processing files, workbooks and presentations, with only the parts that a reader uses.
 import { zipSync } from 'fflate';
 import { DAY_MS } from '../../app/src/shared/durations.ts';
 

@@ -1,5 +1,4 @@
-// The address from which each app sends mail: a Google account that the owner connects in the browser, or a domain with
-// its records.
+// The address from which each app sends mail: a Google account connected in the browser, or a domain.
 import { practiceAccounts } from '../accounts/accounts.ts';
 import { openAppStore } from '../apps/app-store.ts';
 import type { Ground } from '../ground.ts';

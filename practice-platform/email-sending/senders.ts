@@ -1,5 +1,4 @@
-// The senders of mail and how they are set up: `shared(openSenders)`. An account has its own sender besides those of
-// its apps.
+// The senders of mail and how they are set up: `shared(openSenders)`. An account has one besides those of its apps.
 interface Domain {
   domain: string;
   /** The owner has published the records at the domain's provider, where a check finds them. */

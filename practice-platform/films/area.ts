@@ -1,5 +1,4 @@
-// What the platform provides for making videos on the owner's computer: plans, films, speech recognition, and an
-// encoder to install.
+// What making videos on the owner's computer needs: plans, films, speech recognition, an encoder to install.
 import { createReadStream } from 'node:fs';
 import type { Ground } from '../ground.ts';
 import type { Area } from '../server/area.ts';

@@ -1,5 +1,4 @@
-// Where an app without an encoder can download one: an archive of two small scripts that call the programs installed on
-// this system.
+// An encoder to download: an archive of two small scripts that call the programs installed on this system.
 import { createHash } from 'node:crypto';
 import type { Reply } from '../server/routes.ts';
 

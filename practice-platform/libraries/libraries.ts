@@ -1,5 +1,4 @@
-// Lists that are the same for all owners: public apps, ideas, tenders. A test can empty them, because no owner starts
-// with empty ones.
+// Lists that are the same for all owners: public apps, ideas, tenders. Only a test can empty them.
 
 /** Areas call `shared(openLibraries)`, so that a test can empty all of their lists at once. */
 export function openLibraries() {

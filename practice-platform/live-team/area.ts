@@ -1,5 +1,4 @@
-// The team canvas on the platform's own site: its page, the sign-in page, a data file to play, and a team that finds
-// work by itself.
+// The team canvas on the platform's own site: its page, the sign-in page, a data file, and a team that works by itself.
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';

@@ -1,5 +1,4 @@
-// The computers signed in to an account, and the actions that agents ask of them: an action is listed, claimed by one
-// computer, and then reported.
+// The computers signed in to an account, and the actions for them: listed, claimed by one of them, then reported.
 import { randomUUID } from 'node:crypto';
 import type { Accounts } from '../accounts/accounts.ts';
 import type { Outcome } from '../agents/script.ts';

@@ -1,5 +1,4 @@
-// Pages of the old application that hold passwords of mailboxes and shops: in fields, lists, hidden rows, scripts and
-// answers to requests. No capture may contain one.
+// Pages with passwords of mailboxes and shops, in fields, lists, hidden rows, scripts and answers. For no capture.
 import { secretInk } from '../captures/watch.ts';
 import { html, Markup } from '../server/page.ts';
 import { officePage } from './look.ts';

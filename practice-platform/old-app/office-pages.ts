@@ -1,5 +1,4 @@
-// Customers, orders and invoices, rendered by the server, including links that change something as soon as they are
-// opened.
+// Customers, orders and invoices, rendered by the server, with links that change something once opened.
 import { html, Markup } from '../server/page.ts';
 import type { Pages, Visit } from './visit.ts';
 import { officePage, script, type Link } from './look.ts';

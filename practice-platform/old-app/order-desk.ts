@@ -1,5 +1,4 @@
-// An order with everything that office programs put behind buttons. Each part also has its own page, for captures of a
-// few seconds. Its writes really change data.
+// An order with everything that office programs put behind buttons, and a page for each part. Really changes data.
 import { html, Markup } from '../server/page.ts';
 import { officePage, script } from './look.ts';
 import type { Pages } from './visit.ts';

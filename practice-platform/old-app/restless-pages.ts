@@ -1,5 +1,4 @@
-// Pages that never come to rest: something pulses, turns or loads forever, and some controls appear only under the
-// pointer.
+// Pages that never come to rest: something pulses, turns or loads forever, or appears only under the pointer.
 import { Markup } from '../server/page.ts';
 import { officePage } from './look.ts';
 import { ink, mailSecrets } from './mail-pages.ts';

@@ -1,5 +1,4 @@
-// A page that reveals how the application is made: its own script with a published source map, a library, openly stored
-// data, and pictures that need a sign-in.
+// A page that reveals how it is made: a script with its source map, a library, stored data, and private pictures.
 import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { html, Markup } from '../server/page.ts';

@@ -1,5 +1,4 @@
-// Reads contacts from a spreadsheet or a pasted text. Rows without an address are skipped, and known contacts are
-// merged.
+// Reads contacts from a spreadsheet or a pasted text. Skips rows without an address, and merges known contacts.
 import Papa from 'papaparse';
 import { textOfFile } from '../../app/src/shared/table-text.ts';
 import { readWorkbook } from '../documents/read-workbook.ts';

@@ -1,5 +1,4 @@
-// Pages to link to, each for one thing that pages do. They are served on the platform's main address and on the second
-// one.
+// Pages to link to, each for one thing that pages do, on the platform's main address and the second one.
 import { setTimeout as pause } from 'node:timers/promises';
 import { teamOrigin } from '../../app/src/shared/own-origin.ts';
 import type { Accounts } from '../accounts/accounts.ts';

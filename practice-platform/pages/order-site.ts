@@ -1,5 +1,4 @@
-// A supplier's site for agents that control a browser: a sign-in, an order with a list, a long page, and pages that
-// misbehave.
+// A supplier's site for agents that control a browser: a sign-in, an order, a long page, and misbehaving pages.
 import { html, page, type Markup } from '../server/page.ts';
 import { asText, type Call, type Reply, type Routes } from '../server/routes.ts';
 

@@ -1,5 +1,4 @@
-// The chat that builds flows, by script: it recognises the subject of a message and proposes one valid change to the
-// draft.
+// The chat that builds flows, by script: it recognises a message's subject and proposes one valid change.
 import { asText, type Routes } from '../server/routes.ts';
 import { BASE, expectVersion, refuse, type RouteHelpers } from './route-helpers.ts';
 import type { Field, FlowDocument, Step } from './records.ts';

@@ -1,5 +1,4 @@
-// Phone calls in real time: dialing, answering, one turn per second, and the end. The person who talks to the agent is
-// a script.
+// Phone calls in real time: dialing, answering, one turn per second, and the end. The person is a script.
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Ground } from '../ground.ts';

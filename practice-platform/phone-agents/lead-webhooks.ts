@@ -1,5 +1,4 @@
-// Sends each confirmed lead of a real call to another system: only the chosen fields, signed, with up to eight
-// attempts.
+// Sends each confirmed lead of a real call to another system: the chosen fields, signed, in up to eight attempts.
 import { createHmac, randomBytes } from 'node:crypto';
 import { openDeliveries, type Delivery } from '../server/deliveries.ts';
 import type { Ground } from '../ground.ts';

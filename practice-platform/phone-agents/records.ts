@@ -1,5 +1,4 @@
-// What the platform stores about one owner's voice agents. Activity, leads and insights are computed from the runs and
-// the requests saved in them.
+// What the platform stores about one owner's voice agents. Activity, leads and insights follow from it.
 
 export interface Exit {
   target: string;

@@ -1,5 +1,4 @@
-// The phone numbers and the balance for calls of each account. All areas that make or take calls share it:
-// `ground.shared(openPhone)`.
+// Each account's phone numbers and balance for calls, for all areas: `ground.shared(openPhone)`.
 import { randomUUID } from 'node:crypto';
 import { practiceAccounts } from '../accounts/accounts.ts';
 import { Refusal, timeIn, timeNow } from '../server/routes.ts';

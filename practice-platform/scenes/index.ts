@@ -1,5 +1,4 @@
-// Scenes: a word in the message, such as "#slow" or "#long 5000", plays one with any agent. People, tests and the
-// benchmark all use them.
+// Scenes: a word in the message, such as "#slow" or "#long 5000", plays one with any agent.
 import type { Script } from '../agents/script.ts';
 import { browse, computer } from './browsing.ts';
 import { order, type } from './control.ts';

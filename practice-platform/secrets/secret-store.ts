@@ -1,5 +1,4 @@
-// The secrets of each account, for every area that needs them: `shared(openSecretStore)`. Values aren't stored, only a
-// preview of them.
+// The secrets of each account, for all areas: `shared(openSecretStore)`. Only previews of the values are stored.
 import type { CloudSecret } from '../../app/src/shared/records/connection.ts';
 import { timeIn } from '../server/routes.ts';
 

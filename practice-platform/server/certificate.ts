@@ -1,5 +1,4 @@
-// Creates a self-signed certificate for this computer's two host names. Node can create keys and signatures, but no
-// certificates.
+// Creates a self-signed certificate for this computer's two host names, which Node can't.
 import { createHash, generateKeyPairSync, sign, X509Certificate } from 'node:crypto';
 import { DAY_MS } from '../../app/src/shared/durations.ts';
 

@@ -1,5 +1,4 @@
-// People who write to the business on social networks, the owner's answers, and automatic answers by rules and
-// keywords.
+// People who write to the business on social networks, the owner's answers, and automatic ones.
 import { randomUUID } from 'node:crypto';
 import { asText, Refusal, timeIn, timeNow, type Call, type Routes } from '../server/routes.ts';
 import type { AudienceComment, AutoReply, Hub, Post } from './records.ts';

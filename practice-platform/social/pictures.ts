@@ -1,5 +1,4 @@
-// Pictures and clips for the ready content. A clip lasts 20 seconds and shows a running clock, so that seeking is
-// visible.
+// Pictures and clips for the ready content. A clip shows a running clock for 20 seconds, to make seeking visible.
 import { writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';

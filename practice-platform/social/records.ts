@@ -1,5 +1,4 @@
-// The records of one business's social hub, and what is computed from them: who has to act on an item, and its review
-// rounds.
+// One business's social hub: its records, who has to act on an item, and its review rounds.
 import { randomUUID } from 'node:crypto';
 import { timeNow } from '../server/routes.ts';
 

@@ -1,5 +1,4 @@
-// Results of published posts: each compared with the median of its business on that network, and what the best ones
-// have in common.
+// Results of published posts: beside the median of their network, and what the best ones have in common.
 import { DAY_MS } from '../../app/src/shared/durations.ts';
 import { partsInZone, zoneOrUtc } from '../../app/src/shared/zoned-time.ts';
 import type { Hub, Item, Post } from './records.ts';

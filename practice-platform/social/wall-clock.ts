@@ -1,5 +1,4 @@
-// Local times for series and suggestions, found by trial. It shares no code with the app's own calculation, so that a
-// mistake there can't go unnoticed.
+// Local times for series and suggestions, found by trial, without the app's own code, to reveal its mistakes.
 import { DAY_MS } from '../../app/src/shared/durations.ts';
 const QUARTER = 15 * 60_000;
 

@@ -1,5 +1,4 @@
-// Spoken conversations with an agent, which sends its whole answer at once. If it is to tell somebody something, it
-// asks for permission first.
+// Spoken conversations with an agent, which sends its whole answer at once. It asks before it tells somebody something.
 import type { Ground } from '../ground.ts';
 import { asText, Refusal, type Routes } from '../server/routes.ts';
 

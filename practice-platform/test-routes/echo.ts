@@ -1,5 +1,4 @@
-// Routes for testing how screens reach the platform: an echo, a route that needs the short-lived token, an upload in
-// pieces, and event streams.
+// Tests how screens reach the platform: an echo, a route for the short-lived token, a large upload, and streams.
 import { createHash } from 'node:crypto';
 import { gzipSync } from 'node:zlib';
 import type { Accounts } from '../accounts/accounts.ts';

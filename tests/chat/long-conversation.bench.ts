@@ -1,5 +1,4 @@
-// Reading back to the beginning of a conversation of several years: each page costs what the first one did, and what
-// was read doesn't stay in the window.
+// Reading back through a conversation of years: each page costs the same, and what was read doesn't stay.
 import type { CDPSession, Page } from 'playwright-core';
 import { readyConversations, yearsOfTalk } from '../../practice-platform/index.ts';
 import { openAgent } from '../support/chat.ts';

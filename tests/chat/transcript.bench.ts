@@ -1,5 +1,4 @@
-// Opening a conversation and finishing a run, beside the time that the browser needs for the same rows as ready-made
-// HTML.
+// Opening a conversation and finishing a run, beside the browser's time for the same rows as ready-made HTML.
 import type { Page } from 'playwright-core';
 import { readyConversations } from '../../practice-platform/conversations/ready-conversations.ts';
 import { timeAt } from '../../practice-platform/server/routes.ts';

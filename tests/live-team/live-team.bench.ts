@@ -1,5 +1,4 @@
-// The team canvas with 80 agents, 20 of them at work and 10 delegations: it stays smooth, and does no work while nobody
-// works or looks.
+// The team canvas with 80 agents, 20 of them at work: it stays smooth, and rests while nobody works or looks.
 import type { Page } from 'playwright-core';
 import type { Figure } from '../support/figure.ts';
 import { frameMs } from '../support/frames.ts';

@@ -1,5 +1,4 @@
-// What the canvas's panels may cost: task circles that move with a dragged card, requests beside the polls, and an open
-// conversation.
+// What the canvas's panels may cost: task circles with a dragged card, requests, and an open conversation.
 import type { Page } from 'playwright-core';
 import type { Figure } from '../support/figure.ts';
 import {

@@ -1,5 +1,4 @@
-// The window's shortcuts while another page in it has the keyboard. Only real clicks and keys show which page gets
-// them.
+// The window's shortcuts while another page in it has the keyboard, which only real clicks and keys show.
 import { expect, test } from 'vitest';
 import { hasPracticeDesktop } from '../support/owners-desktop.ts';
 import { xdotool } from '../support/real-input.ts';

@@ -1,5 +1,4 @@
-// The owner presses ctrl+c and ctrl+v in an agent's browser: its pages can neither read nor replace what the owner has
-// copied.
+// Ctrl+C and Ctrl+V in an agent's browser: its pages can neither read nor replace what the owner has copied.
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';

@@ -1,5 +1,4 @@
-// The page beside the conversation, opened through the window's calls. `preview-tab.journey.ts` tests the tab that
-// holds it.
+// The page beside the conversation, by the window's calls. `preview-tab.journey.ts` tests its tab.
 import { readdirSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { teamOrigin } from '../../app/src/shared/own-origin.ts';

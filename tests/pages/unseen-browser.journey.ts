@@ -1,5 +1,4 @@
-// No part of the browser's own interface may appear. Only a real display shows that: the driver's keys and clicks reach
-// pages alone.
+// No part of the browser's own interface may appear. Only a real display shows that: the driver reaches pages alone.
 import type { Locator } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import type { XTest } from 'x11';

@@ -1,5 +1,4 @@
-// Marking a cell of a large grid, typing into the searches of long lists, and the requests that a change of access
-// makes.
+// Marking a cell of a large grid, typing into searches of long lists, and the requests of a change of access.
 import { median, type Figure } from '../support/figure.ts';
 import { framesAfterClick, framesAfterKey } from '../support/frames.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';

@@ -1,5 +1,4 @@
-// How contracts keep up: a field that is dragged, placed and selected in a long document, and updates that bring
-// nothing.
+// How contracts keep up: a field that is dragged, placed and selected in a long document, and empty updates.
 import { setTimeout as pause } from 'node:timers/promises';
 import { openContracts, SLOW } from '../support/contracts.ts';
 import { median, type Figure } from '../support/figure.ts';

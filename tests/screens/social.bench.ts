@@ -1,5 +1,4 @@
-// How fast the social hub is: with a video under many comments, with updates that bring nothing new, and with large
-// uploads.
+// How fast the social hub is: a video under many comments, empty updates, and large uploads.
 import { truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';

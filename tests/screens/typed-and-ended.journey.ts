@@ -1,5 +1,4 @@
-// Each screen takes a minute or two, so five different ones stand for all. `QV_SCREENS=phone,brain` tests these
-// instead.
+// Each screen takes a minute or two, so five different ones stand for all, or those in `QV_SCREENS=phone,brain`.
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { SCREENS, type ScreenName } from '../../app/src/renderer/screens/registry.ts';
@@ -26,8 +25,7 @@ test.each(screens)('what was begun in %s is there after Quit and after a kill', 
     open: (app) => openScreen(app, name),
     async leave(app) {
       const turn = turns++ % 4;
-      // leaving a web screen keeps its open dialog, which would cover the views to be tested: there the app ends
-      // instead
+      // a web screen that is left keeps its open dialog, which would cover the views to test: there the app ends
       if (turn % 2 && !SCREENS[name].paths) return leaveScreen(app);
       if (turn) await app.quit();
       else {

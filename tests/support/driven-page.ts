@@ -1,5 +1,4 @@
-// The main window's page for journeys and pictures. It puts some internals on `window`, so that tests can open screens
-// and offer stand-ins. The product's page doesn't.
+// The main window's page for journeys and pictures, which puts some internals on `window`, unlike the product's.
 import '../../app/src/renderer/main-window/start.ts';
 import { desktopTheme } from '../../app/src/renderer/controls/theme-choice.ts';
 import { closeEmbed, openEmbed, screens } from '../../app/src/renderer/main-window/frame/screens/index.ts';

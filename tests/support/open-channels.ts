@@ -1,5 +1,4 @@
-// The channels for connections, media, screens and settings, on a computer in memory that is signed in to a fresh
-// practice platform.
+// The channels for connections, media, screens and settings, on a signed-in computer in memory.
 import { onTestFinished } from 'vitest';
 import { startPracticePlatform } from '../../practice-platform/index.ts';
 import { openSessionSecret, saveSessionSecret } from '../../app/src/settings/session-secret.ts';

@@ -1,5 +1,4 @@
-// An owner's computer in a temporary folder: a home, a profile, and an `xdg-open` that only records what it should
-// open.
+// An owner's computer in a temporary folder: a home, a profile, and an `xdg-open` that only takes notes.
 import {
   existsSync,
   mkdirSync,

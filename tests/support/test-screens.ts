@@ -1,5 +1,4 @@
-// Small screens in place of real ones. Their functions are sent into the page as text, so they can't use anything else
-// of this file.
+// Small screens in place of real ones. They are sent into the page as text: they can't use the rest of this file.
 import { screenNames, type LoadScreen, type ScreenName } from '../../app/src/renderer/screens/registry.ts';
 import type { PracticeApp } from './practice-app.ts';
 

@@ -1,5 +1,4 @@
-// A capture without the rest of the app: the real window, barrier and crawler, on an order desk that really saves
-// changes.
+// A capture without the rest of the app: the real window, barrier and crawler, on an order desk that saves changes.
 import { join } from 'node:path';
 import { expect, onTestFinished } from 'vitest';
 import { practiceAccounts, startPracticePlatform } from '../../practice-platform/index.ts';

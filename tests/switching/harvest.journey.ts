@@ -1,5 +1,4 @@
-// What a capture collects besides its screens: the remaining rows of lists, the application's own files, and what forms
-// would send.
+// What a capture collects besides screens: other rows of lists, the application's files, and what forms would send.
 import { loadImage } from '@napi-rs/canvas';
 import { expect, test } from 'vitest';
 import type { KeptScreen } from '../../practice-platform/captures/area.ts';

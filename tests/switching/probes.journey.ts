@@ -1,5 +1,4 @@
-// Pressing the controls of a captured application: what they open is captured, and what they write never leaves the
-// computer.
+// Pressing the controls of a captured application: what they open is captured, what they write stays here.
 import { expect, test, vi } from 'vitest';
 import type { KeptScreen } from '../../practice-platform/captures/area.ts';
 import { until } from '../support/until.ts';

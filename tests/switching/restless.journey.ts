@@ -1,5 +1,4 @@
-// Applications that never stop changing: their pages are captured all the same, and nothing that a press has left in
-// the browser reaches the server.
+// Applications that never stop changing: their pages are captured all the same, and nothing reaches the server.
 import { expect, test } from 'vitest';
 import { mailSecrets } from '../../practice-platform/old-app/mail-pages.ts';
 import { startCrawl } from './crawl.ts';

@@ -27,8 +27,7 @@ const { socket, ...paths } = JSON.parse(process.env['DISPLAY_PATHS']!) as Record
 >;
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => process.exit(1));
 
-// `stop` can't reach this process before its socket exists, so a start that hangs, or whose caller has gone, ends
-// itself.
+// `stop` needs this process's socket, so a start that hangs, or whose caller has gone, ends itself.
 function giveUp() {
   console.error('The start was cut short, or took too long.');
   process.exit(1);

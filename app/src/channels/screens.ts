@@ -1,5 +1,4 @@
-// Requests of the business screens to the platform. There are three groups: app screens, "create" screens and web
-// screens.
+// Requests of the business screens to the platform, in three groups: app screens, "create" screens and web screens.
 import { textOrJson } from '../foundation/outside-values.ts';
 import { openAvatarCall } from '../pages/avatar-call.ts';
 import { mediaOrigin } from '../pages/live-team.ts';

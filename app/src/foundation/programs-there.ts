@@ -42,8 +42,7 @@ export async function holdersOf(files: Iterable<string>): Promise<Map<string, Ho
   const holders = await holdersAmong(wanted, openFilesOf);
   const isOwn = (file: string) => lstatSync(file, { throwIfNoEntry: false })?.uid === process.getuid?.();
   const others = [...wanted].filter((file) => !holders.has(file) && quietly(() => isOwn(file), false));
-  // the files that any program may be writing are found first, since reading the memory lists of all programs takes a
-  // second
+  // the files that any program may be writing come first: reading the memory lists of all programs takes a second
   const mapped = await openForWriting(others);
   return new Map([...holders, ...(await holdersAmong(mapped, mappedFilesOf))]);
 }

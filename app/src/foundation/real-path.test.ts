@@ -72,8 +72,7 @@ test.runIf(process.platform === 'linux')('a way that only the system can follow 
   symlinkSync(noText, at('work/unreadable'));
   expect(() => realPath(at('work/unreadable/x'))).toThrow('no telling where');
 
-  // Each short link stands for a very long path. The system can follow the two links, but their full path is longer
-  // than it allows.
+  // Each short link stands for a very long path. The system follows both, but allows no such full path.
   const long = `${'d'.repeat(250)}/`.repeat(9);
   mkdirSync(at(`work/${long}`), { recursive: true });
   symlinkSync(long, at('work/a'));

@@ -1,5 +1,4 @@
-// Serves files, also parts of them. A video player only loads the part that it needs, and couldn't jump to another
-// place otherwise.
+// Serves files, also parts of them, without which a video player couldn't jump to another place.
 import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { Readable } from 'node:stream';

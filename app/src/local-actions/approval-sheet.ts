@@ -1,5 +1,4 @@
-// The cards that wait for the owner's answer. Only the first card is shown and can be answered. Each card ends exactly
-// once.
+// The cards that wait for the owner's answer. Only the first is shown and can be answered. Each ends exactly once.
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { onThisClock, platformNow } from '../platform/clock.ts';

@@ -422,8 +422,7 @@ async function getOwnersPermission(
   }
 
   const isForGood = answer.choice === 'allow' && Boolean(answer.remember ?? answer.bypass_hours);
-  // the card listed the changed files, and the owner still allowed this for good, so the files' content no longer
-  // matters
+  // the owner has seen the changed files, and allowed this for good: their content no longer matters
   const dependsOn = isForGood && claim.changed ? undefined : seen;
   if (answer.choice === 'allow' && (await hasChanged(claim, row, { asked, seen: dependsOn })))
     return undefined;

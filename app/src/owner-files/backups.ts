@@ -26,8 +26,7 @@ export function openBackups(profileFolder: string) {
 export async function backupBeforeOverwrite(path: string): Promise<KeptVersion> {
   const found = await unlessMissing(stat(path));
   if (!found?.isFile()) return {};
-  // a database's journal is merged first: otherwise the copy would lack data, and the journal would damage the new
-  // version
+  // a database's journal is merged first: the copy would lack data, and the journal would damage the new version
   await foldJournals(path);
   if (found.size > LARGEST_BACKUP) return { backup_skipped: 'larger than 50MB' };
   // old backups are deleted here too, since the app may run for months without a new start

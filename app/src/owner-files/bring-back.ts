@@ -91,8 +91,7 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
 async function removeOne({ whose, folder }: Bringing, change: CopyChange): Promise<Discarded> {
   const target = await targetOf(folder, change);
   const was = await stateNow(target);
-  // noted first, in case the app is killed: a later restore would take an unnoted deletion for the owner's own and keep
-  // it
+  // noted first, in case the app is killed: a later restore would keep an unnoted deletion as the owner's own
   const files = [{ rel: change.rel.replaceAll('/', sep), was, now: null }];
   await noteChanges({ folder, owner_id: whose.owner, files });
   const discarded = await discard(target);

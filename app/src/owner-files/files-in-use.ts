@@ -23,8 +23,7 @@ export async function waysBack(
 ): Promise<Map<string, WayBack>> {
   const ways = new Map<string, WayBack>();
   const rels = files.flatMap(({ rel, does }) => (does === 'remove' ? [] : rel));
-  // an agent may have renamed a file or its folder while a program writes to it; the program's next changes would go to
-  // the recycle bin
+  // a program may still write to a file that an agent has renamed, and would go on writing in the recycle bin
   const removed = new Map(
     files.flatMap(({ rel, does }) => (does === 'remove' ? [[join(folder, rel), rel]] : [])),
   );

@@ -14,8 +14,7 @@ const LIMITS = { timeout: 60_000, maxBuffer: 64 * 1024 * 1024 };
 
 /** Fills the empty folder `tree` with the present commit of `folder`, on a new branch. */
 export async function addWorkingTree(folder: string, tree: string, branch: string) {
-  // made in two steps, because git settings may apply to one branch only: not all filters are known before the working
-  // tree exists
+  // in two steps, because git settings may apply to one branch only: some filters need the working tree
   await git(folder, ['worktree', 'add', '-q', '--no-checkout', '-b', branch, tree, 'HEAD']);
   const onlyHere = [`--git-dir=${join(tree, '.git')}`, `--work-tree=${tree}`];
   const settings = await git(tree, [...onlyHere, 'config', '--list', '--name-only', '-z']);

@@ -483,8 +483,7 @@ async function copyWhole(folder: string, copyOf: (rel: string) => string, rel: s
     const seen = await look();
     for (const part of parts) await rm(copyOf(part), { force: true });
     for (const file of seen) await copyWithTime(join(folder, file.rel), copyOf(file.rel), file);
-    // if the database couldn't be locked, compare its files: a program may have been moving a change from the journal
-    // into the database
+    // if the database couldn't be locked, its files are compared: a program may have been moving data between them
     return isHeld || isDeepStrictEqual(await look(), seen) ? seen : undefined;
   });
 }

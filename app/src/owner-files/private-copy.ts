@@ -164,8 +164,7 @@ async function makeWayFor(files: SurveyedFile[], uncovered: UncoveredFile[], pat
   const stillLarge = new Set(uncovered.map(({ rel }) => rel));
   for (const { rel } of written.files) if (!stillLarge.has(rel)) await rm(join(path, rel));
 
-  // A committed link may stand where the folder now has files. Copying through such a link would write outside the
-  // copy.
+  // A committed link may stand where the folder now has files. Copying through it would write outside the copy.
   for (const rel of new Set(files.flatMap((file) => foldersAbove(file.rel)))) {
     if ((await unlessMissing(lstat(join(path, rel))))?.isSymbolicLink()) await rm(join(path, rel));
   }

@@ -122,8 +122,7 @@ export async function putBack(
   );
   const toRemove = files.filter(({ does }) => does === 'remove');
   const open = await waysBack(target, toRemove);
-  // New files are removed first: one of them may stand where a saved folder was, or fill a folder where a saved file
-  // was.
+  // New files are removed first: one may stand where a saved folder was, or fill a folder where a saved file was.
   await forEachFile(
     toRemove.map(({ rel }) => rel),
     async (rel) => {
@@ -199,8 +198,7 @@ export async function putBack(
     tell('a restore was not noted'),
   );
   await noteTouched();
-  // records the marks of restored links, folders and permissions: a later restore would otherwise take these changes
-  // for the owner's
+  // records the marks of restored links, folders and permissions, or a later restore would take them for the owner's
   const marks = await mapFewAtOnce(
     MOST_AT_ONCE,
     marked.filter(

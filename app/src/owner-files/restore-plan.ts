@@ -136,8 +136,7 @@ export async function planRestore(target: Restorable) {
     if (deleted && (await isThere(deleted))) newlyGone.add(rel);
   }
   for (const rel of newlyGone) differing.push({ rel, does: 'recreate' });
-  // Files that only have another date are restored too, since photos are sorted by date. Such files are only listed if
-  // nothing else differs.
+  // Files that only have another date are restored too, for sorted photos, but listed only if nothing else differs.
   if (!differing.length && !besides.length && !behindLinks.length && !repositories.length)
     differing.push(...dated);
   differing.push(...besides, ...behindLinks);

@@ -167,8 +167,7 @@ export async function watchStep(
   return async () => {
     clearInterval(visits);
     if (step.ran) Object.assign(step.ran, { until: Date.now(), wrote: written() });
-    // compares the other folders while this step still counts as running, so that its changes aren't taken for those of
-    // other steps
+    // compares the other folders while this step still counts as running, so that its changes are known as its own
     await Promise.all(
       overlapping(folder).map((it) =>
         turns.take([it.folder], async () => void (it.folder !== folder && (await findChanges(it)))),
@@ -521,8 +520,7 @@ async function noteFor(
     now ? { path: join(it.folder, rel), isNew: !was } : [],
   );
   const others = beside ? new Set<string>() : await writtenByOthers(written, before);
-  // files that other programs have open, such as a shop's database: an order may have come in even during a short
-  // command
+  // files that other programs have open, such as a shop's database: an order may come in during a short command
   const held = beside ? [] : [...(await ownersWriters(places, { before })).keys()];
   for (const path of held) others.add(path).add(editedBeside(path));
   const saved = beside || !places.length ? 0 : await savedBeside(it.folder, places, before);
@@ -598,8 +596,7 @@ async function holdOpenFiles(it: Watched, point: string) {
       () => it.held.set(rel, path),
       () => {},
     );
-    // the journal needs a second name too: once the database is deleted, nothing moves the journal's data into it any
-    // more
+    // the journal needs a second name too: nothing moves its data into a deleted database any more
     if (await isDatabase(place)) await link(`${place}-wal`, `${path}-wal`).catch(() => {});
   }
 }

@@ -1,5 +1,4 @@
-// Tells pages whether they can be seen. The browser itself only notices minimised windows, not hidden windows and
-// views.
+// Tells pages whether they can be seen. The browser only notices minimised windows, not hidden windows and views.
 import type { ShellPage, ShellWindow } from '../shell/index.ts';
 
 const markHidden = `Object.defineProperties(document, {

@@ -1,5 +1,4 @@
-// Takes a picture of a web page. The page is loaded in an invisible, muted view, and the picture is taken when it has
-// stopped changing.
+// Takes a picture of a web page, in an invisible, muted view, when the page has stopped changing.
 import { dataAddress } from '../foundation/data-address.ts';
 import { inTime } from '../foundation/in-time.ts';
 import { asNumber } from '../foundation/outside-values.ts';

@@ -1,5 +1,4 @@
-// Finds the code that a script may load. Only the script itself names that code, but the code is usually in the same
-// folder.
+// Finds the code that a script may load. Only the script names it, but it is usually in the same folder.
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, extname, join } from 'node:path';

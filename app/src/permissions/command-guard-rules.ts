@@ -1,5 +1,4 @@
-// Text patterns of commands that can do lasting harm. The patterns search the whole text, without splitting the command
-// line into words.
+// Text patterns of commands that can do lasting harm. They search the whole text, without splitting it into words.
 import type { Finding, RiskId } from '../shared/records/permission.ts';
 import {
   anywhere,

@@ -31,8 +31,7 @@ export function inspectCommand(command: string, cwd = ''): Finding[] {
   const inScripts = scriptTargets(command).flatMap((script) =>
     [...folders]
       .flatMap((folder) => inspect(scriptText(script, folder)))
-      // a file without an ending may be a program of any kind: its cautions, and text that is hard to read, mean
-      // nothing
+      // a file without an ending may be any program: its cautions, and text that is hard to read, mean nothing
       .filter(({ id, severity }) => SCRIPT_EXT.test(script) || (severity === 'danger' && id !== 'obfuscated'))
       .map((finding) => ({ ...finding, in: basename(script) })),
   );

@@ -19,8 +19,7 @@ const within =
   (gap: Gap) =>
   (...pieces: RegExp[]): Shape => ({ gap, pieces: pieces.map(({ source }) => new RegExp(source, 'gi')) });
 
-// These functions make shapes whose pieces must occur in the given order, in any letter case. Each piece must be a
-// pattern that is searched for in linear time.
+// Shapes whose pieces must occur in this order, in any letter case. Each must be searched for in linear time.
 export const onOneLine = within('line');
 export const beforeAnyPipe = within('pipeless');
 export const inOneStage = within('stage');

@@ -1,5 +1,4 @@
-// Lists commands and options that are known to be harmless. Any other command or option might start a program or write
-// a file.
+// Lists commands and options that are known to be harmless. Any other might start a program or write a file.
 import type { Word } from './command-line.ts';
 import { programName } from './programs.ts';
 

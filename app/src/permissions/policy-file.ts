@@ -1,5 +1,4 @@
-// Reads and writes the file with the owner's permission policy. The policy isn't cached, so each decision uses the
-// latest one.
+// Reads and writes the file with the owner's permission policy. Not cached, so each decision uses the latest one.
 import { uptime } from 'node:os';
 import { join } from 'node:path';
 import { policyChanged } from '../foundation/event-hub.ts';

@@ -1,5 +1,4 @@
-// Keeps the list of private copies of folders that are open now. A rule that forbids something in a folder also applies
-// in the folder's copy.
+// The private copies of folders that are open now. A rule that forbids something in a folder also applies there.
 import { join } from 'node:path';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
 

@@ -1,5 +1,4 @@
-// Places that no rule and no mode opens to agents without asking: the app's own data, stored secrets, and the system's
-// folders.
+// Places that nothing opens to agents without asking: the app's own data, stored secrets, the system's folders.
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { loaderRecord } from '../foundation/loader-record.ts';

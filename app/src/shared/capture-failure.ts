@@ -1,5 +1,4 @@
-// Picks the sentence about a failed capture. The capture's panel, the bar above the captured application and the notice
-// use the same sentence.
+// Picks the sentence about a failed capture for its panel, its bar and the notice.
 import type { CaptureStatus } from './records/capture.ts';
 
 /** The first pattern that matches a failure's code decides which sentence is shown. */

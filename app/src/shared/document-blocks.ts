@@ -1,5 +1,4 @@
-// The types of a document as the window draws it. Such a document consists only of text, tables and pictures, so
-// nothing in it can run.
+// The types of a document as the window draws it: only text, tables and pictures, so nothing in it can run.
 import type { NotFetched } from './records/media.ts';
 
 /** A piece of text. `b` (bold) and `i` (italic) are missing if the document doesn't set them. */

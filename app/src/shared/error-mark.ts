@@ -1,5 +1,4 @@
-// When a call fails, a page gets only the error's message. So the main process writes the error's status and code at
-// the end of the message.
+// A page gets only the message of a failed call. So the main process writes status and code at its end.
 import type { Refusal } from './wire.ts';
 
 /** The mark at the end of a failed call's message: " [qv:<status>:<code>]". */

@@ -1,5 +1,4 @@
-// Reads tables in text files (CSV). Which sign separates the cells depends on the country, and old programs use the
-// system's code page.
+// Reads tables in text files (CSV). The separator depends on the country, and old programs use its code page.
 
 /** The text of a file in any known encoding, without the byte-order mark. */
 export function textOfFile(bytes: Uint8Array): string {

@@ -1,5 +1,4 @@
-// Converts between moments and the local times of any time zone. An unknown zone or an invalid date throws a
-// RangeError; see `zoneOrUtc`.
+// Converts between moments and local times. Throws a RangeError for an unknown zone (see `zoneOrUtc`) or invalid date.
 
 export interface WallClock {
   y: number;

@@ -1,5 +1,4 @@
-// Cuts a hidden page off from the network. Not all of its requests can be intercepted, so its proxy leads nowhere, and
-// this process makes the allowed requests itself.
+// Cuts a hidden page off from the network: its proxy leads nowhere, and this process makes the allowed requests.
 import type { Protocol } from 'devtools-protocol';
 import type { Session } from './browser/pipe.ts';
 import type { HiddenPageOptions } from './types.ts';

@@ -1,5 +1,4 @@
-// A fake shell for unit tests, without a browser and system services. It records the app's calls, and lets tests act as
-// the owner, a page or the system.
+// A fake shell for unit tests. It records the app's calls, and lets tests act as the owner, a page or the system.
 import { mkdirSync, mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';

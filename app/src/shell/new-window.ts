@@ -1,5 +1,4 @@
-// Creates a window of the browser with the page that contains its views (`host-app/`), sets it up on the desktop while
-// it is hidden, and reports its events.
+// Creates a window of the browser with the page that contains its views (`host-app/`), and reports its events.
 import type { ScreenDisplay } from './types.ts';
 import { hostOrigin, UnfitBrowser } from './browser/browser.ts';
 import { unheard, type Connection, type Session } from './browser/pipe.ts';
@@ -87,8 +86,7 @@ export async function makeBrowserWindow(wanted: NewWindow, tell: WindowNews) {
     if ('view' in report) viewListeners.get(report.view)?.(report);
     else if (report.event === 'displays') tell.displaysChanged();
     else if (report.event !== 'resize') tell.reported(report);
-    // the place of a panel isn't read: only the app moves panels, and the browser sometimes reports a wrong place for
-    // them
+    // only the app moves panels, and the browser sometimes reports a wrong place for them
     else if (!isPanel || !desktop) void readPlace().then(tell.placed, () => {});
   });
   await Promise.all([

@@ -369,8 +369,7 @@ export function openPage(
     focus: () => unheard(act(async () => page.inHost('focusView'))),
     async announceEnd() {
       if (!bridge?.isConnected()) return;
-      // makes the page send its last messages now: when the browser itself fires `pagehide`, it is too late for
-      // messages
+      // makes the page send its last messages now: at the browser's own `pagehide` it is too late
       const told = page.run(`dispatchEvent(new PageTransitionEvent('pagehide'))`).catch(() => {});
       await inTime(lastWordsMs, told);
     },

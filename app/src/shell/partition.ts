@@ -1,5 +1,4 @@
-// Storage, cookies and permissions of one partition. They can only be changed by a page in that partition, so a
-// temporary page is opened if needed.
+// Storage, cookies and permissions of one partition, which only a page in it can change, if needed a temporary one.
 import type { Connection, Session } from './browser/pipe.ts';
 import { grant } from './browser/browser.ts';
 import type { LoopbackServer } from './browser/loopback-server.ts';

@@ -1,5 +1,4 @@
-// The displays. The browser reports them, because it also places the windows. The mouse position and pictures come from
-// the system.
+// The displays, from the browser, which also places the windows. Mouse position and pictures come from the system.
 import type { Connection } from './browser/pipe.ts';
 import type { SystemScreens } from './desktop/services.ts';
 import type { HelperPage } from './helper-page.ts';

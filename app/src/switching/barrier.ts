@@ -1,5 +1,4 @@
-// Checks each request of the captured application before it is sent. This code runs in the page of the app's own window
-// that contains the application.
+// Checks each request of the captured application, in the page of the app's own window around it.
 import { methodOverride } from '../shared/method-override.ts';
 import { isStaticResource, requestGuard, type SealRequest } from './core/seal-rules.ts';
 import type { RefusedRequest } from './refused-request.ts';

@@ -1,5 +1,4 @@
-// Makes the status of a capture for the panel and the bar. The status is that of the present crawl, of the sign-in
-// before it, or of the last capture.
+// Makes the status of a capture for the panel and the bar: of the present crawl, its sign-in, or the last capture.
 import type { CaptureStatus, CaptureVisual } from '../shared/records/capture.ts';
 import type { CrawlStatus } from './core/report.ts';
 import { displayUrl } from './visual.ts';

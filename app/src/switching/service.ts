@@ -166,8 +166,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
     const own = capture;
     if (!own?.source.window) throw new Error('open_source_first');
     const { source, engine } = own;
-    // if an earlier try has already prepared the page, the crawler knows where to continue, even if the last page
-    // didn't load
+    // if an earlier try has prepared the page, the crawler knows where to continue, even if the last page didn't load
     if (source.mode === 'login') {
       source.assertReady();
       await sealSource(own);

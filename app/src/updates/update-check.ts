@@ -103,8 +103,7 @@ async function runCheck(asked: Omit<Check, 'stamp'>) {
     const { policy, latest, update } = await askForRelease(question, asked);
     const answered = { ...asked, stamp: new Date().toISOString() };
     store({ last_check_at: answered.stamp, required_min: policy.required ? policy.min_supported : '' });
-    // the policy is set at once: if an update is staged already, the window might not learn otherwise that it is
-    // required
+    // sets the policy at once: with a staged update, the window might not learn otherwise that it is required
     if (!isDeepStrictEqual({ ...updateView(), ...policy }, updateView())) set(policy);
     offered = update;
     if (update) await take(update, answered);
@@ -162,8 +161,7 @@ async function take(offered: OfferedUpdate, check: Check) {
   );
   check.signal.throwIfAborted();
   checkPayload(manifest, bytes);
-  // no `await` from here to `store`: meanwhile `confirmBoot` would delete the new folder, which the state doesn't list
-  // yet
+  // no `await` from here to `store`, or `confirmBoot` could delete the new folder, not in the state yet
   stage(versionFolder(loader.updates_root, version), bytes, offered);
   const bad = badVersions(state).filter((other) => other !== version);
   store({ current: { version, staged_at: last_check_at }, pending_boot: null, ...(isBad && { bad }) });

@@ -1,5 +1,4 @@
-// Opens a notice's conversation in the main window, even if the owner has opened another business since the notice was
-// shown.
+// Opens a notice's conversation in the main window, even if another business was opened since.
 import { tellWindow } from '../foundation/event-hub.ts';
 import { openBusiness } from '../session/open-business.ts';
 

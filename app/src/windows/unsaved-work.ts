@@ -1,5 +1,4 @@
-// Lets the main window's page ask about unsaved work before the app quits. The app also quits if the page doesn't
-// answer.
+// Lets the main window's page ask about unsaved work before the app quits, which it does without an answer too.
 import { inTime } from '../foundation/in-time.ts';
 import { tellWindow } from '../foundation/event-hub.ts';
 import { shell } from '../shell/index.ts';

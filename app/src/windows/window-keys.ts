@@ -22,8 +22,7 @@ export function focusPage(name: PlacedPageName | 'window') {
 export async function passShortcutOn(press: KeyPress, page: ShellPage) {
   const from = (['team', 'preview'] as const).find((name) => inSight[name]() === page);
   tellWindow('window:shortcut', press, from ?? '');
-  // waits until the page has handled the shortcut; otherwise the next letters would go to the element that had the
-  // focus before
+  // waits until the page has handled the shortcut, or the next letters would go to the old focus
   await mainWindow()
     ?.page.run('0', { asGesture: false })
     .catch(() => {});

@@ -104,8 +104,7 @@ function noteWhatStarts(): Started[] {
     after(target, 'removeEventListener', (values) => end(keyOf(values)));
   }
 
-  // The bridge can't be changed, so its messages are noted where the page turns them into text, and where answers come
-  // back.
+  // The bridge can't be changed, so its messages are noted where they become text, and where answers come back.
   type Message = { kind?: string; call?: number; channel?: string; text?: string } | undefined;
   after(JSON, 'stringify', ([message]: Message[]) => {
     if (message?.kind === 'ask') begin(`call${message.call}`, 'call', `${message.channel} ${message.text}`);

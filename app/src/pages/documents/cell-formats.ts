@@ -1,5 +1,4 @@
-// Formats the numbers of a workbook as a spreadsheet program shows them: the file stores a date as a number of days,
-// and 19 % as 0.19.
+// Formats a workbook's numbers as a spreadsheet program does: the file has a date as days, and 19 % as 0.19.
 import { format, getFormatFromId, isDateFormat } from 'numfmt';
 import type { Archive } from '../../foundation/zip.ts';
 import { readPart } from './xml-parts.ts';

@@ -1,5 +1,4 @@
-// The thread that reads one document. The thread's code is built as a separate program, so that it doesn't slow down
-// the app's start.
+// The thread that reads one document. Built as a separate program, so that it doesn't slow down the app's start.
 import { parentPort, workerData } from 'node:worker_threads';
 import { parse } from './parse.ts';
 import type { Reading } from './read-document.ts';

@@ -1,5 +1,4 @@
-// Shortens the content of a document, since a small file can contain endless paragraphs or cells, which would freeze
-// the window.
+// Shortens the content of a document: a small file can contain endless cells, which would freeze the window.
 import { cut } from '../../shared/cut.ts';
 import type { Block, Run } from '../../shared/document-blocks.ts';
 import {

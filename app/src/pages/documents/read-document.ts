@@ -1,5 +1,4 @@
-// Loads a document and reads it into blocks. The reading runs in a thread with limits, so that no file can block or
-// crash the app.
+// Loads a document and reads it into blocks, in a thread with limits, so that no file can block or crash the app.
 import { Worker } from 'node:worker_threads';
 import { makeTurns } from '../../foundation/turns.ts';
 import { currentLang } from '../../settings/main-words.ts';

@@ -41,8 +41,7 @@ export function readPart(archive: Archive, part: string, reader: PartReader) {
   parser.on('closetag', (tag) => reader.close?.(asTag(tag)));
   parser.on('text', (text) => reader.text?.(text));
   parser.on('cdata', (text) => reader.text?.(text));
-  // errors are ignored, since many programs write invalid XML; the parser goes on, and unknown entities stay as they
-  // are
+  // errors are ignored, since many programs write invalid XML; unknown entities stay as they are
   parser.on('error', () => {});
 
   const decoder = new TextDecoder();

@@ -1,5 +1,4 @@
-// Puts an approval request of the platform into words. The request's record comes in several shapes; tool and id are
-// never shown.
+// Puts an approval request of the platform, in any of its shapes, into words. Tool and id are never shown.
 import type { PendingApproval } from '../../shared/records/waiting.ts';
 import { withUnseenSpelled } from '../../shared/unseen-marks.ts';
 import { t } from '../words/lookup.ts';

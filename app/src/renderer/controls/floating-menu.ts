@@ -1,5 +1,4 @@
-// The window's one menu, at a button, a row or the pointer. The menu is drawn in the browser's top layer, so that no
-// scrolling list cuts it off.
+// The window's one menu, at a button, a row or the pointer. Drawn in the top layer, where no scrolling list cuts it.
 import { iconEl } from '../look/icons.ts';
 import { walkByArrows } from '../shared/arrow-keys.ts';
 import { el } from '../shared/element.ts';
@@ -107,8 +106,7 @@ export function menuButton(className: string, items: () => MenuItem[], label = (
 
 function makeMenu(items: MenuItem[], label?: string) {
   const menu = el('div', 'floating-menu');
-  // "manual" instead of "auto", with which the browser would close the menu as soon as the right mouse button is
-  // released
+  // "manual" instead of "auto", with which the right mouse button's release would close the menu
   menu.popover = 'manual';
   menu.role = 'menu';
   menu.ariaLabel = label ?? null;

@@ -39,8 +39,7 @@ export function startLostFocus() {
   hear('pointerdown', () => (isByKeys = false));
   hear('keydown', () => (isByKeys = true));
   hear('focusin', ({ target }) => follow(target as HTMLElement));
-  // the browser drops the focus of hidden or disabled controls; a control that a view has left on purpose is still
-  // usable
+  // the browser drops the focus of hidden or disabled controls; one that a view has left on purpose is still usable
   hear('focusout', (event) => {
     if (!(event as FocusEvent).relatedTarget && path[0] && !isUsable(path[0])) lookSoon();
   });

@@ -1,5 +1,4 @@
-// Unsaved work of editors, stored as plain data. The next window continues with this work; only a sign-out asks about
-// it.
+// Unsaved work of editors, as plain data. The next window continues with it; only a sign-out asks about it.
 import {
   choicesWith,
   forgetChoices,

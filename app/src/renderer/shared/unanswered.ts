@@ -1,5 +1,4 @@
-// Handles changes that were sent but never answered. The platform may have made such a change; if possible, the app
-// checks whether it has.
+// Handles changes that were sent but never answered. If possible, the app checks whether they were made.
 import { MARK, messageOf } from '../../shared/error-mark.ts';
 import { CHECK_FIRST, DECIDED_BEFORE, NO_ANSWER } from '../../shared/no-answer.ts';
 import { qv2 } from './qv2.ts';

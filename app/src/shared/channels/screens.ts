@@ -1,5 +1,4 @@
-// The messages of the business screens that the app draws itself: `screen` for all of them, `create` for those that
-// make something.
+// The messages of the app's own business screens: `screen` for all of them, `create` for those that make something.
 import type {
   ChunkAnswer,
   CoreLiveTicket,

@@ -1,5 +1,4 @@
-// The types of the actions that agents ask for on this computer, as the platform, the window and the activity log get
-// them.
+// The types of the actions that agents ask for on this computer, for the platform, the window and the activity log.
 import type { RenderedVideo } from './video.ts';
 
 /** The agent that asked for an action, with its run and conversation. Fields may be empty. */

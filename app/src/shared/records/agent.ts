@@ -1,5 +1,4 @@
-// The types of the platform's records about agents, their teams and conversation groups. Each type has only the fields
-// that the app reads.
+// The types of the platform's records about agents, teams and conversation groups, with the fields that the app reads.
 import type { Agent } from './basics.ts';
 
 export interface NewAgent {

@@ -1,5 +1,4 @@
-// The types of records that are sent to pages or come from the platform. Each type has only the fields that the app
-// reads.
+// The types of records that are sent to pages or come from the platform, with the fields that the app reads.
 
 export interface Business {
   id: string;

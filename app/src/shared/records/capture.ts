@@ -1,5 +1,4 @@
-// The types of the state of a capture of another application. The capture's panel and the bar above the application
-// show it.
+// The types of the state of a capture of another application, for its panel and the bar above it.
 
 export interface CapturedScreen {
   id: string;

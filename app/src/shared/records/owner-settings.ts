@@ -1,5 +1,4 @@
-// The types of the owner's settings on the platform. All fields are always set: a missing text is "", a missing number
-// 0.
+// The types of the owner's settings on the platform. All fields are set: a missing text is "", a missing number 0.
 
 /** The channels by which the platform can send approval requests to the owner, in the order in which they are shown. */
 export const NOTIFY_CHANNELS = ['email', 'whatsapp', 'telegram'] as const;

@@ -1,5 +1,4 @@
-// The owner's arrangement of the sidebar, which the platform stores for each business, and the functions that change
-// it.
+// The owner's arrangement of the sidebar, stored for each business, and the functions that change it.
 
 export const SIDE_SORTS = ['manual', 'recent', 'name', 'created'] as const;
 export const SIDE_GROUPS = ['sections', 'status', 'date', 'none'] as const;

@@ -1,5 +1,4 @@
-// The types of approvals, requests and questions on the platform that wait for the owner. Each type has only the fields
-// that the app reads.
+// The types of approvals, requests and questions that wait for the owner, with the fields that the app reads.
 
 export interface PendingApproval {
   id: string;

@@ -1,5 +1,4 @@
-// The types of the folder and files in which a conversation works, of its changes there, and of its private copy of the
-// folder.
+// The types of the folder and files in which a conversation works, of its changes there, and of its private copy.
 import type { DiffHunk } from '../line-diff.ts';
 import type { UndoAnswer } from './activity.ts';
 import type { Uncovered } from './restore.ts';

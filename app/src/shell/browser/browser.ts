@@ -94,8 +94,7 @@ async function comesUp(connection: Connection, profile: string) {
 
 function launchWindows(options: BrowserOptions) {
   return launch(options, join(options.profile, 'browser'), [
-    // all features are in one switch, because the browser reads only one; the last feature makes date and number fields
-    // follow the page's language
+    // all in one switch, because the browser reads only one; the last makes date and number fields follow the language
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,UnframedIwa,LangAttributeAwareFormControlUI',
     // a spare process can't show the page of a partition, and the PDF toolbar would offer a cloud service
     `--disable-features=SpareRendererForSitePerProcess,PdfSaveToDrive,${UNSAFE.join()}`,

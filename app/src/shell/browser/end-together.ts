@@ -1,5 +1,4 @@
-// Ends the browser at once if this process is killed. The browser would end by itself a little later, but until then no
-// request filter would control its pages.
+// Ends the browser at once if this process is killed, as no request filter would control its pages any more.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import type { Socket } from 'node:net';

@@ -1,5 +1,4 @@
-// Desktop services of Windows, used by short PowerShell scripts because Node doesn't offer them. This code has never
-// run on Windows yet.
+// Desktop services of Windows that Node lacks, by short PowerShell scripts. This has never run on Windows yet.
 import { powerShell } from '../../foundation/find-program.ts';
 import type { Choice } from '../../shared/chooser.ts';
 import type { Notice, NoticeOutcome, Question, ScreenDisplay } from '../types.ts';

@@ -1,5 +1,4 @@
-// Start at login on Linux, by a file in the desktop's autostart folder. Always reads that file, since the owner may
-// change it in the desktop's settings.
+// Start at login on Linux, by a file in the autostart folder, which the desktop's settings may change too.
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { replaceFile } from '../../foundation/json-file.ts';

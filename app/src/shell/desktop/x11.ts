@@ -31,8 +31,7 @@ export async function connectDisplay(): Promise<Display | null> {
   const { default: x11 } = await import('x11');
   const server = await new Promise<XDisplay | null>((resolve) => {
     const client = x11.createClient((error, display) => resolve(error ? null : display));
-    // this listener stays: requests fail when a window was just closed, and without a listener such a failure would end
-    // the process
+    // this listener stays: requests fail when a window was just closed, which would otherwise end the process
     client.on('error', () => resolve(null));
   }).catch(() => null);
   if (!server) return null;

@@ -1,5 +1,4 @@
-// Scales and encodes pictures for the main process. `readPicture` only measures a picture; the main process then
-// decides on the size for `encodePicture`.
+// Scales and encodes pictures for the main process, which decides on the size between the two functions.
 const pictures = new Map();
 
 globalThis.readPicture = async (address, part) => {

@@ -64,8 +64,7 @@
     return run(this, `${command}`, showUi, value);
   };
 
-  // Replaces the clipboard functions, which the browser denies in this view, since they would use the owner's
-  // clipboard.
+  // Replaces the clipboard functions, which the browser denies here: they would use the owner's clipboard.
   const refuse = () => {
     throw new DOMException('Write permission denied.', 'NotAllowedError');
   };

@@ -104,8 +104,7 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
     leave();
   }
 
-  // The keys for the text size, F6 and the window's shortcuts are handled here, and the page doesn't get them. All
-  // other keys reach the page, but not the browser.
+  // Handles the keys for the text size, F6 and the window's shortcuts. All others reach the page, not the browser.
   function onKey(event) {
     if (!event.isTrusted) return;
     if (late || isForWindow(event)) return handOn(event);
@@ -122,8 +121,7 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
     }
   }
 
-  // Ctrl with the wheel changes the text size, unless the page handles it. Touchpads send many small turns for one
-  // step.
+  // Ctrl with the wheel changes the text size, unless the page handles it. Touchpads send many small turns a step.
   const turnOfStep = 50;
   let turned = 0;
   function zoomByWheel(event) {

@@ -1,5 +1,4 @@
-// Collects the code of the captured application: scripts, state and event handlers. Also collects small files such as
-// icons and fonts.
+// Collects the captured application's scripts, state and event handlers, and small files such as icons and fonts.
 import type { CaptureClient, ScreenFiles } from './client.ts';
 import type { Crawl } from './crawl-record.ts';
 import type { CaptureHost, Fields } from './host.ts';

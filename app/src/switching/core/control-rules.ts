@@ -1,5 +1,4 @@
-// Decides which controls of a page may be clicked, and in which order. Controls that may change something are clicked
-// last.
+// Decides which controls of a page may be clicked, and in which order: those that may change something come last.
 import { isDestructiveLabel, isSignOutLabel } from './safety.ts';
 
 /** The facts about a control on which these rules depend. */

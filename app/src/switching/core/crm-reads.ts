@@ -1,5 +1,4 @@
-// Recognises the requests by which one customer-management application reads records with POST. A request must match
-// exactly; all others count as writes.
+// Recognises one customer-management application's requests that read with POST. All others count as writes.
 import { parseUrl } from './parse-url.ts';
 
 /** The application's present and former domains. The real names have to be entered here. */

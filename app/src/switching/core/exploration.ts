@@ -1,5 +1,4 @@
-// Explores a captured screen: reads all rows of its lists, then clicks its controls. Each is done first in the page
-// itself and then in its content frame.
+// Explores a captured screen and then its content frame: reads all rows of the lists, then clicks the controls.
 import { endsScreen, type Crawl, type CrawlItem } from './crawl-record.ts';
 import type { GridHarvest } from './grid-harvest.ts';
 import type { Probing } from './probing.ts';

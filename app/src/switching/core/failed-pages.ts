@@ -77,8 +77,7 @@ export function makeFailedPages(crawl: Crawl, report: Report, settling: Settling
       // if no page has loaded before, there is nothing to compare with, so the capture pauses after the first failure
       if (ofAll || (!proven.length && !isKnown)) return { pause: ofAll || reason };
       if (asks && !passwordPages[template]) {
-        // other pages still load, so the owner is signed in and this page itself asks for a password, for example to
-        // change it
+        // other pages still load, so the owner is signed in and this page itself asks for a password
         crawl.now.passwordPages = { ...passwordPages, [template]: true };
         return { isPassedOver: false };
       }

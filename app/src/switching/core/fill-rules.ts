@@ -1,5 +1,4 @@
-// Decides which forms may be filled with test values. Very few may. If there are several reasons against filling a
-// form, the most serious one is reported.
+// Decides which forms may be filled with test values: very few. Of several reasons against it, reports the gravest.
 import { isCommitLabel, isDestructiveLabel, isPaymentField, isSecretField } from './safety.ts';
 
 export interface FillField {

@@ -1,5 +1,4 @@
-// Decides how far a list is scrolled and paged, and records why that ends. This module has no access to the page
-// itself.
+// Decides how far a list is scrolled and paged, and records why that ends. Has no access to the page.
 import { holdRows, newDeepRecord, type DeepRecord } from './grid-rows.ts';
 import type { PagerCandidate } from './page/grid-probe.ts';
 import type { page } from './page-calls.ts';

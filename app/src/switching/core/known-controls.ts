@@ -1,5 +1,4 @@
-// Recognises controls that do the same on many pages, such as those of an application's menu, so that each is clicked
-// and captured only once.
+// Recognises controls that do the same on many pages, such as a menu's, to click and capture each only once.
 import type { Crawl } from './crawl-record.ts';
 import type { InventoryEntry } from './page/record/collect-page.ts';
 import { isCommitLabel, isDestructiveLabel } from './safety.ts';

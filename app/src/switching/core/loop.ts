@@ -1,5 +1,4 @@
-// The crawler's main loop, which captures one address after the other, and one page of each kind before a second page
-// of the same kind.
+// The crawler's main loop: one address after the other, and one page of each kind before a second.
 import { messageOf } from '../../shared/error-mark.ts';
 import type { Advisor } from './advisor.ts';
 import { pause, type Crawl, type CrawlItem, type CrawlRecord, type Ending } from './crawl-record.ts';

@@ -314,8 +314,7 @@ export function makeNetworkEvidence(
     const samples = records
       .filter(({ url }) => url && !DRAWN_WITH.test(url))
       .map((record) => {
-        // the debugger noted for each request which control had been clicked when the request began; the page's hook
-        // doesn't know that
+        // only the debugger knows which control had been clicked when the request began
         const from = record.kind === 'cdp' ? record.trigger : trigger;
         const source = record.response_metadata_source;
         return {

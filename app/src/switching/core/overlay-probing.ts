@@ -1,5 +1,4 @@
-// Captures the menus and dialogs that a screen's controls open, and closes them again. Also captures what is opened
-// from inside them, up to a limit.
+// Captures the menus and dialogs that a screen's controls open, and what opens inside them, up to a limit.
 import { inTurn, type Control } from './control-rules.ts';
 import { endsScreen, pause, type Crawl, type CrawlItem, type Via } from './crawl-record.ts';
 import type { KnownControls } from './known-controls.ts';
@@ -131,8 +130,7 @@ export function makeOverlayProbing(
         effects[control.name] = effect;
         continue;
       }
-      // all menus and dialogs of a page together may use as many clicks as the page itself, since dialogs may open more
-      // and more dialogs
+      // all menus and dialogs of a page share as many clicks as it has, since dialogs may open more dialogs
       const budget = crawl.budget(pageId);
       if (budget.inside >= probesPerScreen) {
         report.warn('overlay_control_limit');

@@ -105,8 +105,7 @@ export function makePictures(
       const isQuiet = before.version === after.version && before.hooks === after.hooks;
       // a picture of the whole page scrolls it, and the page may then load more content
       const stood = hasSameContent && (fullpage || (hasSameLayout && isQuiet));
-      // if a page never settles, its picture is used all the same, unless a new document may have shown uncovered
-      // secrets
+      // if a page never settles, its picture counts all the same, unless a new document may have shown secrets
       const mayMove = isMoving() && (wasKept || (!hasSecrets && !(await coverSecrets())));
       if (second && !second.blank && (mayMove || (stood && !second.loading))) {
         return {

@@ -74,8 +74,7 @@ export function makeProbing(
     }
     for (const control of inventory) control.effect = pass.effects[control.swid] ?? control.effect;
     await tellEffects(pass);
-    // if forms were filled, loads the page again at once to remove the test values; otherwise the next page replaces
-    // this document anyway
+    // if forms were filled, loads the page again to remove the test values; otherwise the next page replaces it
     if (crawl.now.settings.fillForms) await settling.navigate(item).catch(() => {});
   }
 

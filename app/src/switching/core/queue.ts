@@ -1,5 +1,4 @@
-// The queue of pages to capture. Decides which addresses are added, in which order they are opened, and which are
-// skipped because they would show nothing new.
+// The queue of pages to capture: which addresses are added, opened next, or skipped as nothing new.
 import type { Crawl, CrawlItem, Via } from './crawl-record.ts';
 import { makeNamedRecords } from './named-records.ts';
 import { parseUrl } from './parse-url.ts';
@@ -208,8 +207,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
 
   function rankOf({ url, depth }: CrawlItem): number[] {
     const group = groupOf(url);
-    // views that may show something new come first, then those of pages with few views, so that the tabs of one page
-    // don't wait for all filters of another
+    // first views that may show something new, then those of pages with few views: no page waits for all of another's
     const ofView =
       group === VIEWS ? [timesAlike(url), crawl.now.views?.looks[pathOf(url)]?.length ?? 0] : [0, 0];
     return [group, ...ofView, crawl.now.templates[kindOfPage(url)] ?? 0, depth];
@@ -328,8 +326,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
       const { visited, queue } = crawl.now;
       const known = new Set([...Object.keys(visited), ...queue.map(({ url }) => url)].map(pathOf));
       const added = [...found].filter((url) => queueRoute(url, item, key, { label: '', kind: 'link' }));
-      // menus and dialogs aren't counted, since they say nothing about the kind of page; neither is a page that is
-      // captured again after a pause
+      // menus and dialogs say nothing about the kind of page; nor does one that is captured again after a pause
       if (meta.state !== 'page' || counted.has(key)) return added.length;
       counted.add(key);
       noteLinks(meta, found, item);

@@ -1,5 +1,4 @@
-// Collects the requests by which the captured application tried to write, each with the control that caused it, until
-// they are uploaded with their screen.
+// Collects the captured application's tries to write, each with the control that caused it, until they are uploaded.
 import { messageOf } from '../../shared/error-mark.ts';
 import type { CaptureClient } from './client.ts';
 import type { Crawl } from './crawl-record.ts';

@@ -1,5 +1,4 @@
-// Collects the files of a screen, except for pictures: markup, styled elements, style sheets, accessibility tree and
-// text.
+// Collects the files of a screen without pictures: markup, styles, style sheets, accessibility tree and text.
 import type { ScreenFiles } from './client.ts';
 import type { Crawl } from './crawl-record.ts';
 import type { FrameResult, PageFunction } from './host.ts';

@@ -1,5 +1,4 @@
-// Builds the record of a screen that the platform stores: the page's own record, short records of its frames, and what
-// identifies the screen.
+// Builds a screen's record for the platform: of the page, in short of its frames, and what identifies the screen.
 import type { Via } from './crawl-record.ts';
 import type { FrameResult } from './host.ts';
 import type { PageRecord } from './page/record/collect-page.ts';

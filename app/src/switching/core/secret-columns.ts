@@ -1,5 +1,4 @@
-// Finds columns of secrets in the data of a captured application, by their headings, or because the page shows the
-// secret of one row.
+// Finds columns of secrets in a captured application's data, by headings, or by one row's secret on the page.
 import { areNamedSecret, isMadeUp, namesSecret, type Field } from './named-values.ts';
 import { isSecretName } from './secret-names.ts';
 

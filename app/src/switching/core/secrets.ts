@@ -196,8 +196,7 @@ const wholeOf = (secret: string): Known[] =>
 /** The ways to write a secret, including those in which the secret is cut at the end of a text. */
 function waysToWrite(secret: string): Known[] {
   if (isKey(secret)) return [{ text: secret.slice(0, 16), rest: '[\\w+/=.~-]*' }];
-  // finds how many letters are needed to identify the secret, since its beginning may be an ordinary word, as in
-  // "Password2024!"
+  // finds how many letters identify the secret: its beginning may be an ordinary word, as in "Password2024!"
   const letters = [...secret.slice(0, MOST_LETTERS)];
   const least = letters.findIndex((_, at) => at >= 8 && isDistinctive(letters.slice(0, at).join('')));
   if (least < 0) return wholeOf(secret);

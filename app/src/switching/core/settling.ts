@@ -148,8 +148,7 @@ export function makeSettling(
     const started = Date.now();
     report.phase('settling', crawl.now.current);
     crawl.now.readiness = null;
-    // since the page last settled, the crawler has done nothing to it, so one check shows whether it has changed by
-    // itself
+    // the crawler has done nothing since the page settled, so one check shows whether it has changed by itself
     const isAtRest = rest.stirred === calls.stirred && rest.frameId === frameId;
     const isRestless = (isAtRest && rest.isMoving) || isKnownRestless();
     let quiet = isAtRest && !rest.isMoving ? started - rest.since : 0;
@@ -169,8 +168,7 @@ export function makeSettling(
       const { pending, count, version } = await requests.underWay();
       const { size } = sample;
       const signature = JSON.stringify([sample.signature ?? size, sample.layout_signature, version]);
-      // after scrolling, the page may look different without having changed, for example because of a header that stays
-      // visible
+      // scrolling may change how the page looks, for example by a header that stays visible
       const isOnlyMoved = isAtRest && !poll && size === rest.size && version === rest.version;
       const isSame = signature === before || isOnlyMoved || seen.has(signature);
       quiet = !count && !loading && !blank && isSame ? quiet + POLL_MS : 0;

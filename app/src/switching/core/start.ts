@@ -1,5 +1,4 @@
-// The entry of the crawler, which runs once for each capture, in a JavaScript context of its own, and leaves there the
-// functions that the app calls.
+// The entry of the crawler. Runs once for each capture, in its own JavaScript context, and leaves its functions there.
 import { createClient } from './client.ts';
 import { createEngine } from './engine.ts';
 import { scrub } from './secrets.ts';

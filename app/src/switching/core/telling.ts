@@ -48,8 +48,7 @@ export function makeTelling(
         // if the owner has deleted the capture on the platform, its end needn't be told
         const isDeleted = (failure as PlatformFailure).status === 404;
         if (!isDeleted || status === 'running' || status === 'paused') {
-          // the platform may have received "running" although the call failed, so it must be told that the capture is
-          // paused
+          // the platform may have received "running" although the call failed: it must be told of the pause
           now.untold = status === 'running' ? 'paused' : status;
           telling.later();
           throw failure;

@@ -1,5 +1,4 @@
-// The messages between the owner and the agent. Unchanged rows stay in place, so that new messages never disturb
-// reading further up.
+// The messages between owner and agent. Unchanged rows stay in place, not to disturb reading further up.
 import { fill, h } from '../../shared/h.ts';
 import { answerMedia, fileCards, openOnPlainClick } from '../deliverables/answer-files.ts';
 import { ownPath } from '../deliverables/addresses.ts';

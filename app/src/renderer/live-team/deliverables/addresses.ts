@@ -1,5 +1,4 @@
-// Tells where a file is stored: behind the owner's sign-in, in the platform's public uploads, or elsewhere. The page
-// never reads files from elsewhere.
+// Tells where a file is: behind the owner's sign-in, in the platform's public uploads, or elsewhere, never read.
 import { PLATFORM_HOSTS } from '../page/settings.ts';
 import { str } from '../page/text.ts';
 

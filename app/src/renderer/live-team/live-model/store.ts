@@ -1,5 +1,4 @@
-// The page's data about the open business. Each read of the platform replaces whole parts of `S`, so keep no references
-// to these parts.
+// The page's data about the open business. Each read replaces whole parts of `S`: keep no references to them.
 import { unsentTexts } from './unsent-texts.ts';
 import type { Mission, PassiveDelegation, MissionDelegation } from './mission-records.ts';
 import type { Agent, Delegation, OpsRecord } from './records.ts';

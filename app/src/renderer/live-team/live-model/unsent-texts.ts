@@ -1,5 +1,4 @@
-// Unsent texts of a form, by field. The texts are stored on disk, so that the next page finds them, and deleted at
-// sign-out.
+// Unsent texts of a form, by field. Stored on disk for the next page, and deleted at sign-out.
 import { choicesWith, storeChoice, storedList } from '../../shared/stored-choices.ts';
 import { paragraphs } from '../page/text.ts';
 

@@ -1,5 +1,4 @@
-// Handed-on work that no command from this page started. Other screens, schedules and other agents' runs start such
-// work.
+// Handed-on work that no command from this page started, but another screen, a schedule or an agent's run.
 import { dataArrived, layoutNow, motion } from '../live-model/board.ts';
 import { nowRef } from '../live-model/clock.ts';
 import { FINAL_DEL, type PassiveDelegation } from '../live-model/mission-records.ts';

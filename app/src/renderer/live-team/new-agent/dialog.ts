@@ -1,5 +1,4 @@
-// "Add to your team": one agent, planned by the platform from a description and a few questions, or a whole team from a
-// template.
+// "Add to your team": one agent, planned from a description and a few questions, or a team from a template.
 import './new-agent.css';
 import { fill, h } from '../../shared/h.ts';
 import { S } from '../live-model/store.ts';

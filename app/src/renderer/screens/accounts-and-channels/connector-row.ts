@@ -1,5 +1,4 @@
-// The row of one service: its accounts, and a way to connect another account. Reloading the list keeps the row and what
-// is typed in it.
+// The row of one service: its accounts, and a way to connect another one. A reload keeps what is typed in it.
 import { busyButton } from '../../controls/busy-button.ts';
 import { whileSent } from '../../controls/locked-form.ts';
 import { button } from '../../shared/element.ts';

@@ -1,5 +1,4 @@
-// Chooses the Google Drive folders that a view covers. A view is a part of the Drive that is shared with agents
-// separately.
+// Chooses the Google Drive folders of a view, a part of the Drive that is shared with agents separately.
 import { route } from '../../../shared/platform-path.ts';
 import { button } from '../../shared/element.ts';
 import { inOwnDirection } from '../../words/isolate.ts';

@@ -1,5 +1,4 @@
-// The business's connection to Facebook and Meta, and the named connections based on it, each for chosen ad accounts
-// and agents.
+// The business's connection to Facebook and Meta, and named ones based on it, for chosen ad accounts and agents.
 import { endCopies } from '../../controls/working-copy.ts';
 import { route } from '../../../shared/platform-path.ts';
 import { busyButton } from '../../controls/busy-button.ts';

@@ -1,5 +1,4 @@
-// Every connection with the agents that may use it. A click on an agent shares the connection or stops sharing it, at
-// once.
+// Every connection with the agents that may use it. A click on an agent shares it or stops that, at once.
 import { button } from '../../shared/element.ts';
 import { firstRows, grownList } from '../../shared/long-list.ts';
 import { rowsById, type LiveRow } from '../../shared/rows-by-id.ts';

@@ -1,5 +1,4 @@
-// Who may edit the chosen app: a form that adds somebody, and a row for each editor with a button that revokes the
-// right.
+// Who may edit the chosen app: a form that adds somebody, and a row for each editor, to revoke the right.
 import { busyButton } from '../../controls/busy-button.ts';
 import { whileSent } from '../../controls/locked-form.ts';
 import { keepFields } from '../../controls/kept-fields.ts';

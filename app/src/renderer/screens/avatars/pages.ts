@@ -1,5 +1,4 @@
-// A list that the platform sends page by page. The first page replaces the loaded entries, and later pages are added to
-// them.
+// A list that comes page by page. The first page replaces the loaded entries, later ones are added.
 import type { ScreenContext } from '../host/index.ts';
 
 interface Page<Item> {

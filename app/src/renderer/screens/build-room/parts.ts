@@ -1,5 +1,4 @@
-// Helpers for several views of the room, which update elements in place, so that selected text, opened parts and
-// buttons under the pointer stay.
+// Helpers that update elements in place, so that selected text, opened parts and buttons under the pointer stay.
 import { searchable } from '../../words/searchable.ts';
 import { fill } from '../host/index.ts';
 import { serverDate } from '../../shared/platform-time.ts';

@@ -97,8 +97,7 @@ export function buildLibrary(root: HTMLElement, ctx: MakingContext) {
 
   function narrow() {
     let found = 0;
-    // start from the cards in the page, not from those in `cards`: a new card that looks like the one in the page
-    // doesn't replace it
+    // start from the cards in the page, not those in `cards`: an equal new card doesn't replace the old one
     const nodes = [...grid.children] as HTMLElement[];
     for (const [at, style] of styles.entries()) {
       const isFound = (category === ALL || style.category === category) && matches(style, query);

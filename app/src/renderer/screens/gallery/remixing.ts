@@ -1,5 +1,4 @@
-// Copies an app for the owner (a "remix") and opens the copy's editor. One remix runs at a time, and continues when the
-// screen is left.
+// Copies an app for the owner (a "remix") and opens its editor. One at a time, even if the screen is left.
 import { qv2 } from '../../shared/qv2.ts';
 import type { ScreenContext } from '../host/index.ts';
 import { countAfterRemix, type PublicApp } from './public-apps.ts';

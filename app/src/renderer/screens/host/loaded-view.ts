@@ -87,8 +87,7 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
   // draws only changed data, so that what the owner has typed or chosen here stays
   ctx.whenOutdated(() => reload({ onlyNews: true }));
   ctx.onLeave(refreshes.add((at) => void (begunAt < at && reload({ onlyNews: true }))));
-  // loads only after the caller's code has run: a remembered answer is drawn immediately, which may need what the
-  // caller is about to define
+  // loads only after the caller's code has run: drawing a remembered answer may need what it is about to define
   queueMicrotask(() => begunAt || void load());
   function show(answer: Answer | undefined) {
     if (answer !== undefined) latest = { answer, remembered: false };

@@ -1,5 +1,4 @@
-// Remembered answers in the page's storage, which are removed when something more important needs the space, such as
-// queued messages.
+// Remembered answers in the page's storage, removed when something more important needs the space.
 import { ANSWERS_PREFIX, storedChoice, storedList, storedValue } from '../../shared/stored-choices.ts';
 
 /** In characters: a single answer of `ONE_ANSWER` or more isn't stored, and all stored answers share `ALL_ANSWERS`. */

@@ -1,5 +1,4 @@
-// One idea in full, with a button that puts its prompt into the chat's message box. The owner decides whether to send
-// it.
+// One idea in full, with a button that puts its prompt into the chat's message box, for the owner to send.
 import { busyButton } from '../../controls/busy-button.ts';
 import { badge, fill, h, type ScreenContext } from '../host/index.ts';
 import { aspects, composedPrompt, marks, type AppIdea } from './ideas.ts';

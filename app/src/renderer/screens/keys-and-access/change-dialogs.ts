@@ -1,5 +1,4 @@
-// The dialogs that share a secret or replace its value. After a failed save the dialogs stay open with the owner's
-// input.
+// The dialogs that share a secret or replace its value. After a failed save they stay open, with the input.
 import { route } from '../../../shared/platform-path.ts';
 import { whileBusy } from '../../controls/busy-button.ts';
 import type { Kept } from '../../controls/kept-fields.ts';

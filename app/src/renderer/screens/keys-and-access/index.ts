@@ -1,5 +1,4 @@
-// The owner's secrets on the platform: add, share with agents and apps, replace, revoke. A stored value can't be read
-// back.
+// The owner's secrets on the platform: add, share, replace, revoke. A stored value can't be read back.
 import './key-vault.css';
 import { iconEl } from '../../look/icons.ts';
 import { button } from '../../shared/element.ts';

@@ -1,5 +1,4 @@
-// Cancels the renewal of a subscription. The request is sent only once: after a lost answer nobody knows whether the
-// renewal is cancelled.
+// Cancels the renewal of a subscription. Sent only once: after a lost answer nobody knows if it is cancelled.
 import { busyButton } from '../../controls/busy-button.ts';
 import { h, acrossBusinesses, openOrder, type ScreenContext } from '../host/index.ts';
 import { field } from '../kits/account/index.ts';

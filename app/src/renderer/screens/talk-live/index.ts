@@ -1,5 +1,4 @@
-// Talk live: a voice call with a realtime model that builds an app, speaks with an agent or chats, or a meeting of
-// agents.
+// Talk live: a voice call with a realtime model that builds, chats or speaks with an agent, or a meeting of agents.
 import './voice-talk.css';
 import { busyButton } from '../../controls/busy-button.ts';
 import { failedNote } from '../../controls/load-notes.ts';

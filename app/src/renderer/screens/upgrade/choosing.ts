@@ -1,5 +1,4 @@
-// Takes the owner from a plan's button to the payment page, the payment portal or the changed plan. One choice runs at
-// a time.
+// Takes the owner from a plan's button to the payment page, the portal or the changed plan, one choice at a time.
 import { h, paymentPage, readFailure, type ScreenContext } from '../host/index.ts';
 import {
   count,

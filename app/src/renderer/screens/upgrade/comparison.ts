@@ -1,5 +1,4 @@
-// All features, whether a plan has them or not, in the same rows for every plan, so that cards side by side can be
-// compared.
+// All features, whether a plan has them or not, in the same rows for every plan, to compare cards side by side.
 import { iconEl } from '../../look/icons.ts';
 import { formatNumber } from '../../words/figures.ts';
 import { h, type Child } from '../host/index.ts';

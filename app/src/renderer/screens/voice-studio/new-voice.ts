@@ -1,5 +1,4 @@
-// The dialog that makes a voice from one recording, uploaded or spoken, and that keeps its content until the voice is
-// made.
+// The dialog that makes a voice from one recording, uploaded or spoken, and keeps its content until then.
 import { whileLocked } from '../../controls/locked-form.ts';
 import { openMicrophone } from '../../shared/microphone.ts';
 import { fixed } from '../../words/figures.ts';

@@ -1,5 +1,4 @@
-// Agent webhooks: the platform sends events of conversations to these addresses, and signs each with the webhook's own
-// secret.
+// Agent webhooks: the platform sends events of conversations to these addresses, signed with the webhook's secret.
 import './webhooks.css';
 import { h, secretPanel, type MountedScreen, type ScreenContext } from '../host/index.ts';
 import { newButton, readAgents, type Named } from '../kits/account/index.ts';

@@ -1,5 +1,4 @@
-// Which HTML the design editor can hold. The editor silently drops all other HTML, so emails with such HTML are edited
-// as text.
+// Which HTML the design editor can hold. It silently drops all other, so emails with such are edited as text.
 
 const HELD: Record<string, string[]> = {
   ...Object.fromEntries(['P', 'H1', 'H2', 'H3', 'H4', 'H5', 'H6'].map((tag) => [tag, ['dir', 'style']])),

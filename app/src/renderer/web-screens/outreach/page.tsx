@@ -45,8 +45,7 @@ export function AudiencePage() {
   const [queries, setQueries] = useState<Partial<Record<AudienceSection, string>>>({});
   if (queries[section] !== search) setQueries({ ...queries, [section]: search });
 
-  // if the address has another name of a section, an unknown word or only "/audiences", the section's own address
-  // replaces it
+  // another name of a section, an unknown word or only "/audiences" in the address becomes the section's own address
   const isOffered = (id: AudienceSection) => id !== 'workflows' || dashboard.data?.hasWorkflows !== false;
   const isKnown = (word === section || word === 'agent' || pathname === '/audience') && isOffered(section);
   return (

@@ -1,5 +1,4 @@
-// Requests of the audience and all marketing panels. Each request has an id that links the platform's activity log with
-// our report of a lost answer.
+// Requests of the audience and all marketing panels. Each has an id that links the activity log with our reports.
 import { useMemo } from 'react';
 import { route, type Route } from '../../../shared/platform-path.ts';
 import type { Method } from '../../../shared/records/screen.ts';

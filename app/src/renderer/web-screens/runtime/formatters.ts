@@ -1,5 +1,4 @@
-// `Intl` formatters in the screen's language. They are kept, since making one is slow and each row of a table needs
-// one.
+// `Intl` formatters in the screen's language, kept because making one is slow and each row of a table needs one.
 
 function keptBy<Options extends object, Format>(make: (locale: string, options: Options) => Format) {
   const made = new Map<string, Format>();

@@ -289,8 +289,7 @@ export function readReport(answer: unknown): TimesheetReport {
           absence_days: numbers(totals.absence_days),
           estimated_pay_cents: asNumber(totals.estimated_pay_cents),
         },
-        // read only when needed: the report of a whole team has thousands of days, and only one employee's are ever
-        // shown
+        // read only when needed: a whole team has thousands of days, and only one employee's are ever shown
         get days() {
           return asList(employee.days).map(readDay);
         },

@@ -1,5 +1,4 @@
-// Reads the controls of a window, such as buttons and fields, by the accessibility service. Texts in fields are only
-// compared, never sent.
+// Reads a window's controls by the accessibility service. Texts in fields are only compared, never sent.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Bounds } from '../../types.ts';
 import { busItself, callBus, connectBus, readBusProperty, type Bus, type Place } from '../bus.ts';

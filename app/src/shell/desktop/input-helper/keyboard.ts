@@ -1,5 +1,4 @@
-// Types text by real key presses. For characters that the keyboard layout lacks, unused keys are reassigned for a while
-// ("lent").
+// Types text by real key presses. Characters that the keyboard lacks get ("are lent") unused keys for a while.
 import { execFile } from 'node:child_process';
 import { setTimeout as pause } from 'node:timers/promises';
 import x11, { type XTest } from 'x11';

@@ -320,8 +320,7 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
   function withOwnPagers(grids: Grid[]) {
     const found = grids.map((grid) => {
       const pager = isList(grid, grids) ? pagerOf(grid) : undefined;
-      // a table whose rows all contain the pager is no list, and one without rows may hold the headings of the next
-      // list
+      // a table whose rows all contain the pager is no list; one without rows may have the next list's headings
       return pager && grid.rows.some((row) => !deepContains(row, pager)) ? pager : undefined;
     });
     return found.map((pager, at) => {

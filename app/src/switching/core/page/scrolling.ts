@@ -1,5 +1,4 @@
-// Scrolls the window and the scrollable parts inside it (panes), so that the page also loads the content that it only
-// loads when somebody scrolls to it.
+// Scrolls the window and its scrollable parts (panes), to load what the page only loads then.
 import { deepQ } from './shared/deep.ts';
 
 export const swScrollInfo = () => ({

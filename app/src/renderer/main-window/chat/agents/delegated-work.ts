@@ -1,5 +1,4 @@
-// Work that an agent delegated to others, listed under the agent in the sidebar. The list is refreshed often while any
-// of this work is going on.
+// Work that an agent delegated, listed under it in the sidebar, and often refreshed while any is going on.
 import type { Delegation } from '../../../../shared/records/agent.ts';
 import { ownDirection } from '../../../controls/row-parts.ts';
 import { button, el } from '../../../shared/element.ts';

@@ -1,5 +1,4 @@
-// The sidebar's agents: the manager, then the others in the owner's arrangement. Every redraw goes through
-// `renderSidebar`.
+// The sidebar's agents: the manager, then the others in the owner's arrangement. Redraw with `renderSidebar`.
 import type { ManagerRef } from '../../../../shared/records/basics.ts';
 import { closeMenu } from '../../../controls/floating-menu.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';

@@ -158,8 +158,7 @@ async function dismiss(shown: Shown) {
   const decidedIn = visit();
   await decide(shown, own.dismissRequest(agent_id, id), () => ({ words: () => t('request_dismissed') }));
   if (shown.view.stage !== 'ended') return;
-  // the platform may list the request again, which reopens the request; lists asked for before the dismissal are
-  // ignored
+  // the platform may list the request again, which reopens it; lists asked for before the dismissal are ignored
   decidedIn.shown.delete(id);
   decidedIn.painted = decidedIn.asked;
 }

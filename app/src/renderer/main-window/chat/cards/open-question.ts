@@ -184,8 +184,7 @@ async function send(asked: Question, answer: string): Promise<SendResult> {
 function takeResult(asked: Question, result: SendResult) {
   if (result.ok) return end(asked, 'answered');
   if (!result.stale) return change(asked, { sending: false });
-  // unfolds the card: a collapsed card disappears when its question ends, but the owner has to read why the answer
-  // wasn't taken
+  // unfolds the card: a collapsed one disappears with its question, but the owner has to read why the answer failed
   change(asked, { collapsed: false });
   end(asked, 'stale');
 }

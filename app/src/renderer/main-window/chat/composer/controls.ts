@@ -1,5 +1,4 @@
-// The text box, and the button beside it that sends or stops. Box and button follow the state of the run and the typed
-// text.
+// The text box, and the button beside it that sends or stops. Both follow the run's state and the typed text.
 import { ARM_DELAY_MS } from '../../../../shared/records/approval.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { $ } from '../../../shared/element.ts';

@@ -1,5 +1,4 @@
-// Messages that another page or an earlier start has sent without an answer yet. This page shows them as being sent
-// too.
+// Messages that another page or an earlier start has sent without an answer yet. Shown as being sent here too.
 import type { LeavingMessage } from '../../../../shared/records/chat.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { isBegun, isOpen, onRenamed, rename } from '../../ground/place/index.ts';

@@ -1,5 +1,4 @@
-// Opens conversations: everything in the window that opens one calls this module. If two openings overlap, the later
-// one wins.
+// Opens conversations, for the whole window. If two openings overlap, the later one wins.
 import { $ } from '../../../shared/element.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { showChat } from '../../ground/layout/index.ts';

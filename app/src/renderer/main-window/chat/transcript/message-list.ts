@@ -66,8 +66,7 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
       return -1;
     }
     let at = olderThanList(ids, list) - (ids.length - newest.length);
-    // if messages were taken back, the list reaches further back than `newest`, so older rows become part of `newest`
-    // again
+    // if messages were taken back, the list reaches further back than `newest`, which gets older rows again
     while (at < 0) {
       const last = older.pop()!;
       last.draw();

@@ -1,5 +1,4 @@
-// Small buttons under each answer, which count the files, pages and steps of its turn and open these beside the
-// conversation.
+// Small buttons under each answer, which count its turn's files, pages and steps and open them beside the chat.
 import type { Artifact } from '../../../../shared/records/media.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button, el } from '../../../shared/element.ts';

@@ -1,5 +1,4 @@
-// The strip above the activity line: the output of the command that the conversation waits for, or else the page that
-// the agent has checked.
+// The strip above the activity line: the output of the awaited command, or else the page that the agent has checked.
 import { cut } from '../../../../shared/cut.ts';
 import type { PageViewed } from '../../../../shared/records/action.ts';
 import { $, button, el } from '../../../shared/element.ts';

@@ -23,8 +23,7 @@ export function startQuit() {
   $('btn-settings').before(menu);
   $('btn-quit').onclick = quit;
   const look = async () => void (menu.hidden = $('btn-quit').hidden = hasTray = await qv2.hasTray());
-  // looks again whenever the window gets the focus: the tray may appear after the app at login, and disappear at any
-  // time
+  // looks again whenever the window gets the focus: the tray may appear and disappear at any time
   window.addEventListener('focus', look);
   void look();
 }

@@ -68,8 +68,7 @@ const mostLateMs = 5000;
 /** Listens to the keys in the capture phase, so that a list or the composer doesn't also react to Alt+↓. */
 export function startShortcuts() {
   document.addEventListener('keydown', onKey, { capture: true });
-  // a shortcut pressed in another page arrives here before the keys typed right after it, so the window's own shortcuts
-  // wait for `release`
+  // a shortcut from another page arrives before the keys typed right after it: own shortcuts wait for `release`
   let release = () => {};
   qv2.onShortcut((press, from) => {
     release();

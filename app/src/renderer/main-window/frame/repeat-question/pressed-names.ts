@@ -8,8 +8,7 @@ const SOON_MS = 5000;
 const presses: { at: number; name: string }[] = [];
 
 export function followPresses() {
-  // Enter in a field is reported without a control: the request then comes from the field, and not from a button
-  // clicked earlier
+  // Enter in a field is reported without a control: the request then comes from the field, not from a button
   onPress((control) => {
     presses.push({ at: Date.now(), name: control ? nameOf(control) : '' });
     if (presses.length > MOST) presses.shift();

@@ -91,11 +91,9 @@ export function startScreenPane() {
     fetchWebScreenWords(lookupLanguage());
     return import('../../../web-screens/host/index.ts');
   });
-  // ends the screens without a question: the owner has already agreed to leave the unsaved work of the previous
-  // business
+  // ends the screens without a question: the owner has already agreed to leave the last business's unsaved work
   onPlace('business', () => void webScreens.useIfRequested((it) => it.endSleepingScreens()));
-  // loads the code that the web screens share while the page is idle, because this code is larger than any single
-  // screen
+  // loads the code that the web screens share, larger than any single one, while the page is idle
   loadAtIdle(webScreens, { isLong: true });
   // loads the shared code earlier if the pointer moves to a link of a web screen before the page was idle
   for (const { button: way, paths } of Object.values(SCREENS)) {

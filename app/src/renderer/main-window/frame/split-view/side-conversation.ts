@@ -1,5 +1,4 @@
-// One visit to a conversation in the split pane: reads it, follows its runs, and sends messages. After `end`, late
-// answers are ignored.
+// One visit to a conversation in the split pane: reads it, follows its runs, and sends messages, until `end`.
 import { cut } from '../../../../shared/cut.ts';
 import type { ConversationMessages } from '../../../../shared/records/chat.ts';
 import { KEEP_EV, type Followed, type RunEvent, type RunSettled } from '../../../../shared/run-events.ts';

@@ -1,5 +1,4 @@
-// The activity feed at the top of the chat column. The canvas computes the feed's content, so that feed and canvas
-// always agree.
+// The activity feed at the top of the chat column. The canvas computes it, so that the two always agree.
 import type { TeamFeed } from '../../../../shared/records/team.ts';
 import { keepWork } from '../../../controls/stored-work.ts';
 import { iconEl } from '../../../look/icons.ts';

@@ -26,8 +26,7 @@ async function loadBusinesses(): Promise<void> {
   try {
     const { businesses: items = [], selected } = await qv2.businessList();
     const open = items.find(({ id }) => id === selected) ?? items[0];
-    // the main process sends the id of the open business with every call, so it has to know which business the window
-    // shows
+    // the main process sends the id of the open business with every call, so it has to know which one this is
     if (open && open.id !== selected) await qv2.businessSelect(open.id);
     Object.assign(businesses, { items, selected: open?.id ?? MAIN_BUSINESS, ready: true });
     paintSwitcher(switchBusiness);

@@ -1,5 +1,4 @@
-// The frame of the main view, and what features need to know about this frame. No code in this folder depends on a
-// feature.
+// The frame of the main view, and what features need to know about it. This folder depends on no feature.
 import './notices.css';
 import './panes.css';
 import { startLinks } from './links.ts';

@@ -15,8 +15,7 @@ let bypassEnd: ReturnType<typeof setTimeout> | undefined;
 export function startPolicy() {
   qv2.onPermissionsChanged(takePolicy);
   whenSignedIn(lookAgain, { wait: false });
-  // reads the rules again when the window gets the focus: a bypass may have ended while the computer slept, when timers
-  // stop
+  // reads the rules again with the window's focus: a bypass may have ended in the computer's sleep, which stops timers
   window.addEventListener('focus', () => bypassEnd !== undefined && lookAgain());
 }
 

@@ -20,8 +20,7 @@ export function fileCard(url: string, title: string, small: boolean, whyNot?: Wo
   if (small) return card;
   if (whyNot) card.append(el('p', 'muted', () => t(whyNot)));
 
-  // a page chooses what it downloads, so only harmless kinds of files are opened; the name under which the file is
-  // saved tells the kind
+  // a page chooses what it downloads, so only harmless kinds, as the saved name tells, are opened
   const opens = opensWithItsProgram(inAddress.includes('.') ? inAddress : name);
   const open: HTMLElement = button(
     'primary',

@@ -1,5 +1,4 @@
-// Signing in with a code that the owner confirms in the system's browser. The main process asks the platform for the
-// outcome and reports it once.
+// Signing in with a code that the owner confirms in the system's browser. The main process reports the outcome.
 import { $ } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { localize } from '../../../words/bound-texts.ts';

@@ -1,5 +1,4 @@
-// The things that wait in all businesses, and those that the owner has settled since the list was read. This module
-// draws nothing.
+// The things that wait in all businesses, and those settled since the list was read. Draws nothing.
 import type { BusinessWaitingItem } from '../../../../shared/records/business.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';

@@ -1,5 +1,4 @@
-// One agent's part of the activity feed: the agent's work, events and state. A state is only shown if a record proves
-// it.
+// One agent's part of the activity feed: work, events and state. A state is only shown if a record proves it.
 import { serverMs } from '../../../shared/platform-time.ts';
 import { count, fields, idOf, list, text, type Fields } from './reading.ts';
 

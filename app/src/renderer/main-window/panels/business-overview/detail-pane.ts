@@ -89,8 +89,7 @@ export function detailPane(select: (id: string) => void, close: () => void, ways
 
   function reveal() {
     title.focus({ preventScroll: true });
-    // scrolls to the details if they are out of view: in a narrow panel they are below the map, and the click would
-    // seem to do nothing
+    // scrolls to the details if needed: in a narrow panel they are below the map, and the click would seem to fail
     const { top } = title.getBoundingClientRect();
     if (top < 0 || top > innerHeight - 120) node.scrollIntoView({ block: 'nearest' });
   }

@@ -101,8 +101,7 @@ export function teamMap(select: (id: string) => void) {
     });
     const { positions } = layout;
     width = layout.width + 2 * MARGIN;
-    // measures the map before the first cards are added: measuring is cheap now, and the cards needn't be laid out
-    // twice
+    // measures the map before the first cards are added, which is cheap and saves a second layout
     if (!list.childElementCount) refit();
     drawSize([width, layout.height], () => {
       area.style.setProperty('--width', `${width}px`);

@@ -1,5 +1,4 @@
-// The dialog for one service: its accounts, and the ways to connect another account. Changes update the dialog in
-// place.
+// The dialog for one service: its accounts, and the ways to connect another one. Updated in place.
 import { oldNote } from '../../../controls/old-note.ts';
 import { openDialog } from '../../../controls/open-dialog.ts';
 import { h } from '../../../shared/h.ts';

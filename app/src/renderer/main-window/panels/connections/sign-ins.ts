@@ -1,5 +1,4 @@
-// Sign-ins started from the catalogue, by service. Sign-ins continue when the dialog or the panel is closed. This
-// module draws nothing.
+// Sign-ins started from the catalogue, by service. They go on when dialog or panel close. Draws nothing.
 import type { OAuthAttempt } from '../../../../shared/records/connection.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';

@@ -1,5 +1,4 @@
-// The form for a reply, a forward or a new email. The form's state is in `compose`, so the form can be rebuilt at any
-// time.
+// The form for a reply, a forward or a new email. Its state is in `compose`, so it can be rebuilt at any time.
 import { failureLine, labelled } from '../../../controls/fields.ts';
 import { toast } from '../../../controls/toast.ts';
 import { button } from '../../../shared/element.ts';

@@ -46,8 +46,7 @@ export function mailRail(listAnew: () => void) {
 
   function paint() {
     const { counts, agent, agentCounts } = mailState();
-    // the numbers of emails as the platform counts them; `markRead` in `mail-list.ts` lowers them as soon as an email
-    // is read
+    // the numbers of emails as the platform counts them; `markRead` in `mail-list.ts` lowers them at once
     const shown: Partial<Record<MailFolder, number>> = { ...counts, inbox: counts.unread };
     for (const { folder, mark } of folders)
       mark(

@@ -102,8 +102,7 @@ export function openMailbox() {
 
 function keepListing({ messages, counts, agent_counts }: MailboxListing) {
   const { agent, openId, agentCounts } = mailState();
-  // reads the counts for the badge if only one agent's list was read, because this list brings only the counts of the
-  // agent's own mailbox
+  // reads the badge's counts if only one agent's list was read, which has only its own mailbox's
   if (agent) void refreshMailBadge();
   else paintMailBadge(counts);
   noteSenders(messages ?? []);

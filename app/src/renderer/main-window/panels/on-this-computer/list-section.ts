@@ -1,5 +1,4 @@
-// One of the panel's two lists. The latest items are kept apart from those shown, so that new rows can wait while the
-// owner uses the list.
+// One of the panel's two lists. The latest items are kept apart, so that new rows can wait while the list is in use.
 import { failedNote } from '../../../controls/load-notes.ts';
 import { panelSection } from '../../../controls/panel-parts.ts';
 import { el } from '../../../shared/element.ts';

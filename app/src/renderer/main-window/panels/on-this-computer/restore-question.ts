@@ -1,5 +1,4 @@
-// The dialog before a restore. The dialog lists every file that would change, and lets the owner decide about files
-// that no agent has changed.
+// The dialog before a restore: every file that would change, with a choice for those that no agent has changed.
 import type { ConfirmedFile, PlannedFile, RestorePreview } from '../../../../shared/records/restore.ts';
 import { withUnseenSpelled } from '../../../../shared/unseen-marks.ts';
 import { confirmDialog } from '../../../controls/dialogs.ts';
@@ -65,8 +64,7 @@ function section(
     el('h3', '', () => tf(`restore_ask_${about}`, { n: files.length })),
     ...hints,
   );
-  // the names are in groups, because the browser skips the layout of groups out of sight: thousands of names then
-  // appear at once
+  // in groups, because the browser skips the layout of those out of sight: thousands appear at once
   for (let from = 0; from < files.length; from += FILES_IN_A_GROUP) {
     const group = made.appendChild(el('ul'));
     const own = files.slice(from, from + FILES_IN_A_GROUP);

@@ -48,8 +48,7 @@ function capabilityRow(name: CapabilityName, readAgain: () => Promise<void>) {
       try {
         await qv2.setFeature(name, isOn);
       } finally {
-        // reads the switches again even after a failure, because the switch may have been stored before a later step
-        // failed
+        // reads the switches again even after a failure: the switch may have been stored before a later step failed
         await readAgain();
       }
       return isOn;

@@ -1,5 +1,4 @@
-// The permissions panel. The panel's sections are drawn right after the first frame, filled once their data was read,
-// and then updated in place.
+// The permissions panel. Its sections are drawn after the first frame, filled with their data, and updated in place.
 import './permissions.css';
 import { failedNote } from '../../../controls/load-notes.ts';
 import { oldNote } from '../../../controls/old-note.ts';

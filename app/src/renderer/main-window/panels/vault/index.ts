@@ -1,5 +1,4 @@
-// Usernames and passwords for websites. Agents use a login by its name, such as "vault:shop/password", and the
-// passwords are never shown here.
+// Usernames and passwords for websites. Agents use a login by its name, "vault:shop/password"; none is shown here.
 import { lateWithWords } from '../../../words/late-words.ts';
 import { offerPanel } from '../../ground/layout/index.ts';
 

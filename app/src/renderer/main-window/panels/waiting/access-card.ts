@@ -1,5 +1,4 @@
-// A card for all agents that ask for the same service. The owner connects the service and shares it with these agents,
-// or declines.
+// A card for all agents that ask for the same service, to connect it and share it with them, or decline.
 import type { WaitingRequest } from '../../../../shared/records/waiting.ts';
 import { button, el } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';

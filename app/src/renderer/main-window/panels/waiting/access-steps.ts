@@ -1,5 +1,4 @@
-// Connects, shares and declines a service for all agents that asked for it. The progress is kept by service, even when
-// the service's card is closed. This module draws nothing.
+// Connects, shares and declines a service for all agents that asked for it, even without its card. Draws nothing.
 import type { BusinessCalls } from '../../../../shared/channels.ts';
 import type { OAuthAttempt, RequestDecided } from '../../../../shared/records/connection.ts';
 import type { WaitingRequest } from '../../../../shared/records/waiting.ts';

@@ -69,8 +69,7 @@ function paintWaiting(list: HTMLElement, parts: RowsById<Row>, waiting: Row[]) {
   const hadFocus = list.contains(focused);
   const heirs = hadFocus ? heirsOfFocus(list) : [];
   parts.show(waiting.length ? waiting : [noteInstead()]);
-  // a removed row passes the focus to the next row as a whole; the code below moves it on to the first button of that
-  // row
+  // a removed row passes the focus to the next row as a whole; this moves it on to that row's first button
   const now = document.activeElement;
   const isLost = now === focused ? isHeld(now) : !list.contains(now) || now?.matches('.waiting-item');
   if (hadFocus && isLost) {

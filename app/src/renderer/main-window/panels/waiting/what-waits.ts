@@ -1,5 +1,4 @@
-// What the agents of the open business wait for, and what the owner has settled since the last answer. This module
-// draws nothing.
+// What the agents of the open business wait for, and what was settled since the last answer. Draws nothing.
 import type {
   Attention,
   PendingApproval,

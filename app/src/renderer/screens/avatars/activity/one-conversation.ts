@@ -1,5 +1,4 @@
-// One conversation of an avatar: what was said, which can be searched, or what the avatar did. The conversation can be
-// saved as a file.
+// One conversation of an avatar: what was said, with a search, or what the avatar did. It can be saved as a file.
 import { asRecord, fmtDate, h, repaint } from '../../host/index.ts';
 import { backButton } from '../../../controls/back-button.ts';
 import { searchable } from '../../../words/searchable.ts';

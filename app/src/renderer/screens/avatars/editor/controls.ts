@@ -1,5 +1,4 @@
-// Form controls for a configuration. Each control is named by its field's path, by which the platform's refusals name
-// it too.
+// Form controls for a configuration, each named by its field's path, as in the platform's refusals.
 import { languageOf } from '../../../../shared/languages.ts';
 import { asText, h } from '../../host/index.ts';
 import { append, input, select, textarea, type Child } from '../../kits/making/index.ts';

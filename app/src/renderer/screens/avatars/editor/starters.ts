@@ -1,5 +1,4 @@
-// A name, instructions and first words that a new avatar can start from. A starter only fills in the editor's ordinary
-// fields.
+// A name, instructions and first words that a new avatar can start from, in the editor's ordinary fields.
 import type { AvatarLanguage } from '../languages.ts';
 
 export const starterKinds = ['sales', 'support', 'training'] as const;

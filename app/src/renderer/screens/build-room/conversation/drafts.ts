@@ -1,5 +1,4 @@
-// Unsent drafts for each conversation, and the id of the conversation that was open last. All are stored for the
-// account and survive a sign-out.
+// Unsent drafts for each conversation, and the id of the last open one, which survive a sign-out.
 import { storeChoice, storedChoice, storedList } from '../../../shared/stored-choices.ts';
 
 /** A message without an answer yet. The platform accepts it only once under its id, also after a restart. */

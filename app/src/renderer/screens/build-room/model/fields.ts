@@ -1,5 +1,4 @@
-// Reads the platform's records. A key may be written in snake_case or camelCase, and be in the record itself or in its
-// `metadata`.
+// Reads the platform's records. A key may be in snake_case or camelCase, in the record or in its `metadata`.
 import { asRecord, asText } from '../../host/index.ts';
 
 export type Fields = Record<string, unknown>;

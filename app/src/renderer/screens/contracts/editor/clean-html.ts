@@ -1,5 +1,4 @@
-// Reduces a text to the few tags and styles that an agreement may have. All text that is pasted or sent passes through
-// this filter.
+// Reduces a text to the few tags and styles that an agreement may have. Every pasted or sent text passes here.
 
 const TAGS = new Set(
   'P DIV BR H1 H2 H3 STRONG B EM I U S STRIKE SPAN OL UL LI BLOCKQUOTE SUB SUP'.split(' '),

@@ -1,5 +1,4 @@
-// Rules for a field: which answers the field can reuse, which answers can show or hide it, and what changes with its
-// type.
+// Rules for a field: which answers it can reuse, which can show or hide it, and what changes with its type.
 import {
   answerOf,
   fieldFacts,

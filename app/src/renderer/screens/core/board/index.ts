@@ -1,5 +1,4 @@
-// The board: a tile for each piece of work on the owner's request, with its result, and lines from the Core to the
-// tiles.
+// The board: a tile for each piece of work on the owner's request, with its result, and lines from the Core.
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { h, type ScreenContext } from '../../host/index.ts';

@@ -1,5 +1,4 @@
-// The manager as a light in the middle of its agents. The light follows what the Core does and how loud the owner
-// speaks.
+// The manager as a light in the middle of its agents, which follows what the Core does and how loud the owner speaks.
 import type { Mode } from '../news.ts';
 import { openField, type Orbit } from './field.ts';
 import { openSphere, type Sphere } from './sphere.ts';

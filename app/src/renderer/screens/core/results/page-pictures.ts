@@ -1,5 +1,4 @@
-// Pictures of the pages that agents build. The main process takes one picture after another, so pictures are asked for
-// seldom.
+// Pictures of the pages that agents build, asked for seldom: the main process takes one after another.
 import { qv2 } from '../../../shared/qv2.ts';
 import { h, type ScreenContext } from '../../host/index.ts';
 import { drawingOfWork } from '../board/work-drawings.ts';

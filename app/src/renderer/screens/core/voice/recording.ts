@@ -1,5 +1,4 @@
-// Records one utterance where no live conversation is possible. The recording ends by itself when the owner falls
-// silent.
+// Records one utterance where no live conversation is possible, until the owner falls silent.
 import type { Microphone } from '../../../shared/microphone.ts';
 import type { ScreenContext } from '../../host/index.ts';
 

@@ -1,5 +1,4 @@
-// Which agents and apps may use a thing. The picker only changes the sets that the caller gives it; the caller saves
-// these sets.
+// Which agents and apps may use a thing. Only changes the sets that the caller gives it, who saves them.
 import type { KeptFields } from '../../../controls/kept-fields.ts';
 import { tabs } from '../../../controls/tabs.ts';
 import { button } from '../../../shared/element.ts';

@@ -1,5 +1,4 @@
-// The app builder opens the app whose id is stored under this key: the one opened last, or one that another screen has
-// chosen.
+// The app builder opens the app whose id is stored here: the last open one, or one that another screen has chosen.
 import { storeChoice } from '../../../shared/stored-choices.ts';
 import type { MakingContext } from './context.ts';
 

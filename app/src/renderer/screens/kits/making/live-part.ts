@@ -17,8 +17,7 @@ export function livePart(className: string, facts: () => unknown, make: () => Ch
   const node = h('div', { class: className });
   const changed = whenDifferent();
   const update = () => changed(facts(), () => repaint(node, make));
-  // Also compares the facts after each choice: otherwise a return to the value that was drawn last would look like no
-  // change.
+  // Compares after each choice too, or a return to the value that was drawn last would look like no change.
   node.addEventListener('change', ({ target }) => {
     if ((target as Element).matches(CHOICES)) update();
   });

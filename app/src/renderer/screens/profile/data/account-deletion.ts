@@ -1,5 +1,4 @@
-// Deletes the account, after the typed word, a confirmation and the platform's consent. Only then the app forgets the
-// owner.
+// Deletes the account, after the typed word, a confirmation and the platform's consent, then forgets the owner.
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { clearAndReload } from '../../../shared/account.ts';
 import { qv2 } from '../../../shared/qv2.ts';

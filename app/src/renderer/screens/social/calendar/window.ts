@@ -1,5 +1,4 @@
-// The days and networks that the calendar shows, and how the owner moves to other days. All days are in the hub's time
-// zone.
+// The days and networks that the calendar shows, in the hub's time zone, and how the owner moves to other days.
 import { partsInZone } from '../../../../shared/zoned-time.ts';
 import { networkIds } from '../../kits/social/index.ts';
 import { dayList, monthGrid, noonOf, shiftMonth, type Day, type WeekStart } from '../rules/calendar-days.ts';

@@ -1,5 +1,4 @@
-// One meeting. A director on the platform decides who speaks next and what. Each line is spoken before the next one is
-// asked for.
+// One meeting. A director on the platform decides who speaks next and what, line by line.
 import { errorText, type ScreenContext } from '../../host/index.ts';
 import type { Agent, Calls, MeetingConfig } from '../routes.ts';
 import { t } from '../words.ts';

@@ -1,5 +1,4 @@
-// The app that is built during a call, with one build at a time. If the screen is left, the next opening of the screen
-// goes on following the build.
+// The app that is built during a call, one at a time. If the screen is left, its next opening follows the build.
 import { qv2 } from '../../../shared/qv2.ts';
 import { route } from '../../../../shared/platform-path.ts';
 import { readFailure, type ScreenContext } from '../../host/index.ts';

@@ -1,5 +1,4 @@
-// The cards of the planned videos. The owner approves, rejects or revises each one, then sees its progress and the
-// finished clip.
+// The cards of the planned videos, to approve, reject or revise, then with their progress and the finished clip.
 import { endMedia } from '../../../shared/end-media.ts';
 import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { button, h, livePart, note, textarea } from '../../kits/making/index.ts';

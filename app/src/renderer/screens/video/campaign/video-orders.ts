@@ -1,5 +1,4 @@
-// Orders the videos of the approved concepts. Each video is paid for, so it is ordered only once, and only as it was
-// approved.
+// Orders the videos of the approved concepts. Each is paid for, so it is ordered only once, and as approved.
 import { isUnanswered } from '../../../shared/unanswered.ts';
 import { readJob, type Job } from '../records.ts';
 import { t } from '../words.ts';

@@ -1,5 +1,4 @@
-// The settings of a long video, which is joined from clips of 15 seconds. The clips are made from one story, or written
-// one by one.
+// The settings of a long video, joined from clips of 15 seconds, made from one story or written one by one.
 import { field, h, input, toggle } from '../../kits/making/index.ts';
 import { livePart } from '../../kits/making/live-part.ts';
 import {

@@ -1,5 +1,4 @@
-// Resuming a paused send. The send goes out at its planned time. If that time has passed, it goes out at once, but only
-// if the owner agrees.
+// Resuming a paused send. It goes out at its planned time or, if that has passed and the owner agrees, at once.
 import { MINUTE_MS } from '../../../../shared/durations.ts';
 import { instantOf } from '../../../shared/platform-time.ts';
 import type { Campaign } from './campaign-records.ts';

@@ -64,8 +64,7 @@ export default function ScheduledSendsAgenda() {
         return say('Changes saved.');
       },
       `${status} ${id}`,
-      // reads the list again, also after a refusal: the send may have changed, and the next try needs its new
-      // `updated_at`
+      // reads the list again, also after a refusal: the next try needs the send's new `updated_at`
       () => read.reload({ quiet: true }),
     );
 

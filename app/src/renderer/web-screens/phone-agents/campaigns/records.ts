@@ -1,5 +1,4 @@
-// Reads what the platform answers about calling campaigns. Settings keep their unknown fields, since they are saved
-// whole.
+// Reads what the platform answers about calling campaigns. Unknown fields of settings stay: they are saved whole.
 import { asList, asNumber, asRecord, asText, textList, texts } from '../../../screens/host/index.ts';
 
 /** A sentence of the platform in both of its languages. */

@@ -55,8 +55,7 @@ interface FormProps extends Omit<CapabilitiesProps, 'profile'> {
 function CapabilityForm({ api, fresh, catalog, onDirty, onTest, onDesign }: FormProps) {
   const { say } = useI18n();
   const [state, setState] = useState(fresh);
-  // the working copy includes the version on which the edits are based, so that saving can't undo changes made
-  // elsewhere
+  // includes the version on which the edits are based, so that saving can't undo changes made elsewhere
   const heldIn = ({ configuration, version }: CapabilityServiceState) => ({
     held: { configuration, version },
   });

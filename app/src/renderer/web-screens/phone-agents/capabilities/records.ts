@@ -1,5 +1,4 @@
-// What an agent may read and do for the business during a call. These settings are stored apart from the flow, and
-// apply as soon as they are saved.
+// What an agent may read and do for the business during a call. Stored apart from the flow, and applies at once.
 import { asList, asNumber, asRecord, asText, listIn } from '../../../screens/host/index.ts';
 
 export interface ServiceBinding {

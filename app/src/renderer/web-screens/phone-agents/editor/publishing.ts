@@ -1,5 +1,4 @@
-// Saves or publishes an agent after checking its flow. Returns the agent as the platform then has it, or nothing if the
-// flow has faults: then nothing was sent.
+// Saves or publishes an agent after checking its flow. Returns the agent as stored, or nothing if the flow has faults.
 import type { VoiceFlowDocument } from '../records.ts';
 import { needsCheck, type AgentDraft } from './agent-draft.ts';
 import type { flows, FlowValidationReport } from './routes.ts';

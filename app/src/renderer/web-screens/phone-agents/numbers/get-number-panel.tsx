@@ -113,8 +113,7 @@ export function GetNumberPanel(props: Props) {
         if (bought.status === 'failed') setError(purchaseFailureText(bought.reason, say));
         else onBought(bought);
       } catch (failure) {
-        // only a refusal by the platform proves that nothing was bought; otherwise another try needs the same request
-        // id
+        // only a refusal proves that nothing was bought; otherwise another try needs the same request id
         const { status } = Object(failure) as { status?: number };
         if (status && status < 500 && status !== 429) unanswered.delete(key);
         throw failure;

@@ -54,8 +54,7 @@ export default function TemplateLibrary({ busy: isPageBusy, businessName, onCrea
     ),
   );
   const isLoading = read.data === undefined && read.error === undefined;
-  // opening a template removes the pressed card, and closing it removes the pressed button, so the focus has to move
-  // along
+  // opening a template removes the pressed card, and closing it the pressed button, so the focus has to move along
   const openId = open?.id;
   useEffect(() => {
     if (!openId) return undefined;

@@ -13,8 +13,7 @@ export default function TestCallDialog(props: TestCallProps) {
   const { say } = useI18n();
   const { data: options, error: unread } = useRead('options', testingApi.phoneOptions);
   const [picked, setPicked] = useState<{ line?: string; engine?: string }>({});
-  // a test call may have started although the answer was lost, and calls cost money: ask the owner to look before
-  // trying again
+  // a test call costs money and may have started without an answer: the owner is asked to look before trying again
   const { busy, error, run } = useOneAction(
     (failure) =>
       `${phoneErrorText(failure, say)} ${say('If dialing has started, check live calls before trying again.')}`,

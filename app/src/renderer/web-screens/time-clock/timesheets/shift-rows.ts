@@ -1,5 +1,4 @@
-// The shifts of one day while they are edited, and the requests needed to save them. Typed times are local times of
-// that day in the business's time zone.
+// The shifts of one day while they are edited, in the business's time zone, and the requests to save them.
 import { DAY_MS } from '../../../../shared/durations.ts';
 import { addDays, zonedParts, zonedToInstant } from '../format.ts';
 import type { DayRow, TimeEntry } from '../records.ts';

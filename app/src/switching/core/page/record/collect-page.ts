@@ -1,5 +1,4 @@
-// Collects the record of one document of a screen, without a pause, so that the page can't change meanwhile. In the
-// page, only the numbers of controls change.
+// Collects the record of one document of a screen without a pause, in which the page could change.
 import { deepQ, deepWalk } from '../shared/deep.ts';
 import { childrenOf } from '../shared/plain.ts';
 import { visible } from '../shared/sight.ts';

@@ -1,5 +1,4 @@
-// Collects the page's controls. Each control gets a number in the record and in the document, so that it can be found
-// again.
+// Collects the page's controls. Each gets a number in the record and in the document, to be found again.
 import { interactiveCandidates, stampCandidates } from '../shared/candidates.ts';
 import { deepClosest, deepQ } from '../shared/deep.ts';
 import { visible } from '../shared/sight.ts';

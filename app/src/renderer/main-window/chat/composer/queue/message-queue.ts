@@ -118,8 +118,7 @@ function queueNote(writtenIn: DraftPlace, text: string, business: string): boole
     paintQueue();
     sayAside(() => t('composer_queued'));
   }
-  // continues the queue if the run may have ended before the note was queued, because the end of a run is reported only
-  // once
+  // continues the queue if the run may have ended before the note was queued: its end is reported only once
   if (!here || !state.run.busy) void goOn(writtenIn);
   return true;
 }

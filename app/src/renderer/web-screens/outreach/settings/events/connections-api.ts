@@ -1,5 +1,4 @@
-// Calls to the platform for event connections. If a change gets no answer, the list tells whether it was made; but a
-// secret comes only with the answer.
+// Calls to the platform for event connections. The list tells whether an unanswered change was made, but no secret.
 import { route, type Route } from '../../../../../shared/platform-path.ts';
 import { asList, asRecord, asText } from '../../../../screens/host/index.ts';
 import { orFound } from '../../../../shared/unanswered.ts';

@@ -276,8 +276,7 @@ export function openPlanner(ctx: MakingContext) {
       const sent = (begun.stored = { ...written, startsNow: false, note: '' });
       draft.startsNow = false;
       const isChangedSince = writtenIn({ ...draft, note: '' }) !== writtenIn(sent);
-      // the automation stays in the form for later changes: if it were closed, saving them would create another
-      // automation
+      // the automation stays in the form for later changes, which would otherwise create another one
       if (id && (isChangedSince || hasLooseNote(draft))) return { message: t('cr_gr_au_updated') };
       Object.assign(draft, { id: '', notes: new Map() });
       if (draft.note === note) draft.note = ''; // else the owner has begun another note
