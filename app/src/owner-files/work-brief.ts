@@ -47,7 +47,7 @@ export interface WorkBrief {
 /** Reads a file in the folder. Undefined if it isn't text, is too large, or may not be read without asking. */
 type ReadText = (rel: string, mostBytes?: number) => Promise<TextFile | undefined>;
 
-/** Null if the owner has picked nothing for the conversation. Waits while a private copy is made or closed. */
+/** Describes the conversation's folder; null if none is picked. Waits while a private copy is made or closed. */
 export async function brief(whose: Whose): Promise<WorkBrief | null> {
   const place = await inTurn(whose, () => placeOf(whose));
   if (!place) return null;

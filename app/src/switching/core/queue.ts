@@ -207,7 +207,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
 
   function rankOf({ url, depth }: CrawlItem): number[] {
     const group = groupOf(url);
-    // first views that may show something new, then those of pages with few views: no page waits for all of another's
+    // views that may show something new come first, then those of pages with few views, so that pages take turns
     const ofView =
       group === VIEWS ? [timesAlike(url), crawl.now.views?.looks[pathOf(url)]?.length ?? 0] : [0, 0];
     return [group, ...ofView, crawl.now.templates[kindOfPage(url)] ?? 0, depth];
