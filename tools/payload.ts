@@ -15,7 +15,7 @@ import { errorCode } from '../app/src/foundation/file-errors.ts';
 import type { UpdateKey } from '../app/src/loader/update-verify.ts';
 import { buildLoader, buildProduct, root } from './build.mjs';
 
-export interface PayloadSettings {
+interface PayloadSettings {
   version: string;
   keys: UpdateKey[];
   /** The one encoder that the app may install; see `video/encoder/pinned-build.ts`. */

@@ -9,7 +9,7 @@ import { profileFolder } from './shell/folders.ts';
 import { useShell } from './shell/index.ts';
 import { openShell } from './shell/open-shell.ts';
 
-export interface AppOptions {
+interface AppOptions {
   /** The folder of the built app: two levels below the checkout, or one below the payload's root. */
   buildFolder: string;
   headless?: boolean;

@@ -7,7 +7,7 @@ interface Owner {
   id: string;
 }
 
-export interface SignIn {
+interface SignIn {
   id: string;
   token: string;
   ownerId: string;

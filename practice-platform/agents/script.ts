@@ -105,7 +105,7 @@ export interface AccessNeed {
   then(granted: boolean): Script;
 }
 
-export interface Task {
+interface Task {
   agentId: string;
   message: string;
   /** The platform's address, for links. */

@@ -19,7 +19,7 @@ export interface Job {
   version?: Version;
 }
 
-export interface Build {
+interface Build {
   prompt: string;
   isTalk: boolean;
   palette: Palette;

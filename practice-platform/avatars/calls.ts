@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { DAY_MS } from '../../app/src/shared/durations.ts';
 import { timeAt } from '../server/routes.ts';
 
-export interface Review {
+interface Review {
   status: string;
   note: string;
   follow_up_at: string | null;

@@ -24,7 +24,7 @@ export interface Source {
   tries: number;
 }
 
-export interface Message {
+interface Message {
   role: string;
   content: string;
   references?: object[];

@@ -7,7 +7,7 @@ import type { ChildJob } from './child-jobs.ts';
 
 export const BUILDER = 'agent-tandrel';
 
-export interface Message {
+interface Message {
   id: string;
   role: 'user' | 'assistant';
   content: string;
@@ -16,7 +16,7 @@ export interface Message {
   client_request_id?: string;
 }
 
-export interface Workspace {
+interface Workspace {
   plan?: { title: string; done: number; total: number; steps: { title: string; status: string }[] };
   assignments: { delegation_id: string; goal: string; delegate: string; status: string }[];
   artifacts: { url: string; title: string }[];

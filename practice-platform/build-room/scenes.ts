@@ -5,7 +5,7 @@ import type { Job } from '../app-builder/builds.ts';
 import { buildAsJob, timedJob } from './child-jobs.ts';
 import { SceneFailed, type Scene, type Stage } from './run.ts';
 
-export interface Workshop {
+interface Workshop {
   /** Starts building a new app in the owner's app builder. */
   build(name: string, prompt: string): { app: App; job: Job };
 }

@@ -285,7 +285,7 @@ function addPeople(campaign: Campaign, people: ListedPerson[]): number {
   return known.size - before;
 }
 
-export const newContact = (person: ListedPerson): Contact => ({
+const newContact = (person: ListedPerson): Contact => ({
   id: `contact-${randomUUID().slice(0, 12)}`,
   ...person,
   ...{ status: 'pending', attempts: 0, outcome: '', summary: '', variant: '' },

@@ -66,7 +66,7 @@ export interface Campaign {
   rehearsals: Rehearsal[];
 }
 
-export interface Forbidden {
+interface Forbidden {
   phone: string;
   source: 'owner' | 'call';
   created_at: string;

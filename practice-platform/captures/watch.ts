@@ -2,7 +2,7 @@
 import { createCanvas, loadImage } from '@napi-rs/canvas';
 import type { Call } from '../server/routes.ts';
 
-export type Ink = readonly [red: number, green: number, blue: number];
+type Ink = readonly [red: number, green: number, blue: number];
 
 /** Only planted secrets are written in this colour, so that a picture shows whether they were covered. */
 export const secretInk: Ink = [255, 0, 255];

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import type { Accounts } from '../accounts/accounts.ts';
 import { Refusal, type Call } from '../server/routes.ts';
 
-export interface Instance {
+interface Instance {
   id: string;
   provider: string;
   label: string;
@@ -12,7 +12,7 @@ export interface Instance {
 }
 
 /** How a mailbox was connected. */
-export interface Mailbox {
+interface Mailbox {
   email: string;
   via?: 'google';
   provider_preset?: string;
@@ -20,7 +20,7 @@ export interface Mailbox {
   port?: number;
 }
 
-export interface Saved {
+interface Saved {
   owner: string;
   instance: Instance;
   agentIds: string[];
@@ -29,7 +29,7 @@ export interface Saved {
 }
 
 /** The status of a provider that is connected for the whole account. */
-export type ProviderState = Record<string, unknown> & { connected: boolean };
+type ProviderState = Record<string, unknown> & { connected: boolean };
 
 /** What this kind of connection is called in paths: the `{family}` of `DELETE /api/connections/{family}/{id}`. */
 function familyOf({ provider }: Instance) {

@@ -46,7 +46,7 @@ const bakeryNumbers = () => [
   },
 ];
 
-export type WhatsAppNumber = ReturnType<typeof bakeryNumbers>[number];
+type WhatsAppNumber = ReturnType<typeof bakeryNumbers>[number];
 
 export function openWhatsAppNumbers() {
   const lists = new Map([['owner-dana', bakeryNumbers()]]);

@@ -24,7 +24,7 @@ import {
 const MAIL_MS = 900;
 const FINISH_MS = 1800;
 
-export type Right = 'view' | 'edit' | 'send' | 'admin';
+type Right = 'view' | 'edit' | 'send' | 'admin';
 const rights: Record<string, Right[]> = {
   owner: ['view', 'edit', 'send', 'admin'],
   admin: ['view', 'edit', 'send', 'admin'],

@@ -3,7 +3,7 @@ import type { PDFiumDocument, PDFiumLibrary } from '@hyzyla/pdfium';
 import { Refusal } from '../server/routes.ts';
 import { openCanvas } from '../media/drawn-pictures.ts';
 
-export interface Place {
+interface Place {
   page: number;
   x: number;
   y: number;

@@ -1,6 +1,6 @@
 // Records of the contracts area. Fields that appear in answers have the platform's names.
 
-export interface Box {
+interface Box {
   document_id: string;
   page: number;
   x: number;
@@ -25,7 +25,7 @@ export interface Field extends Box {
   [more: string]: unknown;
 }
 
-export interface Annotation extends Box {
+interface Annotation extends Box {
   id: string;
   type: 'image' | 'link';
   label: string;
@@ -91,14 +91,14 @@ export interface Delivery {
   updated_at: string;
 }
 
-export interface ContractEvent {
+interface ContractEvent {
   kind: string;
   at: string;
   actor: string;
   detail: Record<string, unknown>;
 }
 
-export interface Obligation {
+interface Obligation {
   id: string;
   title: string;
   due_date: string;
@@ -121,7 +121,7 @@ export interface Tracking {
   obligations: Obligation[];
 }
 
-export interface ChangeRequest {
+interface ChangeRequest {
   id: string;
   recipient_id: string;
   message: string;
@@ -165,7 +165,7 @@ export interface Contract {
   request_key?: string;
 }
 
-export interface Revision {
+interface Revision {
   revision: number;
   name: string;
   spec: Spec;

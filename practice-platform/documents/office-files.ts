@@ -2,7 +2,7 @@
 import { zipSync } from 'fflate';
 import { DAY_MS } from '../../app/src/shared/durations.ts';
 
-export type Entries = Record<string, string | Uint8Array>;
+type Entries = Record<string, string | Uint8Array>;
 
 /** Level 0 stores the entries uncompressed. */
 export function zip(entries: Entries, level: 0 | 1 = 1): Buffer {

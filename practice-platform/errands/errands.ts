@@ -3,7 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import { html, onPress } from '../server/page.ts';
 
-export interface Errand {
+interface Errand {
   place: 'sign-in' | 'checkout' | 'billing-portal' | 'consent' | 'domain-records';
   /** What the errand is about, such as the provider or the name of a plan. */
   what: string;

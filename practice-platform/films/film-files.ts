@@ -60,7 +60,7 @@ const films = {
   'voiceover.mp3': async () => ['-i', await speech('voiceover', sentences.join(' ')), '-c:a', 'libmp3lame'],
 } satisfies Record<string, () => Promise<string[]>>;
 
-export type FilmName = keyof typeof films;
+type FilmName = keyof typeof films;
 export const isFilm = (name: string): name is FilmName => name in films;
 
 /** The path of the finished file. */

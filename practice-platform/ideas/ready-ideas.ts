@@ -1,7 +1,7 @@
 // Ideas are combined from a kind of app for each category, and the people it is for.
 
 export type Language = 'en' | 'he';
-export type Both = Record<Language, string>;
+type Both = Record<Language, string>;
 
 /** Title, concept and problem. "@" is replaced by the people the app is for. */
 type Texts = [title: string, idea: string, problem: string];
@@ -97,7 +97,7 @@ const tags: Both[] = [
 ];
 
 /** An idea has its title in both languages, and its texts in the requested one. */
-export type Idea = (language: Language) => ReturnType<typeof written>;
+type Idea = (language: Language) => ReturnType<typeof written>;
 
 export const libraryIdea = (at: number): Idea => {
   const round = Math.floor(at / kinds.length);

@@ -27,7 +27,7 @@ export { practiceClerk } from './sign-in-pages.ts';
 /** The port for `npm start`. */
 export const oldAppPort = 47601;
 
-export interface Received {
+interface Received {
   method: string;
   /** Includes the query. */
   path: string;

@@ -4,7 +4,7 @@ import { textOfFile } from '../../app/src/shared/table-text.ts';
 import { readWorkbook } from '../documents/read-workbook.ts';
 import { Refusal } from '../server/routes.ts';
 
-export interface ImportedRow {
+interface ImportedRow {
   full_name: string;
   email: string;
   phone: string;

@@ -6,13 +6,13 @@ import { emptySends, type Sends } from './sends/records.ts';
 
 export const SECOND = 1000;
 
-export interface OptIn {
+interface OptIn {
   granted_at: string;
   source: string;
   evidence?: string;
 }
 
-export interface Consent {
+interface Consent {
   email_opt_in?: OptIn;
   whatsapp_opt_in?: OptIn;
   sms_opt_in?: OptIn;
@@ -40,7 +40,7 @@ export interface Contact {
   emailBlocks?: EmailBlock[];
 }
 
-export interface EmailBlock {
+interface EmailBlock {
   id: string;
   scope: 'global' | 'app';
   app_name: string;
@@ -96,7 +96,7 @@ export interface ContactEvent {
   currency?: string;
 }
 
-export interface ConsentChange {
+interface ConsentChange {
   contact: string;
   at: number;
   before?: { status: string };
@@ -158,7 +158,7 @@ export interface ReplyRule {
   enabled: boolean;
 }
 
-export interface Attempt {
+interface Attempt {
   id: string;
   started_at: number;
   operation: string;
@@ -171,7 +171,7 @@ export interface Attempt {
   references: Record<string, string>;
 }
 
-export interface FlowRun {
+interface FlowRun {
   workflow_id: string;
   contact: string;
   at: number;

@@ -19,7 +19,7 @@ interface Verifier {
   session_minutes: number;
 }
 
-export interface Source {
+interface Source {
   id: string;
   name: string;
   description: string;
@@ -30,7 +30,7 @@ export interface Source {
   visibility?: string;
 }
 
-export interface Action {
+interface Action {
   id: string;
   name: string;
   description: string;
@@ -54,7 +54,7 @@ export interface Configuration {
   actions: Action[];
 }
 
-export interface Receipt {
+interface Receipt {
   id: string;
   resource: string;
   status: string;

@@ -27,7 +27,7 @@ export interface Field {
   choices: string[];
 }
 
-export interface Topic {
+interface Topic {
   id: string;
   title: string;
   answer: string;
@@ -87,7 +87,7 @@ export interface FlowDocument {
   integrations?: Partial<Integrations>;
 }
 
-export interface Revision {
+interface Revision {
   id: string;
   created_at: string;
   document: FlowDocument;

@@ -39,7 +39,7 @@ export function beginRun(work: VoiceWork, profile: Profile, { mode, revision, at
   return run;
 }
 
-export interface Said {
+interface Said {
   message: string;
   /** A repeated request gets the same answer and counts once. */
   requestId?: string;

@@ -1,7 +1,7 @@
 // Finds problems in a flow's graph that would break a call.
 import type { FlowDocument, Step } from './records.ts';
 
-export interface Issue {
+interface Issue {
   code: string;
   /** Id of the step; empty for the settings. */
   node: string;

@@ -2,7 +2,7 @@
 import type { CloudSecret } from '../../app/src/shared/records/connection.ts';
 import { timeIn } from '../server/routes.ts';
 
-export interface SecretUse {
+interface SecretUse {
   target_id: string;
   tool: string;
   host: string;

@@ -12,7 +12,7 @@ import { withLongerLists, repeatedPath } from './longer-lists.ts';
 import { businessOf, matchRoute, Refusal, sessionOf, type Call, type Reply, type Routes } from './routes.ts';
 import { withMarkedTexts } from './marked-texts.ts';
 
-export interface ReceivedRequest {
+interface ReceivedRequest {
   method: string;
   path: string;
   query: Record<string, string>;

@@ -8,7 +8,7 @@ import { currentVersion, readyVersions, type Item, type Version } from './record
 
 const run = promisify(execFile);
 
-export interface PostProblem {
+interface PostProblem {
   severity: 'block' | 'warn';
   message: string;
   message_he: string;

@@ -36,7 +36,7 @@ export interface Comment {
   created_at: string;
 }
 
-export interface Copy {
+interface Copy {
   platform: string;
   hook: string;
   caption: string;
@@ -103,7 +103,7 @@ export interface Rule {
   evidence: Evidence[];
 }
 
-export interface Evidence {
+interface Evidence {
   effect: string;
   source_type: string;
   created_at: string;
@@ -114,7 +114,7 @@ export interface Evidence {
   excerpt?: string;
 }
 
-export interface Style {
+interface Style {
   id: string;
   name: string;
   description: string;
@@ -164,7 +164,7 @@ export interface AudienceComment {
   [fact: string]: unknown;
 }
 
-export interface Conversation {
+interface Conversation {
   id: string;
   messages: Record<string, unknown>[];
   [fact: string]: unknown;
@@ -184,7 +184,7 @@ export interface AutoReply {
 }
 
 /** People who comment this keyword on an item get the link. */
-export interface Guide {
+interface Guide {
   item_id: string;
   keyword: string;
   guide_url: string;
@@ -192,7 +192,7 @@ export interface Guide {
   active: boolean;
 }
 
-export interface Delivery {
+interface Delivery {
   item_id: string;
   keyword: string;
   commented_at: string;

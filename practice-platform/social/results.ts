@@ -13,7 +13,7 @@ interface Result {
   score: number | undefined;
 }
 
-export interface Filter {
+interface Filter {
   businesses: string[];
   platform: string;
 }

@@ -19,7 +19,7 @@ const TICKS = 48 * FRAME_MS;
 const OPUS = 111;
 const LONGEST_CONNECTING_MS = 15_000;
 
-export interface Heard {
+interface Heard {
   /** Called with each frame of the owner's voice. */
   frame(samples: Int16Array): void;
   message(event: Record<string, unknown>): void;

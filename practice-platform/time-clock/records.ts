@@ -34,7 +34,7 @@ export interface Entry {
   edited?: boolean;
 }
 
-export interface Absence {
+interface Absence {
   id: string;
   employee_id: string;
   kind: string;
@@ -46,7 +46,7 @@ export interface Absence {
   created_at: string;
 }
 
-export interface Correction {
+interface Correction {
   id: string;
   employee_id: string;
   work_date: string;
@@ -57,7 +57,7 @@ export interface Correction {
   created_at: string;
 }
 
-export interface Site {
+interface Site {
   id: string;
   name: string;
   address: string;
@@ -67,7 +67,7 @@ export interface Site {
   active: boolean;
 }
 
-export interface Settings {
+interface Settings {
   exists: boolean;
   business_name: string;
   timezone: string;

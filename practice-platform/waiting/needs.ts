@@ -9,7 +9,7 @@ import { timeNow, type Call } from '../server/routes.ts';
 import type { Waiting } from './waiting.ts';
 
 /** The run that needs something. */
-export interface Asker {
+interface Asker {
   /** The owner's message that started the work. */
   call: Call;
   agentId: string;

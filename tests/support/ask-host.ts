@@ -2,7 +2,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { inTime } from '../../app/src/foundation/in-time.ts';
 
-export interface HostAnswer<Value = unknown> {
+interface HostAnswer<Value = unknown> {
   question: number;
   value?: Value;
   failure?: string;

@@ -9,7 +9,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { findBrowser } from '../../app/src/shell/browser/find-browser.mjs';
 import type { PracticeComputer } from './practice-computer.ts';
 
-export interface BareWindow {
+interface BareWindow {
   /** Milliseconds from the start of the browser. */
   firstPaint: number;
   memory: number;

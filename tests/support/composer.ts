@@ -8,7 +8,7 @@ import type { PracticeComputer } from './practice-computer.ts';
 
 type App = Pick<PracticeApp, 'page'>;
 
-export interface SampleFile {
+interface SampleFile {
   name: string;
   /** A name that ends in ".png" gets a small picture instead. */
   bytes?: number;

@@ -4,7 +4,7 @@ import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { fillFolder, type FolderMap } from './folders.ts';
 
-export interface GitFolder {
+interface GitFolder {
   committed: FolderMap;
   /** Deleted after the commit, before `uncommitted` is written. */
   deleted?: string[];

@@ -24,7 +24,7 @@ import { noticeService } from '../../app/src/shell/desktop/notices.ts';
 import { portalPlace } from '../../app/src/shell/desktop/portal.ts';
 import { ask, type Display } from '../../app/src/shell/desktop/x11.ts';
 
-export interface PracticePart {
+interface PracticePart {
   address: string;
   stop(): void;
 }

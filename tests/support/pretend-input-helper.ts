@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { makeFolder } from './folders.ts';
 
 /** Answers by the request's `op`; null for none. `repeat` sends the answer twice, and `id: null` one without an id. */
-export type HelperAnswers = Record<string, Record<string, unknown> | null>;
+type HelperAnswers = Record<string, Record<string, unknown> | null>;
 
 export function makePretendHelper() {
   const folder = makeFolder();

@@ -141,7 +141,7 @@ export function originsOf(root: string, language: string) {
   };
 }
 
-export type State = 'missing' | 'stale' | 'fresh';
+type State = 'missing' | 'stale' | 'fresh';
 
 /**
  * Whether each text is new, stale or done. Hebrew is written by hand with the English, so it never grows stale. A text

@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 
-export interface BodyOptions {
+interface BodyOptions {
   /** The longest wait for the next piece. The whole transfer has no time limit. */
   idleTimeoutMs?: number;
   onProgress?(received: number): void;

@@ -1,6 +1,6 @@
 // Removes from a text what must not leave this computer: the owner's folders, e-mail addresses and secrets.
 
-export interface Private {
+interface Private {
   profile: string;
   home: string;
   /** The session secret; empty if nobody is signed in. */

@@ -9,7 +9,7 @@ import type { ShellPage } from '../shell/index.ts';
 
 const READING_LIMIT = 240_000;
 
-export interface FileAnswer {
+interface FileAnswer {
   /** The HTTP status; 0 if no answer came. */
   status: number;
   data?: unknown;
@@ -24,7 +24,7 @@ interface TeamFile {
   answer?: FileAnswer;
 }
 
-export interface GivenFile {
+interface GivenFile {
   business: string;
   agentId: string;
   name: string;

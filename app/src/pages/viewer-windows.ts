@@ -7,7 +7,7 @@ import { platformUrl, samePlatform } from './platform-address.ts';
 import { plantSession, requireSession } from './session-cookie.ts';
 import { openInBrowser, surroundings } from './surroundings.ts';
 
-export type ViewerSize = Pick<WindowOptions, 'width' | 'height' | 'minWidth' | 'minHeight'>;
+type ViewerSize = Pick<WindowOptions, 'width' | 'height' | 'minWidth' | 'minHeight'>;
 
 const loadLimitMs = 30_000;
 const closeLimitMs = 3000;

@@ -7,7 +7,7 @@ import { entriesOf } from '../foundation/folder-entries.ts';
 import { comparedForms, formIsInside, realPath, writtenForm } from '../foundation/real-path.ts';
 import { MULTIPLEXERS } from './programs.ts';
 
-export type Guard = 'logins' | 'commands';
+type Guard = 'logins' | 'commands';
 
 /** The first bytes of a compiled program, on each system. */
 export const MACHINE_CODE = /^(\x7fELF|[\xcf\xce]\xfa\xed\xfe|\xca\xfe\xba\xbe|MZ)/;

@@ -94,7 +94,7 @@ git checkout, git switch, git restore, git branch, git merge, git stash, git tag
 `);
 
 /** What is known about a command, such as "ls" or "git log". `size` is the number of words in its name. */
-export interface KnownCommand {
+interface KnownCommand {
   size: number;
   /** Whether the command only reads, provided that all its options are known. */
   isHarmless: boolean;

@@ -17,7 +17,7 @@ import { isDecision, messageIn, questionOf, tracedFields, type Sent } from './tr
  * What happens if the same request is sent twice: "none" if it only reads, "same" if the result is the same (as when
  * something is stopped or set), "new" if something is done a second time.
  */
-export type Effect = 'none' | 'same' | 'new';
+type Effect = 'none' | 'same' | 'new';
 
 /** Routes that only the app's own background loops call, which handle lost answers themselves. */
 const OWN_LOOPS = /^\/api\/(desktop|switching)\//;
@@ -92,7 +92,7 @@ export interface StoredChange extends Pick<
 /** The result of a change whose id came from the caller, who may ask for it later, even after a restart. */
 export type Outcome = 'done' | 'refused';
 
-export interface RegisterContent {
+interface RegisterContent {
   changes: StoredChange[];
   outcomes: [id: string, outcome: Outcome][];
 }

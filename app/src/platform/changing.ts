@@ -55,7 +55,7 @@ let askOwner: Question = () => Promise.resolve(false);
 export const askAboutRepetition = (question: Question) => void (askOwner = question);
 
 /** The code that sends a request. `patiently` stops the request's time limit while the owner answers a question. */
-export interface Asker {
+interface Asker {
   signal?: AbortSignal;
   patiently<Result>(question: Promise<Result>): Promise<Result>;
 }

@@ -6,7 +6,7 @@ import { businessHeader } from './business-scope.ts';
 /** How long an answer may be used: enough for a slow start, and below the 30 s after which agents are read again. */
 const FRESH_MS = 10_000;
 
-export interface Asked {
+interface Asked {
   method: string;
   path: string;
   body: unknown;

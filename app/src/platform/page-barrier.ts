@@ -9,7 +9,7 @@ import { isPrivateHost } from '../foundation/public-host.ts';
 import type { RelayedAnswer, RelayedRequest } from '../shell/index.ts';
 import { requestOutside } from './request.ts';
 
-export interface BarrierOptions {
+interface BarrierOptions {
   /** Aborts the page's running requests. */
   signal: AbortSignal;
   largestAnswer: number;

@@ -13,7 +13,7 @@ export interface Sent {
 }
 
 /** The platform's present records, which are read to find out whether a change without an answer was done. */
-export interface Seen {
+interface Seen {
   answer: Fields;
   /** Whether a record was made after the change was sent, by the platform's clock. */
   isNew(row: Fields): boolean;
@@ -21,7 +21,7 @@ export interface Seen {
 
 export type Look = (path: Route) => Promise<Seen>;
 /** Returns what the lost answer would have had, or undefined if the change wasn't done. Fails if that can't be told. */
-export type Trace = (sent: Sent, look: Look) => Promise<Fields | undefined>;
+type Trace = (sent: Sent, look: Look) => Promise<Fields | undefined>;
 
 const TRACES: Record<string, Trace> = {
   '/api/agents': agentMade,
@@ -38,7 +38,7 @@ const TRACES: Record<string, Trace> = {
   '/api/agents/approvals/{approval}/{decision}': approvalDecided,
   '/api/agents/{agent}/action-requests/{request}/{decision}': requestDecided,
 };
-export const TRACEABLE_ROUTES = Object.keys(TRACES);
+const TRACEABLE_ROUTES = Object.keys(TRACES);
 
 const routeOf = (path: string) => TRACEABLE_ROUTES.find((named) => isRoute(named, path)) ?? '';
 

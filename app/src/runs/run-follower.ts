@@ -30,7 +30,7 @@ const MAX_ATTEMPTS = 40;
 const CONTINUATION_GRACE_SECONDS = 20;
 const CONTINUATION_POLL_SECONDS = 2.5;
 
-export interface Follow extends Followed {
+interface Follow extends Followed {
   reason: FollowReason;
   /** The platform may start a run that continues this one after its end. */
   expectsContinuation: boolean;

@@ -58,7 +58,7 @@ function validatePath(given: unknown): { ok: true; path: string } | { ok: false;
   return isMedia ? { ok: true, path } : { ok: false, reason: 'not a media path' };
 }
 
-export interface FetchedBytes {
+interface FetchedBytes {
   status: 'ok';
   body: Buffer;
   /** The content type without parameters such as the charset; empty if unknown. */

@@ -3,7 +3,7 @@ import type { EventChannel, EventValues } from '../shared/channels.ts';
 import type { ShellPage } from '../shell/index.ts';
 import { refusal } from './request-rules.ts';
 
-export interface Relay<Channel extends EventChannel> {
+interface Relay<Channel extends EventChannel> {
   /** Aborted when the page stops the stream, or is closed or reloaded. */
   signal: AbortSignal;
   /** Sends an event to the page, unless it was closed or reloaded. */

@@ -9,7 +9,7 @@ import type { Account } from '../shared/records/basics.ts';
 import { endAccount } from './account-end.ts';
 
 /** The platform's record of this computer. */
-export interface Device {
+interface Device {
   id: string;
 }
 

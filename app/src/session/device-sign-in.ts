@@ -18,8 +18,7 @@ export interface SignInCode {
 }
 
 /** The owner's decision, with the new session's token if approved. */
-export type Decision =
-  { ok: true; token: string; api_base?: string } | { ok: false; reason: 'denied' | 'expired' };
+type Decision = { ok: true; token: string; api_base?: string } | { ok: false; reason: 'denied' | 'expired' };
 
 interface StatusAnswer {
   status?: string;

@@ -2,7 +2,7 @@
 import { withBusiness } from '../platform/business-scope.ts';
 
 /** "signing_in": a new session is about to replace this one. */
-export type StopReason = 'signed_out' | 'signing_in';
+type StopReason = 'signed_out' | 'signing_in';
 
 export interface SessionService {
   start(): void;

@@ -12,7 +12,7 @@ import { loadConfig } from './settings-record.ts';
 /** The version of the protocol for actions on this computer. */
 export const PROTOCOL_VERSION = 2;
 
-export interface BuildIdentity {
+interface BuildIdentity {
   build_sha: string;
   built_at: string;
   source: 'package' | 'git' | 'unknown';

@@ -31,7 +31,7 @@ const FEATURES = {
   },
 } satisfies Record<string, Feature>;
 
-export type FeatureName = keyof typeof FEATURES;
+type FeatureName = keyof typeof FEATURES;
 
 /** Whether a capability is switched on. False for an unknown name. */
 export function enabled(name: string): boolean {

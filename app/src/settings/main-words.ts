@@ -10,7 +10,7 @@ import { loadConfig } from './settings-record.ts';
 import type { WindowWord } from './window-words.ts';
 
 /** A key of the main process's texts. `perm_kind_…` may end in any text: an approval card's kind is a string. */
-export type MainWord = keyof typeof english | WindowWord | `perm_kind_${string}`;
+type MainWord = keyof typeof english | WindowWord | `perm_kind_${string}`;
 type Words = Partial<Record<string, string>>;
 
 const written = new Map<string, Words>([

@@ -10,7 +10,7 @@ const SERVICES = {
 
 const whatsAppAddress = (encodedText: string) => `${SERVICES.whatsapp}/send?text=${encodedText}`;
 
-export interface Share {
+interface Share {
   text: string;
   link: string;
   subject?: string;

@@ -33,7 +33,7 @@ type Field = 'name' | 'role' | 'description';
 type AgentText = Partial<Record<Field, unknown>>;
 type Shown = AgentText & { [STORED]?: AgentText };
 
-export interface AgentTextSnapshot {
+interface AgentTextSnapshot {
   shown?: AgentText;
   stored?: AgentText;
 }

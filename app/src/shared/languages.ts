@@ -2,7 +2,7 @@ export type Script =
   'latin' | 'hebrew' | 'arabic' | 'cyrillic' | 'devanagari' | 'han' | 'japanese' | 'hangul';
 
 /** All facts about a language. How to add a language: docs/words.md. */
-export interface Language {
+interface Language {
   code: string;
   /** The language's name in the language itself. */
   name: string;

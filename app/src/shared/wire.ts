@@ -5,7 +5,7 @@
 /** A value that is sent separately from its message. */
 export type Long = Uint8Array | string;
 
-export interface Packed {
+interface Packed {
   text: string;
   long: Long[];
 }
@@ -56,7 +56,7 @@ export function unpack(text: string, long: Long[] = []): unknown {
   });
 }
 
-export const asText = (long: Long | undefined) =>
+const asText = (long: Long | undefined) =>
   typeof long === 'string' ? long : new TextDecoder('utf-8', { ignoreBOM: true }).decode(long);
 
 /** Whether it is one of Node's buffers, whose `toJSON` makes a list of numbers before `pack` sees them. */

@@ -7,7 +7,7 @@ import { ownerFolder, profileFolder } from './folders.ts';
 import { claimInstance } from './instance-lock.ts';
 import type { AppEvents, ShellApp } from './types.ts';
 
-export interface AppOptions {
+interface AppOptions {
   /** The profile folder's name. */
   name: string;
   buildFolder: string;

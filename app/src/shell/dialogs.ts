@@ -4,7 +4,7 @@ import type { AgentInputGuard } from './agent-input-guard.ts';
 import type { SystemDialogs } from './desktop/services.ts';
 import type { Dialogs } from './types.ts';
 
-export interface DialogGround {
+interface DialogGround {
   system: SystemDialogs;
   ownChooser(choice: Choice): Promise<string[]>;
   /** The main window's X11 id, while it is visible. */

@@ -8,7 +8,7 @@ import type { Host, HostReport, PageReport } from './pages.ts';
 import { findFrame, type WindowFrame } from './window-frame.ts';
 import type { BrowserPlace, WindowPlace } from './window-place.ts';
 
-export interface NewWindow {
+interface NewWindow {
   connection: Connection;
   /** The X11 display; null if there is no X11 window manager. */
   desktop: Display | null;

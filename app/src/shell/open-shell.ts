@@ -33,7 +33,7 @@ import {
 } from './types.ts';
 import { openWindow, type OpenWindow } from './windows.ts';
 
-export interface ShellOptions {
+interface ShellOptions {
   /** The built app: pages, the windows' page, assets. */
   buildFolder: string;
   /** The name of the profile folder. */

@@ -14,7 +14,7 @@ const browserNames: Record<PagePermission, string[]> = {
   'wake-lock': ['screen-wake-lock'],
 };
 
-export interface PartitionGround {
+interface PartitionGround {
   server: LoopbackServer;
   connection: Promise<Connection>;
   /** Runs `use` with a page of the partition. */

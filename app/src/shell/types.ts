@@ -234,7 +234,7 @@ export interface Seal {
   mayLeave(request: LeavingRequest): boolean;
 }
 
-export interface LeavingRequest {
+interface LeavingRequest {
   method: string;
   url: string;
   headers: Record<string, string>;
@@ -539,7 +539,7 @@ export interface Picture {
   height: number;
 }
 
-export interface ScreenPicture extends Picture {
+interface ScreenPicture extends Picture {
   displayId: string;
 }
 

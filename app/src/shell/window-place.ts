@@ -1,7 +1,7 @@
 // Remembers the place and state of a window, as set by the app or changed by the owner.
 import type { Bounds, ScreenDisplay } from './types.ts';
 
-export type WindowState = 'normal' | 'maximized' | 'minimized';
+type WindowState = 'normal' | 'maximized' | 'minimized';
 
 /** The place in the browser's own format. */
 export interface BrowserPlace {

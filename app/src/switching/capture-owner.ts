@@ -16,7 +16,7 @@ const PLATFORM_MS = 45_000;
 const ACCOUNT_MS = 15_000;
 const MOST_PICTURE = 12_000_000;
 
-export interface Account {
+interface Account {
   id: string;
   credential: string;
 }

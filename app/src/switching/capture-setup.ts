@@ -12,7 +12,7 @@ import { makeCrawlerHost } from './crawler-host.ts';
 import { makeSessionRenewal } from './session-renewal.ts';
 import { makeSourceWindow, type SourceWindow } from './source-window.ts';
 
-export interface CaptureSurroundings {
+interface CaptureSurroundings {
   buildFolder: string;
   pagesFolder: string;
   theme(): Promise<string>;

@@ -16,13 +16,13 @@ import type { SourceWindow } from './source-window.ts';
 
 const PAINT_MS = 750;
 
-export interface ControlBarOptions {
+interface ControlBarOptions {
   getState(): Promise<CaptureStatus>;
   onAction(action: Exclude<BarAction, 'reload'>): Promise<unknown>;
   theme: string;
 }
 
-export type ControlBar = ReturnType<typeof makeControlBar>;
+type ControlBar = ReturnType<typeof makeControlBar>;
 
 /** The bar that was made last, which receives the clicks. */
 let current: ControlBar | undefined;

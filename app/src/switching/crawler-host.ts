@@ -19,7 +19,7 @@ const INJECTED: Record<string, string> = {
   'switching/fillguard': 'capture-fill-guard.js',
 };
 
-export interface CrawlerHostOptions {
+interface CrawlerHostOptions {
   buildFolder: string;
   rules: SealRules;
   permits(func: unknown): boolean;
@@ -27,7 +27,7 @@ export interface CrawlerHostOptions {
 }
 
 /** The functions of `CaptureHost` that concern the page. `capture-setup.ts` adds the others. */
-export type PageHost = Omit<
+type PageHost = Omit<
   CaptureHost,
   'apiBase' | 'authFetch' | 'storage' | 'notify' | 'keepAlive' | 'release' | 'onPaused' | 'onFinished'
 >;

@@ -14,7 +14,7 @@ const BAR_HEIGHT = 192;
 const EMPTY = 'about:blank';
 const CLOSED_WITHIN_MS = 5000;
 
-export interface SourceWindowOptions {
+interface SourceWindowOptions {
   origin: string;
   rules: SealRules;
   /** False keeps the window hidden, for tests. */

@@ -28,7 +28,7 @@ export interface InstallerOptions {
   launchAfterExit?: typeof windows.launchAfterExit;
 }
 
-export type InstallerOutcome = { ok: true; file: string; dry_run?: true } | { ok: false; error: string };
+type InstallerOutcome = { ok: true; file: string; dry_run?: true } | { ok: false; error: string };
 
 /** Downloads and starts the installer. Never fails. After `ok` without `dry_run` it waits for this process to end. */
 export async function run(

@@ -1,7 +1,7 @@
 /** Writes an answer's body into a file, piece by piece. */
 import { open } from 'node:fs/promises';
 
-export interface Receiving {
+interface Receiving {
   /** The largest number of bytes. If more arrive, receiving fails with the message `tooLarge`. */
   most: number;
   tooLarge: string;

@@ -30,7 +30,7 @@ import { fetchPlatformFile, platformPath, resolveSources } from './sources.ts';
 const MAX_PLAN_BYTES = 8 * 1024 * 1024;
 const MAX_UPLOAD_BYTES = 300 * 1024 * 1024;
 
-export interface VideoRenderResult {
+interface VideoRenderResult {
   title: string;
   outputs: VideoOutput[];
   output_dir: string;

@@ -41,7 +41,7 @@ export function platformPath(address: string): string {
   return bare && PLATFORM_PREFIXES.some((prefix) => bare.startsWith(prefix)) ? path : '';
 }
 
-export interface ResolveOptions {
+interface ResolveOptions {
   /** Returns the real path of a local file that may be read. Rejects for all others. */
   localFile(path: string): Promise<string>;
   folder: string;

@@ -9,14 +9,14 @@ import { run } from './encoder/run.ts';
 import { cleanWords } from './plan/normalize-plan.ts';
 import type { CaptionWord } from './plan/video-plan.ts';
 
-export interface VideoWords {
+interface VideoWords {
   words: CaptionWord[];
   cost_usd: number;
   /** How the service found the words. */
   mode: string;
 }
 
-export interface SpeechOptions {
+interface SpeechOptions {
   /** The spoken text, if it is known. The service then only finds out when each word is said. */
   text?: string;
   language?: string;

@@ -44,7 +44,7 @@ export interface Journey {
   counters: Counters;
 }
 
-export interface Counters {
+interface Counters {
   nodes: Record<string, { entered: number; completed: number; dropoff: number }>;
   edges: Record<string, { passed: number }>;
 }

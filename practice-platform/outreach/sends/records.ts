@@ -76,7 +76,7 @@ export interface Design {
   content: Record<string, unknown>;
 }
 
-export interface ReportDelivery {
+interface ReportDelivery {
   id: string;
   campaign_name: string;
   recipient: string;
@@ -85,7 +85,7 @@ export interface ReportDelivery {
   error?: string;
 }
 
-export interface MailSender {
+interface MailSender {
   app_id: string;
   name: string;
   scope: 'account' | 'app';

@@ -9,7 +9,7 @@ export interface Area {
   apart: Partial<Record<keyof typeof REASONS, string[]>>;
 }
 
-export const REASONS = {
+const REASONS = {
   new: 'it makes something new, of what the owner has entered',
   own: 'all that it says is what the owner has just pressed or entered',
   asks: 'it changes nothing',
@@ -20,7 +20,7 @@ export const REASONS = {
   otherwise: 'no screen sends it',
 };
 
-export interface Place {
+interface Place {
   /** What the owner has open and does there. */
   name: string;
   /** The request of the owner's change: "PATCH /api/time-clock/employees/{employee}". */

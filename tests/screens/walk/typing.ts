@@ -5,7 +5,7 @@ import type { ElementHandle, Page } from 'playwright-core';
 import type { ScreenName } from '../../../app/src/renderer/screens/registry.ts';
 import type { PracticeApp } from '../../support/practice-app.ts';
 
-export interface Typing {
+interface Typing {
   open(app: PracticeApp): Promise<unknown>;
   /** Leaves the place. Resolves with the app to continue with, which is a new one when the old one has ended. */
   leave(app: PracticeApp): Promise<unknown>;

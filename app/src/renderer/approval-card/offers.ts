@@ -5,7 +5,7 @@ import { shortened } from '../../shared/cut.ts';
 import { t, tf } from '../words/lookup.ts';
 import { kindPhrase, ruledPhrase } from './wording.ts';
 
-export interface OfferLabel {
+interface OfferLabel {
   /** The label's text, with `codePlace` where `code` is inserted. */
   words(): string;
   /** A folder or pattern, shown in the code font. */

@@ -59,7 +59,7 @@ export function scrollingBlock(content: HTMLElement, caption: HTMLElement[]): HT
 export const codeNodes = (text: string) => readableNodes(text, drawCode);
 
 /** Keeps Hebrew and Arabic names in a path from changing the order of its folders. */
-export function drawCode(text: string): (Node | string)[] {
+function drawCode(text: string): (Node | string)[] {
   if (text.length > 4000) return [text];
   return text
     .split(/([\p{sc=Hebrew}\p{sc=Arabic}]+(?: [\p{sc=Hebrew}\p{sc=Arabic}]+)*)/u)

@@ -69,6 +69,6 @@ function purposeOf(text: string): string {
 }
 
 /** The text for a key that comes from outside data; empty if there is no such text. */
-export function wordIfAny(key: string): string {
+function wordIfAny(key: string): string {
   return isWordKey(key) ? t(key) : '';
 }

@@ -4,7 +4,7 @@ import { keyName } from '../../shared/shortcut-keys.ts';
 import { iconEl } from '../look/icons.ts';
 import { el } from '../shared/element.ts';
 
-export interface EntryListOptions {
+interface EntryListOptions {
   takesSeveral: boolean;
   onSelect(): void;
   /** Called on a double click or Enter. */

@@ -51,13 +51,13 @@ export interface InviteCard {
 export type SessionState = SignedOut | SignedIn | NotConfirmed;
 
 /** No session is stored on this computer. */
-export interface SignedOut {
+interface SignedOut {
   connected: false;
   stale?: undefined;
   unreachable?: undefined;
 }
 
-export interface SignedIn {
+interface SignedIn {
   connected: true;
   user: Account;
   /** The settings record, without values that may contain the owner's keys. */
@@ -68,7 +68,7 @@ export interface SignedIn {
 }
 
 /** A session is stored on this computer, but the platform didn't confirm it. */
-export interface NotConfirmed {
+interface NotConfirmed {
   connected: false;
   /** Whether the platform no longer accepts the session. */
   stale: boolean;

@@ -23,7 +23,7 @@ export interface ChatMessage {
 }
 
 /** How the platform carried out a turn. The other fields mean something only if `recorded` is true. */
-export interface ExecutionRouting {
+interface ExecutionRouting {
   recorded?: boolean;
   status?: string;
   profile?: string;
@@ -247,7 +247,7 @@ export interface ChatStarted {
 }
 
 /** The platform refused the message, since it answers a question that is no longer open. */
-export interface StaleAnswer {
+interface StaleAnswer {
   error: 'stale_input_request';
   status: 409;
   detail: string;

@@ -8,7 +8,7 @@ export type NotFetched =
   | { status: RefusedStatus; http_status: number }
   | { status: 'refused' | 'offline' | 'too_large'; reason: string };
 
-export interface FetchedMedia {
+interface FetchedMedia {
   status: 'ok';
   bytes: number;
   content_type: string;

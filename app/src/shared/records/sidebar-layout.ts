@@ -9,9 +9,9 @@ export const MAX_NAME = 60;
 const MAX_SECTIONS = 30;
 
 export type Sort = (typeof SIDE_SORTS)[number];
-export type Grouping = (typeof SIDE_GROUPS)[number];
+type Grouping = (typeof SIDE_GROUPS)[number];
 
-export interface SidebarSection {
+interface SidebarSection {
   id: string;
   name: string;
   collapsed: boolean;

@@ -1,6 +1,6 @@
 // The types of the state of updates, and of release notes.
 
-export type UpdatePhase =
+type UpdatePhase =
   | 'idle'
   | 'checking'
   /** there is a newer version, but automatic updates are off, so the owner has to start the download */

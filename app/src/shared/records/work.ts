@@ -28,7 +28,7 @@ export interface WorkView {
   recent: { folder: string; name: string }[];
 }
 
-export type ChangeStatus = 'added' | 'changed' | 'deleted';
+type ChangeStatus = 'added' | 'changed' | 'deleted';
 
 export interface WorkChanges {
   /** The folder with the changes: the private copy if one is open. Empty if the conversation has no folder. */

@@ -9,7 +9,7 @@ import type { ReadableStream } from 'node:stream/web';
 import { themeKey } from '../../shared/own-origin.ts';
 import type { Stop } from '../types.ts';
 
-export type AnswerRequest = (request: Request) => Response | Promise<Response>;
+type AnswerRequest = (request: Request) => Response | Promise<Response>;
 
 export interface LoopbackServer {
   port: Promise<number>;

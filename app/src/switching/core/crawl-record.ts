@@ -18,7 +18,7 @@ export interface Via {
   effect?: string;
 }
 
-export interface ActivityLine {
+interface ActivityLine {
   at: number;
   kind: string;
   text: string;
@@ -26,7 +26,7 @@ export interface ActivityLine {
   n?: number;
 }
 
-export interface ReadinessReport {
+interface ReadinessReport {
   checked_at: number;
   elapsed_ms: number;
   quiet_ms: number;
@@ -39,7 +39,7 @@ export interface ReadinessReport {
 /** How a capture has ended. */
 export type Ending = 'completed' | 'interrupted' | 'stopped';
 
-export interface ScreenBudget {
+interface ScreenBudget {
   pagerClicks: number;
   scrollSteps: number;
   fills: number;
@@ -47,7 +47,7 @@ export interface ScreenBudget {
   inside: number;
 }
 
-export interface RunEntry {
+interface RunEntry {
   at: number;
   resumed: boolean;
   queue: number;
@@ -70,7 +70,7 @@ type LaterCounter =
   | 'restoreBlocked'
   | 'fills'
   | 'fillsSkipped';
-export type Counter = (typeof COUNTERS)[number] | LaterCounter;
+type Counter = (typeof COUNTERS)[number] | LaterCounter;
 
 export interface CrawlRecord {
   captureId: string;

@@ -5,7 +5,7 @@ import { parseUrl } from './parse-url.ts';
 const WEB_HOSTS = ['app.fireberry.example', 'app.former-fireberry.example'];
 const API_HOSTS = ['api.fireberry.example', 'api.former-fireberry.example'];
 
-export interface ReadByPost {
+interface ReadByPost {
   url: string;
   body?: string;
   resourceType?: string;

@@ -38,7 +38,7 @@ import { isEnding, LAST_CALL_MS, makeTelling } from './telling.ts';
 import { makeTrying } from './trying.ts';
 import { normalizeUrl } from './url-identity.ts';
 
-export interface StartOptions {
+interface StartOptions {
   startUrl: string;
   label?: string;
   settings?: Partial<CrawlSettings>;

@@ -30,13 +30,13 @@ export interface FormDescription {
   websocket_seen: boolean;
 }
 
-export interface FillContext {
+interface FillContext {
   sealed: boolean;
   canary: boolean;
   guard: boolean;
 }
 
-export type FillVerdict = { ok: true; fillable: number } | { ok: false; reason: string };
+type FillVerdict = { ok: true; fillable: number } | { ok: false; reason: string };
 
 const SIGNS_IN = /log ?in|sign ?in|התחבר|כניסה/i;
 const ONE_TIME_CODE = /\b(?:otp|2fa|mfa|totp)\b|verification code/i;

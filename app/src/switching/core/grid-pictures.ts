@@ -8,13 +8,13 @@ import type { ScreenMeta } from './screen-meta.ts';
 import type { CrawlSettings } from './settings.ts';
 import { hashString } from './url-identity.ts';
 
-export interface GridSnapshot {
+interface GridSnapshot {
   image: string;
   status?: string;
   [field: string]: unknown;
 }
 
-export interface VisualCapture {
+interface VisualCapture {
   snapshots: GridSnapshot[];
   skipped_snapshots: number;
   bytes?: number;

@@ -1,7 +1,7 @@
 // Collects the rows of one list from many readings. Each row is kept once, with each cell in its column.
 import { hashString } from './url-identity.ts';
 
-export interface GridRead {
+interface GridRead {
   rows: string[][];
   keys: string[];
   idx: string[];

@@ -11,7 +11,7 @@ export type FoundGrid = Extract<ReturnType<typeof page.swGridRead>, { found: tru
 export type NextPage = PagerCandidate & { page?: number };
 
 /** The limits that end the reading of a list. */
-export interface WalkLimits {
+interface WalkLimits {
   settings: Pick<CrawlSettings, 'rowsPerGrid' | 'scrollStepsPerGrid' | 'pagesPerGrid' | 'probe'>;
   hasTime(): boolean;
   isRunning(): boolean;

@@ -15,7 +15,7 @@ export interface FrameResult<Result = unknown> {
   result: Result;
 }
 
-export interface ScriptSpec {
+interface ScriptSpec {
   target: { tabId: string; allFrames?: boolean; frameIds?: number[] };
   func?: PageFunction;
   args?: unknown[];

@@ -7,7 +7,7 @@ import { headerNames, type NetworkEvidence, type Trigger } from './network-evide
 import type { Report } from './report.ts';
 import type { RefusedRequest } from '../refused-request.ts';
 
-export interface WriteContract {
+interface WriteContract {
   method: string;
   url: string;
   body: string;

@@ -4,7 +4,7 @@ import type { FrameResult } from './host.ts';
 import type { PageRecord } from './page/record/collect-page.ts';
 import { hashString, normalizeUrl, screenKey } from './url-identity.ts';
 
-export type ScreenState = 'page' | 'menu' | 'modal' | 'variant';
+type ScreenState = 'page' | 'menu' | 'modal' | 'variant';
 
 export interface ScreenWish {
   url: string;

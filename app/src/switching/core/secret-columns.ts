@@ -2,7 +2,7 @@
 import { areNamedSecret, isMadeUp, namesSecret, type Field } from './named-values.ts';
 import { isSecretName } from './secret-names.ts';
 
-export type Hide = (cell: unknown) => unknown;
+type Hide = (cell: unknown) => unknown;
 
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value);

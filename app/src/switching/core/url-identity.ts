@@ -1,7 +1,7 @@
 // Decides when two addresses show the same screen or the same kind of screen. The platform uses the same rules.
 import { parseUrl } from './parse-url.ts';
 
-export interface UrlIdentity {
+interface UrlIdentity {
   normalized: string;
   /** `normalized` with the ids of records replaced by "{id}". */
   template: string;

@@ -9,7 +9,7 @@ import { receiveFile } from '../received-file.ts';
 import type { PinnedBuild } from './pinned-build.ts';
 import { printed } from './run.ts';
 
-export interface Installing {
+interface Installing {
   pinned: PinnedBuild;
   toolsFolder: string;
   programs: string[];

@@ -3,7 +3,7 @@ import type { Readable } from 'node:stream';
 import { recordCrash } from '../../foundation/crash-log.ts';
 import { startProgram } from '../../foundation/process-tree.ts';
 
-export interface RunOptions {
+interface RunOptions {
   signal?: AbortSignal;
   /** Seconds of output written so far. */
   onProgress?(seconds: number): void;
@@ -15,7 +15,7 @@ export interface RunOptions {
   timeoutMs?: number;
 }
 
-export interface RunAnswer {
+interface RunAnswer {
   code: 0;
   /** The last part of the program's error output. */
   stderr: string;

@@ -51,7 +51,7 @@ export function imageGraph(
 }
 
 /** A part of the footage, in whole frames of the scene. */
-export interface FootagePiece {
+interface FootagePiece {
   /** Where reading begins, in seconds: a little before the first frame, so that the frame isn't missed. */
   from: number;
   /** The seconds between `from` and the first frame. */
@@ -86,7 +86,7 @@ export function piecesInFrames(
     .filter(({ frames }) => frames > 0);
 }
 
-export interface FootageLook {
+interface FootageLook {
   fit: Fit;
   grade: VideoGrade;
 }

@@ -9,7 +9,7 @@ export interface CaptionPage {
   words: CaptionWord[];
 }
 
-export interface CaptionBox {
+interface CaptionBox {
   fontPx: number;
   /** The distance between the bottom edges of the frame and the caption's box. */
   bottomPx: number;

@@ -4,7 +4,7 @@ import type { HtmlOverlay, VideoCaptions } from '../plan/video-plan.ts';
 import { captionLayout, captionPages, isVertical, type CaptionPage } from './captions.ts';
 import { runLayer, type LayerData } from './layer-script.ts';
 
-export interface LayerOptions {
+interface LayerOptions {
   width: number;
   height: number;
   /** The captions, whose words are timed on the final timeline. */

@@ -2,12 +2,12 @@
 import { round3 } from './values.ts';
 import type { CaptionWord, TimeRange } from './video-plan.ts';
 
-export type Piece = [from: number, to: number];
+type Piece = [from: number, to: number];
 
 /** Silences shorter than this aren't cut out, as the cut would only look like a jump. */
 const SHORTEST_CUT = 0.1;
 
-export interface KeepOptions {
+interface KeepOptions {
   duration: number;
   inPoint?: number;
   /** Where the kept part ends in the source, in seconds. Null means the end of the source. */

@@ -29,9 +29,9 @@ export const FITS = ['cover', 'contain', 'blur'] as const;
 export const MOTIONS = ['none', 'zoomin', 'zoomout', 'panleft', 'panright'] as const;
 
 export type Aspect = (typeof ASPECTS)[number];
-export type Quality = keyof typeof QUALITY_SHORT_SIDE;
+type Quality = keyof typeof QUALITY_SHORT_SIDE;
 export type Fit = (typeof FITS)[number];
-export type CaptionStyle = (typeof CAPTION_STYLES)[number];
+type CaptionStyle = (typeof CAPTION_STYLES)[number];
 export type CaptionPosition = (typeof CAPTION_POSITIONS)[number];
 
 /** The name of a preset, or a record of settings. Only `gradeChain` reads this value. */

@@ -93,7 +93,7 @@ function ownZone(): string {
   }
 }
 
-export interface Wish {
+interface Wish {
   what: string;
   kind: SchedKind;
   time: string;

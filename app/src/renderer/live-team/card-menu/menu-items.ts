@@ -14,7 +14,7 @@ interface MenuEntry {
   run(): void;
 }
 
-export type MenuItem = MenuEntry | 'divider';
+type MenuItem = MenuEntry | 'divider';
 
 /** The menu's entries. `x` and `y` are where the menu was opened; the line to a new parent starts at the same point. */
 export function menuItems(agentId: string, { x, y }: { x: number; y: number }): MenuItem[] {

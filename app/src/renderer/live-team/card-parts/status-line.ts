@@ -21,7 +21,7 @@ export function setChip(chip: HTMLElement, status: Status, agent?: Agent) {
   chip.title = label;
 }
 
-export interface TickerLine {
+interface TickerLine {
   text: string;
   /** True if the line describes work that is going on. */
   live: boolean;

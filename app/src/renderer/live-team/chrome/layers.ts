@@ -16,7 +16,7 @@ const ORDER = [
 ] as const;
 export type LayerName = (typeof ORDER)[number];
 
-export interface Layer {
+interface Layer {
   isOpen(): boolean;
   /** Closes the layer when Escape is pressed. A busy layer may stay open; Escape counts as handled anyway. */
   close(): void;

@@ -5,7 +5,7 @@ import { t } from '../words/words.ts';
 import { focusBack } from './focus-back.ts';
 import { joinLayers, type LayerName } from './layers.ts';
 
-export interface Sheet {
+interface Sheet {
   el: HTMLDialogElement;
   isOpen(): boolean;
   open(): void;

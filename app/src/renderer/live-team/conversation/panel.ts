@@ -261,7 +261,7 @@ function takeDraft() {
   box.act = draftActs.get(RS.agentId);
 }
 
-export function closePanel() {
+function closePanel() {
   if (!isOpen()) return;
   leaveConversation();
   const { agentId } = RS;

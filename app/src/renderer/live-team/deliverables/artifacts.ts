@@ -6,7 +6,7 @@ import { mediaKind } from './addresses.ts';
 
 export const OUT_KINDS = ['all', 'file', 'image', 'video', 'site'] as const;
 /** A kind of deliverable. `video` includes sounds. */
-export type OutKind = Exclude<(typeof OUT_KINDS)[number], 'all'>;
+type OutKind = Exclude<(typeof OUT_KINDS)[number], 'all'>;
 
 export interface Deliverable {
   kind: OutKind;

@@ -9,7 +9,7 @@ import { t } from '../words/words.ts';
 import { lastSegment, type MediaKind } from './addresses.ts';
 import { saveFile } from './save-file.ts';
 
-export interface Viewed {
+interface Viewed {
   kind: MediaKind;
   url: string;
   title: string;

@@ -14,7 +14,7 @@ import { closeCmd, emptyCmd, isCmdOpen, openCmd, pressSend, typeIntoCmd } from '
 import { DEMO_EPH, DEMO_KINDS, KIND_ORDER, kindOf, type DemoWork } from './kinds.ts';
 import { Sched, stopAllScenes, type Step } from './step-clock.ts';
 
-export interface DemoPlan {
+interface DemoPlan {
   mgr: Agent;
   mates: Agent[];
 }
@@ -23,7 +23,7 @@ const DM = { missions: new Set<Mission>(), delIds: new Set<string>() };
 let DSEQ = 0;
 
 /** Picks agents for a scene, preferably with different kinds of work. */
-export function pickDistinct(agents: Agent[], n: number): Agent[] {
+function pickDistinct(agents: Agent[], n: number): Agent[] {
   const placeOf = (agent: Agent) => KIND_ORDER.indexOf(kindOf(agent));
   const inOrder = [...agents].sort(
     (one, other) => placeOf(one) - placeOf(other) || Number(!safeAvatar(one)) - Number(!safeAvatar(other)),
@@ -33,7 +33,7 @@ export function pickDistinct(agents: Agent[], n: number): Agent[] {
   return [...distinct, ...inOrder.filter((agent) => !distinct.includes(agent))].slice(0, n);
 }
 
-export function demoPlanFor(agentId = ''): DemoPlan | undefined {
+function demoPlanFor(agentId = ''): DemoPlan | undefined {
   const candidates = S.vis.filter((agent) => !isOff(agent));
   const reportsOf = ({ id }: Agent) =>
     (S.kids.get(id) ?? []).map((kid) => S.byId.get(kid)!).filter((agent) => !isOff(agent));
@@ -62,7 +62,7 @@ interface ScriptOptions {
   ack?: string;
 }
 
-export function demoSteps(plan: DemoPlan, mission: Mission, options: ScriptOptions = {}): Step[] {
+function demoSteps(plan: DemoPlan, mission: Mission, options: ScriptOptions = {}): Step[] {
   const { withEph = true, generic, ack = t('demoAck') } = options;
   const run = ++DSEQ;
   const pieces: Piece[] = plan.mates.map((agent, at) => ({

@@ -22,7 +22,7 @@ const KIND_RE = {
   sales: /מכיר|ליד|sales|lead/i,
   ops: /תפעול|ops|operation/i,
 };
-export type Kind = keyof typeof KIND_RE | 'generic';
+type Kind = keyof typeof KIND_RE | 'generic';
 
 export const KIND_ORDER: readonly Kind[] = [...(Object.keys(KIND_RE) as Kind[]), 'generic'];
 

@@ -6,7 +6,7 @@ import { api } from '../page/platform-access.ts';
 import { str } from '../page/text.ts';
 import { listIn } from './records.ts';
 
-export interface Connection {
+interface Connection {
   label: string;
   /** The service's everyday name. */
   service: string;

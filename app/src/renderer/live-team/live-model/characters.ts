@@ -15,7 +15,7 @@ const AI_KEYS = {
   strategy: ['strategy', 'research', 'data'],
 } as const;
 
-export type Area = keyof typeof AI_KEYS;
+type Area = keyof typeof AI_KEYS;
 const areas = Object.keys(AI_KEYS) as Area[];
 const AI_ALL: readonly string[] = Object.values(AI_KEYS).flat();
 

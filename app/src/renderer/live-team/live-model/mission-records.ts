@@ -7,7 +7,7 @@ export type RunState =
   'running' | 'pending' | 'approval' | 'input' | 'completed' | 'failed' | 'blocked' | 'cancelled';
 export type MissionResult = Exclude<RunState, 'running' | 'pending'> | 'stale';
 
-export interface Answer {
+interface Answer {
   id: string;
   content: string;
   /** When the answer came: `at` by the platform's clock, `localAt` by this page's clock. */

@@ -9,7 +9,7 @@ import { ingestAgents, ingestDels, ingestOps, noteWorking } from './ingest.ts';
 import type { Mission, Timer } from './mission-records.ts';
 import { S } from './store.ts';
 
-export type Poll = 'ops' | 'dels' | 'agents';
+type Poll = 'ops' | 'dels' | 'agents';
 
 let SRC: DataSource = Live;
 export const source = () => SRC;

@@ -24,7 +24,7 @@ export interface RunEvent {
   metadata: Record<string, unknown>;
 }
 
-export interface OpsRun {
+interface OpsRun {
   id: string;
   status: string;
   actor_type: string;

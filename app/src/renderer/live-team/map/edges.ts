@@ -22,7 +22,7 @@ import { NODES, TREE, V, type MapNode } from './map-state.ts';
 import { walkTree, type TreeNode } from './tree.ts';
 
 type HandOff = MissionDelegation | PassiveDelegation;
-export type EdgeState = 'idle' | 'live' | 'queued' | 'hot' | 'cmd' | 'done' | 'fail';
+type EdgeState = 'idle' | 'live' | 'queued' | 'hot' | 'cmd' | 'done' | 'fail';
 
 interface EdgePlan {
   key: string;

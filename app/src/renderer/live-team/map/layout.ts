@@ -38,7 +38,7 @@ export const GM = {
   crow: 6,
 };
 
-export interface Laid {
+interface Laid {
   nodes: TreeNode[];
   width: number;
   height: number;

@@ -8,7 +8,7 @@ import { EDGES, type Edge } from './edges.ts';
 import { ease, kick, V } from './map-state.ts';
 
 /** W: white-green, for commands; G: green; L: lime; A: amber; R: red. */
-export type PulseColour = 'W' | 'G' | 'L' | 'A' | 'R';
+type PulseColour = 'W' | 'G' | 'L' | 'A' | 'R';
 
 const tokens: Record<PulseColour, string> = {
   W: '--command',

@@ -28,7 +28,7 @@ import { setMissionTicker } from './mission-tools.ts';
 /** True once the command is accepted, else the error to show; empty when the page is leaving for sign-in. */
 export type Sent = true | { error: string };
 
-export interface SendOptions extends MissionOptions {
+interface SendOptions extends MissionOptions {
   /** The message's id; the same for every retry, see `takeMessageId`. */
   id?: string;
   /** What is sent in addition to the text. */
@@ -38,7 +38,7 @@ export interface SendOptions extends MissionOptions {
 }
 
 /** A message whose files are still being read. */
-export interface LaterCommand {
+interface LaterCommand {
   id: string;
   /** The message to send; undefined if nothing is left to send. */
   ready: Promise<(MissionOptions & CommandExtras & { text: string }) | undefined>;
@@ -46,7 +46,7 @@ export interface LaterCommand {
   written: string;
 }
 
-export interface Accepted {
+interface Accepted {
   agentId: string;
   text: string;
   convId: string;

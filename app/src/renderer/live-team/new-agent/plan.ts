@@ -49,7 +49,7 @@ export function withKind(answers: Answer[], kind: Kind | ''): Answer[] {
   return [{ q, a: `${title} (${line})` }, ...answers];
 }
 
-export type Planned = { questions: string[] } | { plan: Plan; isPublic: boolean };
+type Planned = { questions: string[] } | { plan: Plan; isPublic: boolean };
 
 /** Reads the answer to a request for a plan. Undefined if it has neither questions nor an agent. */
 export function readPlanned(data: unknown, kind: Kind | ''): Planned | undefined {

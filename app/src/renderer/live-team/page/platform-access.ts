@@ -50,7 +50,7 @@ export interface CallOptions {
 }
 
 export const UNCHANGED = Symbol('as last time');
-export const LET_GO = Symbol('nobody waits for the answer');
+const LET_GO = Symbol('nobody waits for the answer');
 
 /** The text for each way in which a change can end without the platform's answer. */
 const LOST_WORDS = {
@@ -71,7 +71,7 @@ let redirecting = false;
 let businessFallback = false;
 let sessionTokenCall: Promise<string> | undefined;
 
-export const getToken = () => (desktop ? heldToken : (storedChoice(TOKEN_KEY) ?? heldToken));
+const getToken = () => (desktop ? heldToken : (storedChoice(TOKEN_KEY) ?? heldToken));
 
 function keepToken(token: string) {
   heldToken = token;
@@ -79,7 +79,7 @@ function keepToken(token: string) {
 }
 
 /** Gets a token for the signed-in session. Empty if the platform refuses the token; any other failure throws. */
-export function sessionToken(): Promise<string> {
+function sessionToken(): Promise<string> {
   return (sessionTokenCall ??= readSessionToken().finally(() => (sessionTokenCall = undefined)));
 }
 
@@ -95,7 +95,7 @@ async function readSessionToken(): Promise<string> {
 export const readyToken = async () => getToken() || sessionToken();
 
 /** The account that the token belongs to. */
-export function tokenSub(token = getToken()): string {
+function tokenSub(token = getToken()): string {
   try {
     const claims = token.split('.')[1]!.replaceAll('-', '+').replaceAll('_', '/');
     return str(JSON.parse(atob(claims)).sub);
@@ -114,7 +114,7 @@ export function openBusiness(): string {
 
 const ofBusiness = /^\/api\/(agents|voice)(?=[/?]|$)/;
 
-export function withBusiness(path: string, headers: Record<string, string>): Record<string, string> {
+function withBusiness(path: string, headers: Record<string, string>): Record<string, string> {
   return ofBusiness.test(path) ? { ...headers, 'X-Business-Id': openBusiness() } : headers;
 }
 

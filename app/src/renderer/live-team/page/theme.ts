@@ -2,7 +2,7 @@
 import { storedChoice } from '../../shared/stored-choices.ts';
 import { THEME_KEY } from './environment.ts';
 
-export type Theme = 'light' | 'dark';
+type Theme = 'light' | 'dark';
 
 export const readTheme = (): Theme => (storedChoice(THEME_KEY) === 'dark' ? 'dark' : 'light');
 

@@ -6,7 +6,7 @@ import { wallScale } from '../team-view/wall-state.ts';
 import { lineTo, RADIUS } from './free-place.ts';
 import { boxIn, cardOf, layer, lines, middleOf, sizeNow, type Offset } from './places.ts';
 
-export interface Aim {
+interface Aim {
   agentId: string;
   /** The chosen place; while it is undefined, the circle is at the pointer. */
   offset?: Offset;

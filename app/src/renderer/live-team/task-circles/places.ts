@@ -52,7 +52,7 @@ export const middleOf = ({ left, right, top, bottom }: Box) => ({
 export const found = new Map<string, Offset>();
 
 /** Positions of everything on the layer, measured once: measuring after each write would lay out the page again. */
-export interface Sight extends Pick<Surroundings, 'area' | 'whole'> {
+interface Sight extends Pick<Surroundings, 'area' | 'whole'> {
   /** Cards by agent id. The empty id stands for the button that shows idle agents, which no circle may cover either. */
   cards: Map<string, Box>;
 }

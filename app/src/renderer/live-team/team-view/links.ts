@@ -6,7 +6,7 @@ import { S } from '../live-model/store.ts';
 import { shortName } from '../page/text.ts';
 import { TW, wall, wallPlane } from './wall-state.ts';
 
-export interface LinkPair {
+interface LinkPair {
   from: string;
   to: string;
   st: 'cmd' | 'live' | 'queued' | 'done' | 'fail';

@@ -1,6 +1,6 @@
 // Places a box beside a card.
 
-export interface Rect {
+interface Rect {
   left: number;
   top: number;
   width: number;

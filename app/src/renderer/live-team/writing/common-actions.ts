@@ -10,7 +10,7 @@ import { LANG } from '../words/language.ts';
 import { t } from '../words/words.ts';
 import type { ReadyAction } from './outgoing.ts';
 
-export interface Acts {
+interface Acts {
   items: ReadyAction[];
   /** True while the actions are being loaded. */
   busy: boolean;

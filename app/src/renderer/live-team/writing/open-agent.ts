@@ -14,7 +14,7 @@ import { str } from '../page/text.ts';
 import { closeCmd, openCmd } from './command-box.ts';
 import { canConverse, convOpen, showResult } from './conversation.ts';
 
-export interface OpenAgentOptions {
+interface OpenAgentOptions {
   keyboard?: boolean;
   /** True if the answer chip was pressed. */
   answer?: boolean;

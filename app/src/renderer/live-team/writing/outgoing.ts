@@ -35,7 +35,7 @@ export function outgoing(agentId: string, typed: string, act?: ReadyAction, only
   };
 }
 
-export interface LaterMessage {
+interface LaterMessage {
   /** The message to send; undefined if nothing is left to send. */
   ready: Promise<Outgoing | undefined>;
   files: FileRecord[];

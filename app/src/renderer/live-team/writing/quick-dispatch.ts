@@ -23,7 +23,7 @@ import { findManager } from './conversation.ts';
 import type { ReadyAction } from './outgoing.ts';
 import { draftActs, draftBack, keepDraft, putBack, saveDraft } from './drafts.ts';
 
-export type PalRow =
+type PalRow =
   { kind: 'agent'; agent: Agent } | { kind: 'mgr' } | { kind: 'act'; action: ReadyAction } | FurtherRow;
 
 /** A row of another feature. `open` gets what the owner has typed. */

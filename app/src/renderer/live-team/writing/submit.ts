@@ -12,13 +12,13 @@ import { attBusy, attGoing, attNothing, attSent, type FileRecord } from './messa
 import { attLater, outgoing, type ReadyAction } from './outgoing.ts';
 
 /** The content of a writing box. */
-export interface Written {
+interface Written {
   text: string;
   act?: ReadyAction;
 }
 
 /** A message that has left its box and isn't accepted yet. */
-export interface OnTheWay {
+interface OnTheWay {
   id: string;
   agentId: string;
   text: string;

@@ -6,7 +6,7 @@ import { visible } from './shared/sight.ts';
 import { norm, rendered, short } from './shared/text.ts';
 import { patternValue } from './pattern-value.ts';
 
-export interface FillOptions {
+interface FillOptions {
   formIndex?: number;
   selector?: string;
   stampAttr?: string;

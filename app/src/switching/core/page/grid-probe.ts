@@ -15,7 +15,7 @@ type List =
   | 'DESTRUCTIVE_LABELS'
   | 'UNSAFE_URL_PATTERNS';
 
-export interface GridProbeOptions {
+interface GridProbeOptions {
   safety?: Partial<Record<List, string[]>>;
   subAttr?: string;
 }

@@ -1,7 +1,7 @@
 // Draws the card that shows the capture's progress on the captured page. The card is never part of a capture.
 import { READOUT } from './shared/deep.ts';
 
-export interface HudData {
+interface HudData {
   screens?: number;
   queued?: number;
   overlays?: number;

@@ -17,7 +17,7 @@ export function swNetworkReadiness() {
   return { pending: activity?.pending.size ?? 0, version: activity?.version ?? 0 };
 }
 
-export interface CompletionCandidate {
+interface CompletionCandidate {
   requestId: string;
   url: string;
   /** When the request began, in milliseconds since 1970. */

@@ -11,7 +11,7 @@ const SHOWS = /^(?:IMG|CANVAS|SVG|VIDEO|IFRAME|INPUT|SELECT|TEXTAREA|BUTTON)$/i;
 /** Elements that count as content, besides texts. Other elements are decoration, which may never stop moving. */
 const BRINGS = /^(?:IMG|VIDEO|IFRAME|INPUT|SELECT|TEXTAREA|BUTTON|SUMMARY)$/i;
 
-export interface ReadinessSample {
+interface ReadinessSample {
   size: number;
   signature: number;
   layout_signature: number;

@@ -9,7 +9,7 @@ export interface DraftPlace {
   conversationId: string;
 }
 
-export interface DraftSurroundings {
+interface DraftSurroundings {
   read(place: DraftPlace): Promise<Draft>;
   write(place: DraftPlace, draft: Draft): Promise<{ persistent: boolean }>;
   /** The draft was sent as the message with this id. The store keeps it until `hasLeft` is called. */

@@ -4,7 +4,7 @@ import type { ConversationGroup } from '../../../../shared/records/agent.ts';
 
 export type GroupChange = (groups: ConversationGroup[]) => ConversationGroup[];
 
-export interface GroupStore {
+interface GroupStore {
   read(): Promise<{ groups?: ConversationGroup[] }>;
   write(groups: ConversationGroup[]): Promise<{ groups?: ConversationGroup[] }>;
   onChanged(): void;

@@ -1,7 +1,7 @@
 // The owner's control ("the wheel") of an agent's browser. Requests are sent one after another, in the owner's order.
 import type { BrowserInputAction } from '../../../../shared/records/agent.ts';
 
-export interface AgentBrowser {
+interface AgentBrowser {
   takeover(agentId: string, on: boolean): Promise<unknown>;
   input(agentId: string, action: BrowserInputAction): Promise<unknown>;
 }

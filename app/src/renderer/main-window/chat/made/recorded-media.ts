@@ -1,7 +1,7 @@
 import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import { mediaKind, platformMediaPath, type MediaKind } from '../../../shared/chat-markdown/media-address.ts';
 
-export interface NamedMedia {
+interface NamedMedia {
   kind: MediaKind;
   path: string;
   name: string;

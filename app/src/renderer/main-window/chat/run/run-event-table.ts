@@ -6,7 +6,7 @@
 import { KEEP_EV, TERMINALISH, type RunEvent } from '../../../../shared/run-events.ts';
 import { stepWords } from './step-labels.ts';
 
-export interface LiveRun {
+interface LiveRun {
   runId: string;
   /** The run was already going when this window took it up. Cards come from the platform's list, not old events. */
   restored: boolean;

@@ -73,7 +73,7 @@ export interface StreamedReply {
   finish(): void;
 }
 
-export interface TranscriptOptions {
+interface TranscriptOptions {
   /** Called if earlier messages can't be read. */
   onFailure(failure: unknown): void;
   /** Called when rows were added or removed, to update what belongs to them. */

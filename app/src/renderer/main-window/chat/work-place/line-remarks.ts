@@ -10,7 +10,7 @@ import { state } from '../../ground/window-state.ts';
 import { sendText, steerLiveRun } from '../composer/index.ts';
 import { remarksText, type Remark } from './remarks-text.ts';
 
-export type RemarkedLine = Omit<Remark, 'words'>;
+type RemarkedLine = Omit<Remark, 'words'>;
 
 /** The remarks in one conversation, kept until they are sent or cleared. */
 interface Remarks {

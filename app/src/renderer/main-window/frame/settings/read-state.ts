@@ -3,7 +3,7 @@ import type { BusinessCalls } from '../../../../shared/channels.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 
-export type ReadState = { is: 'waiting' | 'known' } | { is: 'failed'; failure: unknown };
+type ReadState = { is: 'waiting' | 'known' } | { is: 'failed'; failure: unknown };
 
 export interface Reading<Value> {
   /** The last known value, even while a newer read is under way or has failed. */

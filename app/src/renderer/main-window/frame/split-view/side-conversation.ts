@@ -15,7 +15,7 @@ import { conversationWaitsHere } from '../../ground/notices/index.ts';
 
 export type SideConversation = ReturnType<typeof visitSideConversation>;
 
-export interface SideSurroundings {
+interface SideSurroundings {
   transcript: Transcript;
   /** Gets the text of the activity line, and is also called whenever the busy state changes. */
   onActivity(words: Words, working: boolean): void;

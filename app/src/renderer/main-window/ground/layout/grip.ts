@@ -4,7 +4,7 @@ import { nameControl } from '../../../shared/localized-nodes.ts';
 import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
 import { clampSize, growsBy, type Edge, type Limits } from './grip-sizes.ts';
 
-export interface GripOptions {
+interface GripOptions {
   /** The element that is resized, and the edge that has the grip. */
   sized: HTMLElement;
   edge: Edge;

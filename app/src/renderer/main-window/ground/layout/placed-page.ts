@@ -5,14 +5,14 @@ import { onMainArea } from './main-area.ts';
 import { isOverlayOpen, onOverlays } from './overlays.ts';
 
 /** Shows, moves and hides the page through the main process. Failures that aren't caught here are ignored. */
-export interface PageMover {
+interface PageMover {
   /** Shows the page. Called if the page was hidden or is new. */
   show(rect: PageRect): Promise<unknown>;
   move(rect: PageRect): Promise<unknown>;
   hide(): Promise<unknown>;
 }
 
-export interface PlacedPage {
+interface PlacedPage {
   /** From now on, the page follows this element. */
   keepOn(element: HTMLElement, radius?: number): void;
   /** Hides the page and stops following the element. */

@@ -7,7 +7,7 @@ const POLL_MS = 15_000;
 const STALE_MS = 45_000;
 const DEADLINE_MS = 20_000;
 
-export type Freshness = 'offline' | 'stale' | 'loading' | 'partial' | 'fresh';
+type Freshness = 'offline' | 'stale' | 'loading' | 'partial' | 'fresh';
 
 export interface Source {
   businessId: string;

@@ -34,7 +34,7 @@ export interface OverviewNode {
   ownerId?: string;
 }
 
-export interface Handoff {
+interface Handoff {
   id: string;
   from: string;
   to: string;
@@ -45,7 +45,7 @@ export interface Handoff {
 
 export type OverviewEdge = { kind: 'reports'; from: string; to: string } | ({ kind: 'handoff' } & Handoff);
 
-export interface OverviewIssue {
+interface OverviewIssue {
   kind: 'missingParent' | 'cycle';
   agentId: string;
 }

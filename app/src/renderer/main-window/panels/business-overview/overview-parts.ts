@@ -20,7 +20,7 @@ export const timeText = (time: PlatformTime) =>
 export const shownName = (name: string | undefined) => name || t('overview_temporary');
 
 /** A line of a list. A click selects the agent `leadsTo`. */
-export interface Line {
+interface Line {
   id: string;
   leadsTo: string;
   title: string;

@@ -3,7 +3,7 @@ import { serverMs } from '../../../shared/platform-time.ts';
 import { appIsPublished } from './published.ts';
 import { searchable } from '../../../words/searchable.ts';
 
-export type AppFilter = 'all' | 'published' | 'unpublished' | 'owned' | 'favorites';
+type AppFilter = 'all' | 'published' | 'unpublished' | 'owned' | 'favorites';
 
 interface Choices {
   search?: string;

@@ -8,9 +8,9 @@ import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf } from '../../../words/lookup.ts';
 
 const capabilityNames = ['command_guard', 'sandbox', 'checkpoints', 'multi_step'] as const;
-export type CapabilityName = (typeof capabilityNames)[number];
+type CapabilityName = (typeof capabilityNames)[number];
 
-export interface CapabilitySwitches {
+interface CapabilitySwitches {
   /** A `.set-row` for each of `capabilityNames`, disabled until their state was read. */
   rows: HTMLElement[];
   /** Reads the switches and updates the rows in place. Throws if they can't be read. */

@@ -13,7 +13,7 @@ import { stateOfVisit, place } from '../../ground/place/index.ts';
 import type { RequestGroup } from './access-groups.ts';
 import { dropSettled, readWhatWaits, settle, tellWaiting, whatWaits } from './what-waits.ts';
 
-export interface AccessStep {
+interface AccessStep {
   /** `waiting`: the owner is signing in by the browser. `connected`: signed in, but not yet shared with the agents. */
   stage: 'idle' | 'waiting' | 'connected';
   /** True while a request to the platform is under way. */

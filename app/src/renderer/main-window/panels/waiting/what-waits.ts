@@ -25,7 +25,7 @@ const ON_ITS_WAY_MS = 60_000;
 
 type Kind = 'approvals' | 'requests' | 'questions';
 
-export interface WhatWaits {
+interface WhatWaits {
   approvals: PendingApproval[];
   requests: WaitingRequest[];
   questions: WaitingQuestion[];

@@ -27,7 +27,7 @@ import {
 import { collectOverlay } from './overlay.ts';
 import { collectTables } from './tables.ts';
 
-export interface CollectOptions {
+interface CollectOptions {
   safety?: Safety;
   stampAttr?: string;
   maxRows?: number;

@@ -112,7 +112,7 @@ export function layoutRegions() {
   return regions;
 }
 
-export interface NavEntry {
+interface NavEntry {
   label: string;
   href: string;
   depth: number;

@@ -1,5 +1,5 @@
 /** The typed text that opens a list of mentions or commands, up to the caret. */
-export interface CaretToken {
+interface CaretToken {
   kind: 'mention' | 'command';
   /** The text after "@" or "/". */
   query: string;

@@ -5,7 +5,7 @@ import { isComposing } from '../../../../shared/keys.ts';
 import { qv2OfOpenBusiness } from '../../../ground/businesses/index.ts';
 import { makeGhostLayer } from './ghost-layer.ts';
 
-export interface GhostOptions {
+interface GhostOptions {
   agentId?(): string;
   /** The last turns of the conversation, oldest first. */
   recent?(): { role: string; content: string }[];
@@ -21,7 +21,7 @@ export interface GhostOptions {
   takeKeys?(handle: (event: KeyboardEvent) => boolean): void;
 }
 
-export interface GhostHandle {
+interface GhostHandle {
   /** Removes the suggestion and cancels one that is still to come. */
   clear(): void;
   /** Call this after code has changed the text of the box. */
