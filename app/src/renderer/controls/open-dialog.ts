@@ -105,7 +105,7 @@ export function openDialog({
   };
 }
 
-/** Asks before a dialog that is unsaved or being sent closes, by Escape, a click outside or the returned function. */
+/** Asks before an unsaved dialog, or one being sent, is closed by Escape, a click outside or the returned function. */
 export function guardLeave(node: HTMLDialogElement, mayClose?: DialogContent['mayClose']) {
   const closing = new AbortController();
   node.addEventListener('close', () => closing.abort());
