@@ -115,6 +115,16 @@ test('with more approvals than are listed at once, an old one that moves up is n
   expect(notices()).toHaveLength(1);
 });
 
+test('a new approval is announced also if the platform lists only the hundred oldest ones', async () => {
+  const more = { created_at: new Date(Date.now() - 7_200_000).toISOString() };
+  for (let at = 0; at < 100; at++)
+    platform.addWaiting({ type: 'approval', text: `old ${at}`, agentId: 'agent-maya', more });
+  await start();
+  add('approval', 'Send **the offer**');
+  await beats(8);
+  expect(notices()).toEqual(['Maya — approval needed: Send the offer']);
+});
+
 test('with more approvals than are listed, one that came while a slow list was on its way is news', async () => {
   const addEarlier = (text: string, ms: number) =>
     platform.addWaiting({

@@ -26,7 +26,8 @@ interface Watch {
   /** When the last list of approvals was asked for, by `performance.now()`. Undefined before the first answer. */
   lookedAt?: number;
   attentionPrimed: boolean;
-  elsewherePrimed: boolean;
+  /** Like `lookedAt`, for the list of all businesses. */
+  lookedElsewhereAt?: number;
   elsewhereBusy: boolean;
   /** Keys of items that waited in the open business at the last check of all businesses. */
   waitedHere: Set<string>;
@@ -60,7 +61,6 @@ export function startApprovalsWatcher(everyMs = watchEveryMs()) {
   });
   const run: Watch = {
     attentionPrimed: false,
-    elsewherePrimed: false,
     elsewhereBusy: false,
     waitedHere: new Set(),
     counted: nothingCounted(openBusiness()),
@@ -124,11 +124,9 @@ async function watchOpenBusiness(run: Watch) {
   if (!isWanted()) return;
   // if the last list was full, older approvals that aren't new may appear on this one
   const { lookedAt, wasFull } = run;
-  const isSince = ({ created_at }: PendingApproval) =>
-    lookedAt !== undefined &&
-    !(wasFull && Date.parse(created_at ?? '') < platformNow() - (performance.now() - lookedAt) - LOOK_MS);
   for (const approval of approvals) {
-    if (isNews(approval.id) && isSince(approval)) announceApproval(approval);
+    const isNew = isNews(approval.id) && lookedAt !== undefined;
+    if (isNew && !(wasFull && isBefore(lookedAt, approval.created_at))) announceApproval(approval);
   }
   run.wasFull = approvals.length >= MOST_LISTED;
   // ^the time of the request, not of the answer: while the answer was on its way, other approvals may have come
@@ -145,6 +143,10 @@ async function watchOpenBusiness(run: Watch) {
   announceNeeds(run, attention);
   tellWindow('attention:changed', { ...attention, approvals: approvals.length, total });
 }
+
+/** Whether something was created before a check, given the check's time by `performance.now()`. */
+const isBefore = (lookedAt: number, createdAt = '') =>
+  Date.parse(createdAt) < platformNow() - (performance.now() - lookedAt) - LOOK_MS;
 
 /** The waiting requests and questions. Undefined after a failure; none on an older platform. */
 async function readAttention(): Promise<Attention | undefined> {
@@ -190,6 +192,7 @@ async function watchOtherBusinesses(run: Watch) {
   if (run.elsewhereBusy || !loadSessionSecret()) return;
   const isWanted = whileSameOwner(run);
   const path = route`/api/agents/businesses/waiting?lang=${loadConfig().ui_language || 'en'}`;
+  const began = performance.now();
   run.elsewhereBusy = true;
   const { waiting = [], said = [] } = await accountApi<{ waiting?: BusinessItem[]; said?: BusinessItem[] }>(
     'GET',
@@ -201,25 +204,36 @@ async function watchOtherBusinesses(run: Watch) {
 
   // the answer is about all businesses, so it is used even if the owner has opened another one meanwhile
   const open = openBusiness();
-  // `watchOpenBusiness` announces the items of the open business, with the same keys
   const isHere = ({ business_id }: BusinessItem) => business_id === open;
+  const { lookedElsewhereAt: lookedAt } = run;
   for (const item of waiting) {
-    if (isHere(item)) continue;
+    // `watchOpenBusiness` announces the items of the open business, with the same keys. But if its list is full, new
+    // approvals may be missing from that list.
+    if (isHere(item) && !(run.wasFull && item.type === 'approval')) continue;
     const key = keyOf(item);
-    if (isNews(key) && run.elsewherePrimed && !run.waitedHere.has(key)) announceInBusiness(item);
+    if (!isNews(key) || lookedAt === undefined || run.waitedHere.has(key)) continue;
+    if (!isHere(item)) announceInBusiness(item);
+    else if (!isBefore(lookedAt, item.at)) announceApproval(asApproval(item));
   }
   run.waitedHere = new Set(waiting.filter(isHere).map(keyOf));
   for (const item of said) {
     const isInSight = item.business_id === open && !windowHidden();
-    if (isNews(`said:${item.id}`) && run.elsewherePrimed && !isInSight) announceInBusiness(item);
+    if (isNews(`said:${item.id}`) && lookedAt !== undefined && !isInSight) announceInBusiness(item);
   }
-  run.elsewherePrimed = true;
+  run.lookedElsewhereAt = began;
   tellWindow('businesses:waiting', { waiting });
 }
 
 function keyOf({ type, id }: BusinessItem): string {
   return type === 'approval' ? id : `${type === 'access' ? 'request' : type}:${id}`;
 }
+
+const asApproval = ({ id, agent_id, agent_name, conversation_id, text }: BusinessItem): PendingApproval => ({
+  id,
+  agent_id,
+  _human: text,
+  _context: { agent: { name: agent_name }, conversation: { id: conversation_id } },
+});
 
 function announceInBusiness(item: BusinessItem) {
   const title = [item.agent_name || tm('agent'), item.business_name].filter(Boolean).join(' · ');

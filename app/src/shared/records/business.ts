@@ -75,5 +75,4 @@ export interface BusinessMatter {
 export interface BusinessWaitingItem extends BusinessItem, WaitingQuestion {
   /** The explanation, if an approval is waiting. */
   detail?: string;
-  at?: string;
 }

@@ -68,4 +68,6 @@ export interface BusinessItem extends FromAgent {
   business_id?: string;
   business_name?: string;
   text?: string;
+  /** When it was created. */
+  at?: string;
 }
