@@ -8,6 +8,7 @@ import { sayFailed } from '../../../controls/failure-lines.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { grownList, lastRows } from '../../../shared/long-list.ts';
 import { isComposing } from '../../../shared/keys.ts';
+import { stayAtEnd } from '../../../shared/stay-at-end.ts';
 import { keptRows } from '../kept-rows.ts';
 import { t as windowWord } from '../../../words/lookup.ts';
 import { errorText, fill, h, takeFilesIn, type ScreenContext } from '../../host/index.ts';
@@ -51,6 +52,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
     state,
     list,
   );
+  const end = stayAtEnd(scroller, list);
   const trouble = h('p.failure', { role: 'alert' });
   function say(words: string, failure?: unknown) {
     isUnread = false;
@@ -133,6 +135,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
     isCurrent = begin();
     shownRows.show([], { anew: true });
     fill(state, loadingNote());
+    end.pinToEnd(true);
     void load();
   }
 
@@ -166,12 +169,10 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
   }
 
   function show(next: ChatMessage[]) {
-    const hasMore = next.length !== messages.length;
     messages = next;
     const shown = messages.filter((message) => message.role !== 'system' || systemText(message));
     shownRows.show(shown);
     fill(state, !shown.length && h('p.empty', t('chat.intro')));
-    if (hasMore) scroller.scrollTop = scroller.scrollHeight;
     const count = countRecorded(messages);
     if (recorded !== undefined && count > recorded) void changed();
     recorded = recorded === undefined ? undefined : count;
@@ -195,7 +196,10 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
       if (ctx.signal.aborted) return true;
       keep();
       files.sent(sent.files);
-      if (isWanted()) show(mergeMessages(messages, [message]));
+      if (isWanted()) {
+        show(mergeMessages(messages, [message]));
+        end.pinToEnd(true);
+      }
     } catch (failure) {
       sending = '';
       say(failureText(failure, t('genericError')), failure);
