@@ -136,3 +136,47 @@ test('a grid of permissions stays where it was scrolled to when it is saved', as
   expect(await place()).toEqual(before);
   await expect.poll(() => page.locator('.perm-cell:focus').count()).toBe(1);
 });
+
+test('only the rows in sight of a grid of permissions have cells, and arrow keys reach the others', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  answerAllCalls(app, { longer: 20 });
+  await openScreen(app, 'agent_perms');
+  await openTab(app, 'conns');
+  const rows = page.locator('.perm-grid:visible [data-row]');
+  const cells = rows.locator('.perm-cell');
+  await cells.first().focus();
+  const [across, before] = [await rows.first().locator('.perm-cell').count(), await rows.count()];
+  await page.keyboard.press('End');
+  await expect.poll(() => rows.count()).toBeGreaterThan(5 * before);
+  await expect.poll(() => cells.count()).toBeLessThan(40 * across);
+  const rowOfFocus = () => rows.evaluateAll((all) => all.findIndex((row) => row.matches(':focus-within')));
+  expect(await rowOfFocus()).toBe(0);
+  await page.keyboard.press('ArrowDown');
+  expect(await rowOfFocus()).toBe(1);
+});
+
+test('who reads far up in the content chat stays there when the agent answers', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  const say = (at: number) => {
+    const time = new Date(Date.UTC(2026, 0, 1, 0, at)).toISOString();
+    return { id: `said-${at}`, role: 'user', body: `Message ${at}`, created_at: time, updated_at: time };
+  };
+  platform.answer('GET /api/content/chat', {
+    body: { messages: Array.from({ length: 60 }, (_, at) => say(at)) },
+  });
+  await openScreen(app, 'social', { view: 'chat' });
+  const chat = page.locator('.hub-conversation');
+  const fromEnd = () =>
+    chat.evaluate(({ scrollHeight, scrollTop, clientHeight }) => scrollHeight - scrollTop - clientHeight);
+  await chat.getByText('Message 59').waitFor();
+  await expect.poll(fromEnd).toBeLessThan(2);
+  await chat.hover();
+  await page.mouse.wheel(0, -500);
+  await expect.poll(fromEnd).toBeGreaterThan(300);
+  platform.answer('GET /api/content/chat', { body: { messages: [say(60)] } });
+  await page.locator('#btn-embed-reload').click();
+  await chat.getByText('Message 60').waitFor({ state: 'attached' });
+  expect(await fromEnd()).toBeGreaterThan(300);
+});

@@ -1,7 +1,8 @@
 // A table of switches with a column for each agent. It is built once for each answer; a click only updates cells. For
 // the keyboard it is one Tab stop: arrows move, Space and Enter switch. 300 agents with as many connections make ninety
-// thousand cells, so rows and columns are added as they are scrolled to.
+// thousand cells, so rows and columns are added as they are scrolled to, and only rows near the visible part have cells.
 import { firstColumns, firstRows, grownList } from '../../shared/long-list.ts';
+import { nearnessObserver } from '../../shared/when-near.ts';
 import { runStatusText } from '../../words/run-words.ts';
 import { badge, h, type Child } from '../host/index.ts';
 import type { MatrixAgent } from './matrix.ts';
@@ -29,8 +30,14 @@ interface Switch {
   press(): void;
 }
 
-/** How many rows and columns are drawn, so that a rebuilt table keeps them. */
-export const drawnGrid = () => ({ down: firstRows(10), across: firstColumns(10) });
+/**
+ * What is drawn, so that a rebuilt table keeps it: the number of rows and columns, and the ids of the rows with cells.
+ */
+export const drawnGrid = () => ({
+  down: firstRows(10),
+  across: firstColumns(10),
+  withCells: new Set<string>(),
+});
 
 export function grid(
   head: string,
@@ -41,10 +48,15 @@ export function grid(
 ) {
   if (!agents.length) return { node: h('p.empty', t('acc_perms_no_agents')), paint() {} };
   type Cell = { button: HTMLElement; state(): CellState };
-  const cells: Cell[] = [];
+  const { withCells } = drawn;
+  if (!withCells.size) for (const { id } of rows.slice(0, drawn.down.step)) withCells.add(id);
 
   let columns: readonly MatrixAgent[] = [];
-  const lines: { line: HTMLElement; widen(): void }[] = [];
+  const lines = new Map<Element, ReturnType<typeof lineOf>>();
+  const nearness = nearnessObserver((changes) => {
+    for (const { target, isIntersecting, boundingClientRect } of changes)
+      if (boundingClientRect.height) lines.get(target)!.setNear(isIntersecting); // without a height, the tab is hidden
+  }, '300px');
 
   function headOf({ name, role, isManager, status }: MatrixAgent) {
     const column = h(
@@ -78,12 +90,23 @@ export function grid(
       !row.cell && h('td.perm-note', { colSpan: agents.length }, h('span.ns-faint', row.note)),
     );
     const own: Cell[] = [];
+    /** Adds the cells of new columns. */
     function widen() {
-      if (row.cell)
+      if (row.cell && withCells.has(row.id))
         line.append(...columns.slice(own.length).map((agent) => cellOf(row.cell!(agent), agent, own)));
     }
+    function setNear(isNear: boolean) {
+      if (isNear) {
+        withCells.add(row.id);
+        widen();
+      } else if (row.cell && !line.querySelector('[tabindex="0"]')) {
+        withCells.delete(row.id);
+        own.length = 0;
+        line.replaceChildren(line.firstElementChild!);
+      }
+    }
     widen();
-    return { line, widen };
+    return { line, widen, setNear, paint: () => own.forEach(mark) };
   }
 
   /** `own` holds the cells of the row: a click can only change these. */
@@ -102,7 +125,6 @@ export function grid(
     };
     const made = { button, state };
     own.push(made);
-    cells.push(made);
     mark(made);
     return h('td', button);
   }
@@ -118,12 +140,15 @@ export function grid(
   function widen(shown: readonly MatrixAgent[]) {
     heads.append(...shown.slice(columns.length).map(headOf));
     columns = shown;
-    for (const line of lines) line.widen();
+    for (const { widen } of lines.values()) widen();
   }
   function lengthen(shown: readonly GridRow[]) {
-    const more = shown.slice(lines.length).map(lineOf);
-    lines.push(...more);
-    body.append(...more.map(({ line }) => line));
+    for (const row of shown.slice(lines.size)) {
+      const made = lineOf(row);
+      lines.set(made.line, made);
+      body.append(made.line);
+      nearness.observe(made.line);
+    }
   }
 
   /** Lets the Tab key reach only the cell that was used last. */
@@ -143,11 +168,12 @@ export function grid(
     event.preventDefault();
     let row = cell.parentElement as HTMLTableRowElement | null;
     if (across) return focusAt(row, cell.cellIndex + across);
-    do
+    do {
       row = (
         down === 1 ? row?.nextElementSibling : row?.previousElementSibling
       ) as HTMLTableRowElement | null;
-    while (row && !row.querySelector('.perm-cell'));
+      if (row) lines.get(row)?.setNear(true);
+    } while (row && !row.querySelector('.perm-cell'));
     focusAt(row, cell.cellIndex);
   }
 
@@ -160,9 +186,10 @@ export function grid(
     if (button.ariaPressed !== pressed) button.ariaPressed = pressed;
     if (button.dataset.staged !== staged) button.dataset.staged = staged;
   }
-  const paint = () => cells.forEach(mark);
+  const paint = () => lines.forEach((line) => line.paint());
   grownList(heads, widen, drawn.across).show(agents);
   grownList(body, lengthen, drawn.down).show(rows);
-  if (cells[0]) cells[0].button.tabIndex = 0;
+  const first = body.querySelector<HTMLElement>('.perm-cell');
+  if (first) first.tabIndex = 0;
   return { node: h('.perm-box', table), paint };
 }
