@@ -30,6 +30,12 @@ test('campaigns and drafts are found and filed, and outlive their folder; a paus
   await openAudience(app, '/audiences/campaigns');
   await rowOf(app, 'Which cake for spring?').waitFor();
   // an owner who has scrolled on stays there and sees the failure, though the control above gets the focus again
+  /** The select lists all folders once it has the focus. */
+  async function chooseFolder(label: string) {
+    const select = box.getByLabel(label, { exact: true });
+    await select.focus();
+    await select.selectOption({ label: 'Spring' });
+  }
   const filed = box.getByLabel('Folder for Which cake for spring?');
   await filed.focus();
   platform.answer('PATCH /api/audience/campaign-library/{kind}/{id}/folder', {
@@ -56,15 +62,13 @@ test('campaigns and drafts are found and filed, and outlive their folder; a paus
   await page.locator('dialog[open]').getByLabel('Folder name').fill('Spring');
   await page.keyboard.press('Enter');
   await page.locator('dialog').waitFor({ state: 'detached' });
-  await box.getByLabel('Folder for Lunch menu').selectOption({ label: 'Spring' });
+  await chooseFolder('Folder for Lunch menu');
 
   await press(app, 'Drafts');
   const search = box.getByRole('searchbox');
   await search.fill('challah');
   await page.keyboard.press('Enter');
-  await box
-    .getByLabel('Folder for Holiday challah, draft 1', { exact: true })
-    .selectOption({ label: 'Spring' });
+  await chooseFolder('Folder for Holiday challah, draft 1');
   await search.fill('');
   await box.getByLabel('Campaign folders').selectOption({ label: 'Spring · 1' });
   await expect.poll(() => box.locator('tbody tr:visible').count()).toBe(1);

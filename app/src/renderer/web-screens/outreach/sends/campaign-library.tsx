@@ -51,6 +51,8 @@ export function CampaignLibrary() {
   const [view, setView] = useStoredView('campaigns');
   const [ask, setAsk] = useState(atStart);
   const [clearings, setClearings] = useState(0);
+  /** Id of the row whose select lists all folders. With hundreds of folders, all rows would hold thousands of options. */
+  const [choosesFolder, setChoosesFolder] = useState('');
   const [dialog, setDialog] = useDialogSubject<{ folder?: CampaignFolder }>();
   const box = useRef<HTMLDivElement>(null);
   const { busy, error, setError, run } = useOneAction(undefined, box);
@@ -126,17 +128,20 @@ export function CampaignLibrary() {
     <select
       className="aud-folder"
       data-passing=""
+      onFocus={() => setChoosesFolder(row.id)}
       aria-label={say('Folder for {0}', [nameOf(row)])}
       value={row.folder_id}
       disabled={busy || !folders.data}
       onChange={({ target: { value } }) => change(() => api.sends.moveToFolder(kind, row.id, value))}
     >
       <option value="">{say('Unfiled')}</option>
-      {folders.data?.map((one) => (
-        <option key={one.id} value={one.id}>
-          {one.name}
-        </option>
-      ))}
+      {folders.data
+        ?.filter(({ id }) => id === row.folder_id || row.id === choosesFolder)
+        .map((one) => (
+          <option key={one.id} value={one.id}>
+            {one.name}
+          </option>
+        ))}
     </select>
   );
   const figure = (id: 'total' | 'delivered' | 'failed', label: string): Column<Row> => ({
