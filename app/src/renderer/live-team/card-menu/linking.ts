@@ -1,13 +1,13 @@
 // Changes an agent's parent: the owner draws a line from its card to the card of the new parent.
 import { h } from '../../shared/h.ts';
 import { isComposing } from '../../shared/keys.ts';
+import { shape } from '../../shared/svg-shape.ts';
 import { isLayerOpen, joinLayers, leaveLayers } from '../chrome/layers.ts';
 import { currentView, shownView } from '../chrome/views.ts';
 import { sayName } from '../live-model/agent-words.ts';
 import { S } from '../live-model/store.ts';
 import { DEMO, FIXTURE } from '../page/environment.ts';
 import { api, failureBehind } from '../page/platform-access.ts';
-import { sv } from '../page/svg.ts';
 import { enc } from '../page/text.ts';
 import { toast } from '../page/toasts.ts';
 import { cardMarks } from '../team-view/cards.ts';
@@ -46,9 +46,9 @@ const LK = {
   endedAt: 0,
 };
 
-const path = sv('path');
-const dot = sv('circle', { r: 6 });
-const lines = sv('svg', { class: 'lk-lines', 'aria-hidden': 'true' });
+const path = shape('path');
+const dot = shape('circle', { r: 6 });
+const lines = shape('svg', { class: 'lk-lines', 'aria-hidden': 'true' });
 const hint = h('.lk-hint', { role: 'status', hidden: true });
 
 const cardOf = (id: string) => {

@@ -1,10 +1,10 @@
 // The lines ("edges") between the cards of the map: which ones there are, their course, and how work lights them.
+import { shape } from '../../shared/svg-shape.ts';
 import type { MissionDelegation, PassiveDelegation } from '../live-model/mission-records.ts';
 import { isWorkingSt } from '../live-model/status-names.ts';
 import { statusOf } from '../live-model/statuses.ts';
 import { agentKey, S, type NodeKey } from '../live-model/store.ts';
 import { RM } from '../page/environment.ts';
-import { sv } from '../page/svg.ts';
 import { F } from '../words/language.ts';
 import {
   bundle,
@@ -113,8 +113,8 @@ export function reconcileEdges(layer: SVGElement, plans: EdgePlan[]) {
       Object.assign(known, { del: undefined, ...plan, cls: '' });
       continue;
     }
-    const base = sv('path', { class: 'e-base' });
-    const g = sv('g');
+    const base = shape('path', { class: 'e-base' });
+    const g = shape('g');
     g.append(base);
     layer.append(g);
     EDGES.set(plan.key, { ...plan, g, base, d: '', state: 'idle', cls: '', phase: Math.random() });
@@ -202,15 +202,15 @@ export function applyEdgeState(edge: Edge, defs: SVGElement) {
       edge[name]?.remove();
       delete edge[name];
     } else if (!edge[name]) {
-      edge[name] = edge.g.appendChild(sv('path', { class: `e-${name}`, d: edge.d }));
+      edge[name] = edge.g.appendChild(shape('path', { class: `e-${name}`, d: edge.d }));
     }
   }
   if (!isHot) return;
   const isGraded = state === 'hot' || state === 'cmd';
   if (isGraded && !edge.grad) {
     const id = `eg${++gradSeq}`;
-    edge.grad = defs.appendChild(sv('linearGradient', { id, gradientUnits: 'userSpaceOnUse' }));
-    edge.grad.append(sv('stop', { offset: 0 }), sv('stop', { offset: 1 }));
+    edge.grad = defs.appendChild(shape('linearGradient', { id, gradientUnits: 'userSpaceOnUse' }));
+    edge.grad.append(shape('stop', { offset: 0 }), shape('stop', { offset: 1 }));
     setGrad(edge);
   }
   edge.grad?.setAttribute('class', `eg-${state}`);

@@ -1,6 +1,7 @@
 // The map view: who reports to whom, with all work shown along the edges.
 import './map.css';
 import { $ } from '../../shared/element.ts';
+import { shape } from '../../shared/svg-shape.ts';
 import { facesChanged } from '../card-parts/faces.ts';
 import type { View } from '../chrome/views.ts';
 import { userMoved } from '../chrome/zoom.ts';
@@ -8,7 +9,6 @@ import { allChanged, edgesChanged, nodeChanged, showMotion, type Motion } from '
 import { matcher } from '../live-model/matching.ts';
 import { agentKey, S } from '../live-model/store.ts';
 import { RM } from '../page/environment.ts';
-import { sv } from '../page/svg.ts';
 import { clamp } from '../page/text.ts';
 import { RTL } from '../words/language.ts';
 import { applyEdgeState, delPoly, edgeList, EDGES, pathTo, reconcileEdges, updEdgeGeo } from './edges.ts';
@@ -294,18 +294,18 @@ function updateSpot() {
   const owner = NODES.get('owner');
   if (!owner) return;
   const group = svg('spotg');
-  const spot = group.firstElementChild ?? group.appendChild(sv('circle', { r: 360, fill: 'url(#spot)' }));
+  const spot = group.firstElementChild ?? group.appendChild(shape('circle', { r: 360, fill: 'url(#spot)' }));
   spot.setAttribute('cx', String(owner.tx + owner.w / 2));
   spot.setAttribute('cy', String(owner.ty + owner.h / 2));
 }
 
 /** Defines the gradient of the light behind the owner's card; its colour is a token. */
 function buildDefs(defs: SVGElement) {
-  const gradient = defs.appendChild(sv('radialGradient', { id: 'spot' }));
+  const gradient = defs.appendChild(shape('radialGradient', { id: 'spot' }));
   for (const [offset, opacity] of [
     [0, 0.075],
     [0.45, 0.03],
     [1, 0],
   ] as const)
-    gradient.append(sv('stop', { offset, 'stop-opacity': opacity, style: 'stop-color: var(--work)' }));
+    gradient.append(shape('stop', { offset, 'stop-opacity': opacity, style: 'stop-color: var(--work)' }));
 }

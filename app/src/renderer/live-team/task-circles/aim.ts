@@ -1,7 +1,7 @@
 // The place of the next task: a dashed circle, connected to its agent's card.
 import { h } from '../../shared/h.ts';
+import { shape } from '../../shared/svg-shape.ts';
 import { ico } from '../page/icons.ts';
-import { sv } from '../page/svg.ts';
 import { wallScale } from '../team-view/wall-state.ts';
 import { lineTo, RADIUS } from './free-place.ts';
 import { boxIn, cardOf, layer, lines, middleOf, sizeNow, type Offset } from './places.ts';
@@ -16,7 +16,7 @@ interface Aim {
 let aim: Aim | undefined;
 
 const ghost = h('.orb-ghost', { hidden: true }, ico('plus'));
-const rubber = sv('path', { class: 'wl live' });
+const rubber = shape('path', { class: 'wl live' });
 
 export function buildAim() {
   lines.append(rubber);

@@ -1,5 +1,6 @@
 // Draws one circle: its ring, label and status and, at the end, its picture and cost.
 import { fill, h } from '../../shared/h.ts';
+import { shape } from '../../shared/svg-shape.ts';
 import { picture } from '../card-parts/faces.ts';
 import { forAgent } from '../live-model/agent-words.ts';
 import { costOf } from '../live-model/run-costs.ts';
@@ -7,7 +8,6 @@ import { S } from '../live-model/store.ts';
 import { UNR } from '../live-model/unread.ts';
 import { RM } from '../page/environment.ts';
 import { ico } from '../page/icons.ts';
-import { sv } from '../page/svg.ts';
 import { wallScale } from '../team-view/wall-state.ts';
 import { fmtCredits } from '../words/credits.ts';
 import { t } from '../words/words.ts';
@@ -73,15 +73,15 @@ export function drawCircle(circle: Circle): Drawn {
   }
   const act = (icon: string, word: 'orb_remove' | 'orb_again' | 'orb_stop', run: () => void) =>
     h('button.orb-act', { type: 'button', title: t(word), 'aria-label': t(word), onclick: run }, ico(icon));
-  const ring = sv('svg', { viewBox: '0 0 70 70', class: 'orb-ring', 'aria-hidden': 'true' });
+  const ring = shape('svg', { viewBox: '0 0 70 70', class: 'orb-ring', 'aria-hidden': 'true' });
   ring.append(
-    sv('circle', { cx: 35, cy: 35, r: 33, class: 'track' }),
-    sv('circle', { cx: 35, cy: 35, r: 33, class: 'arc' }),
+    shape('circle', { cx: 35, cy: 35, r: 33, class: 'track' }),
+    shape('circle', { cx: 35, cy: 35, r: 33, class: 'arc' }),
   );
   const inside = h('span.orb-in', ico(circle.icon));
   const badge = h('span.orb-badge');
   const button = h('button.orb-btn-round', { type: 'button' }, ring as unknown as HTMLElement, inside, badge);
-  const line = sv('path');
+  const line = shape('path');
   const status = h('small');
   const removal = act('close', 'orb_remove', () => remove(circle));
   const stop = act('stop', 'orb_stop', () => stopTask(circle));

@@ -1,8 +1,8 @@
 // Positions of circles and cards on the circles' layer, and the search for room for a new circle.
 import { $ } from '../../shared/element.ts';
 import { h } from '../../shared/h.ts';
+import { shape } from '../../shared/svg-shape.ts';
 import { shownView } from '../chrome/views.ts';
-import { sv } from '../page/svg.ts';
 import { clamp } from '../page/text.ts';
 import { wallPad } from '../team-view/build.ts';
 import { isGliding, TW, wall, wallScale } from '../team-view/wall-state.ts';
@@ -15,7 +15,7 @@ export interface Offset {
   dy: number;
 }
 
-export const lines = sv('svg', { 'aria-hidden': 'true' });
+export const lines = shape('svg', { 'aria-hidden': 'true' });
 export const layer = h('.orbs', { hidden: true });
 layer.append(lines);
 

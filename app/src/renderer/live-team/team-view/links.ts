@@ -1,5 +1,5 @@
 // The lines between cards: who hands work to whom now and, in some shapes, who reports to whom.
-import { sv } from '../page/svg.ts';
+import { shape } from '../../shared/svg-shape.ts';
 import { roleOf } from '../live-model/agent-words.ts';
 import { FINAL_DEL } from '../live-model/mission-records.ts';
 import { S } from '../live-model/store.ts';
@@ -110,7 +110,7 @@ export function wallDrawLinks(pairs = wallPairs()) {
     const [a, b] = [boxOf(from), boxOf(to)];
     if (!a || !b || from === to) return [];
     const d = linkPath(a, b);
-    return [sv('path', { d, class: `wl glow ${st}` }), sv('path', { d, class: `wl ${st}` })];
+    return [shape('path', { d, class: `wl glow ${st}` }), shape('path', { d, class: `wl ${st}` })];
   });
   links.replaceChildren(...organisation(boxOf), ...lit);
 }
@@ -123,9 +123,9 @@ function organisation(boxOf: (id: string) => Box | undefined): SVGElement[] {
     if (TW.shape === 'tree') {
       const half = (a.bottom + b.top) / 2;
       const d = path([middle(a), a.bottom], [middle(a), half], [middle(b), half], [middle(b), b.top]);
-      return [sv('path', { d, class: 'wl org' })];
+      return [shape('path', { d, class: 'wl org' })];
     }
     const d = path([middle(a), (a.top + a.bottom) / 2], [middle(b), (b.top + b.bottom) / 2]);
-    return [sv('path', { d, class: 'wl org' })];
+    return [shape('path', { d, class: 'wl org' })];
   });
 }

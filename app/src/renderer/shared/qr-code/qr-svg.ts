@@ -1,6 +1,6 @@
+import { shape } from '../svg-shape.ts';
 import { qrMatrix } from './qr-matrix.ts';
 
-const SVG = 'http://www.w3.org/2000/svg';
 /** The width of the light border, which readers need to find the code. */
 const QUIET = 4;
 
@@ -11,7 +11,7 @@ export function qrSvg(text: string, px = 176): SVGSVGElement {
   const squares = matrix.flatMap((row, y) =>
     row.map((isDark, x) => (isDark ? `M${x + QUIET} ${y + QUIET}h1v1h-1z` : '')),
   );
-  const svg = make('svg', {
+  const svg = shape('svg', {
     viewBox: `0 0 ${size} ${size}`,
     width: px,
     height: px,
@@ -19,14 +19,8 @@ export function qrSvg(text: string, px = 176): SVGSVGElement {
     class: 'acc-profile-qr',
   });
   svg.append(
-    make('rect', { width: size, height: size, fill: '#fff' }),
-    make('path', { d: squares.join(''), fill: '#000' }),
+    shape('rect', { width: size, height: size, fill: '#fff' }),
+    shape('path', { d: squares.join(''), fill: '#000' }),
   );
   return svg;
-}
-
-function make<Tag extends keyof SVGElementTagNameMap>(tag: Tag, attributes: Record<string, string | number>) {
-  const element = document.createElementNS(SVG, tag);
-  for (const [name, value] of Object.entries(attributes)) element.setAttribute(name, String(value));
-  return element;
 }

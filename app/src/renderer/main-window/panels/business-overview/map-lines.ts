@@ -1,17 +1,21 @@
 // The lines of the map. A large team has a hundred, thousands of pixels long, so drawing them must be cheap: moving
 // lines have a layer of their own, and resting ones get their dashes from a gradient.
+import { shape } from '../../../shared/svg-shape.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { linePath, type Position } from './overview-layout.ts';
 import type { OverviewEdge } from './overview-model.ts';
 
-type Attributes = Record<string, string>;
-
 export function mapLines() {
-  const stripes = svg(
-    'linearGradient',
-    { id: 'handoff-stripes', gradientUnits: 'userSpaceOnUse', x2: '5', y2: '5', spreadMethod: 'repeat' },
-    svg('stop', { offset: '0.6', 'stop-color': 'currentColor' }),
-    svg('stop', { offset: '0.6', 'stop-color': 'currentColor', 'stop-opacity': '0' }),
+  const stripes = shape('linearGradient', {
+    id: 'handoff-stripes',
+    gradientUnits: 'userSpaceOnUse',
+    x2: 5,
+    y2: 5,
+    spreadMethod: 'repeat',
+  });
+  stripes.append(
+    shape('stop', { offset: 0.6, 'stop-color': 'currentColor' }),
+    shape('stop', { offset: 0.6, 'stop-color': 'currentColor', 'stop-opacity': 0 }),
   );
   const [resting, moving] = [sheet('resting', stripes), sheet('moving')];
 
@@ -29,16 +33,9 @@ export function mapLines() {
 }
 
 function sheet(name: string, ...always: Element[]) {
-  const node = svg('svg', { class: name, 'aria-hidden': 'true' });
+  const node = shape('svg', { class: name, 'aria-hidden': 'true' });
   const draw = whenDifferent();
-  const show = (paths: Attributes[]) =>
-    draw(paths, () => node.replaceChildren(...always, ...paths.map((path) => svg('path', path))));
+  const show = (paths: Record<string, string>[]) =>
+    draw(paths, () => node.replaceChildren(...always, ...paths.map((path) => shape('path', path))));
   return { node, show };
-}
-
-function svg(tag: string, attributes: Attributes, ...children: Element[]) {
-  const element = document.createElementNS('http://www.w3.org/2000/svg', tag);
-  for (const [name, value] of Object.entries(attributes)) element.setAttribute(name, value);
-  element.append(...children);
-  return element;
 }
