@@ -79,7 +79,6 @@ export function openGround(server: Server, folder: string, devices: Devices) {
   const controls = {
     sessionToken,
     expireSession,
-    restoreSession: accounts.restoreSession,
     approveCode,
     refuseCode,
     expireCode,

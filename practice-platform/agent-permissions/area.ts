@@ -8,14 +8,14 @@ import { openSystemGrants } from './system-grants.ts';
 
 export function open({ accounts, businesses, connections, shared }: Ground) {
   const [social, numbers] = [shared(openSocialAccounts), shared(openWhatsAppNumbers)];
-  const { routes, passOn, switchOff } = openSystemGrants(accounts);
+  const { routes, passOn } = openSystemGrants(accounts);
   return {
     routes: {
       ...matrixRoutes(businesses, connections, social, numbers),
       ...routes,
       'POST /control/pass-on': onPress(({ name = '', phone = '' }) => passOn(name, phone)),
     },
-    controls: { passOn, switchOff },
+    controls: { passOn },
     section: () => html`
       <h2>Permission to edit an app</h2>
       <form method="post" action="/control/pass-on">

@@ -30,7 +30,6 @@ interface Entry {
 }
 
 export function openSystemGrants({ accountOf }: Accounts) {
-  let isOn = true;
   const everywhere = { owner: 'owner-dana', app_id: 'app-orders', ctx_type: 'global', ctx_value: '' };
   let grants: Grant[] = [
     {
@@ -108,7 +107,6 @@ export function openSystemGrants({ accountOf }: Accounts) {
   const routes: Routes = {
     'GET /api/system-grants/config': (call) => {
       accountOf(call);
-      if (!isOn) throw new Refusal(404, 'Not found');
       return { body: { enabled: true } };
     },
     'GET /api/system-grants': (call) => ({ body: { grants: ofApp(grants, call) } }),
@@ -144,5 +142,5 @@ export function openSystemGrants({ accountOf }: Accounts) {
       return { body: { revoked_count: chain.length } };
     },
   };
-  return { routes, passOn, switchOff: () => void (isOn = false) };
+  return { routes, passOn };
 }

@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { asText, Refusal, timeAt, timeNow } from '../server/routes.ts';
 import { readyCalls, type PastCall } from './calls.ts';
-import { facesOf, pictureOf, type ProviderVoice } from './provider.ts';
+import { facesOf, type ProviderVoice } from './provider.ts';
 import { readyAvatars } from './ready-avatars.ts';
 import type { Config } from './rules.ts';
 
@@ -185,7 +185,6 @@ export function openAvatarStore(address: string) {
     change,
     recordOf,
     imageOf,
-    pictureOf: (name: string) => pictureOf(address, name),
     /** If the avatar uses a photo or a video, the provider needs a while to create the face. */
     publish(avatar: Avatar) {
       const needsFace =

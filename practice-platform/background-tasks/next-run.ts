@@ -14,7 +14,8 @@ export interface Schedule {
 }
 
 /** When a schedule runs next; undefined if it never does again. */
-export function nextRun(schedule: Schedule, now = Date.now()): string | undefined {
+export function nextRun(schedule: Schedule): string | undefined {
+  const now = Date.now();
   const { type, time = '09:00', timezone = 'UTC', days_of_week = [0, 1, 2, 3, 4, 5, 6], run_at } = schedule;
   const [hour = 9, minute = 0] = time.split(':').map(Number);
   if (type === 'hourly') return timeAt(now + HOUR_MS);

@@ -24,7 +24,6 @@ export function open({ accounts, plans, errands }: Ground) {
   const planOf = (call: Call) => plans.planOf(accountOf(call));
   const catalogue = readyPlans();
   const invoices = new Map([[practiceAccounts[0]!.id, readyInvoices()]]);
-  const tracked: unknown[] = [];
   let portalRefusal: PortalRefusal | undefined;
   let cardIsDeclined = false;
 
@@ -34,10 +33,10 @@ export function open({ accounts, plans, errands }: Ground) {
     return plan;
   }
 
-  function bill(account: Account, amount: number, description: string, status = 'Paid') {
+  function bill(account: Account, amount: number, description: string) {
     const own = invoices.get(account.id) ?? [];
     invoices.set(account.id, own);
-    own.unshift({ date: timeNow(), amount, currency: 'usd', status, description });
+    own.unshift({ date: timeNow(), amount, currency: 'usd', status: 'Paid', description });
   }
 
   function change(account: Account, next: ReadyPlan, interval: 'monthly' | 'annual') {
@@ -90,7 +89,6 @@ export function open({ accounts, plans, errands }: Ground) {
     },
     'POST /api/auth/billing/track': (call) => {
       accountOf(call);
-      tracked.push(call.body);
       return {};
     },
     'POST /api/auth/billing/checkout': (call) => {
@@ -189,7 +187,6 @@ export function open({ accounts, plans, errands }: Ground) {
     /** Refuses to open the payment portal; without an argument it opens again. */
     refusePortal: (refusal?: PortalRefusal) => void (portalRefusal = refusal),
     declineCards: (isDeclined: boolean) => void (cardIsDeclined = isDeclined),
-    tracked: () => tracked,
   };
   return { routes, controls, section } satisfies Area;
 }

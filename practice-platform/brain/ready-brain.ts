@@ -20,7 +20,7 @@ const folders = () => [
 let made = 0;
 
 /** `name` includes the file extension; `text` is the file's content. */
-function source(name: string, text: string, daysAgo = 3 + (made % 40)): Source {
+function source(name: string, text: string): Source {
   const bytes = new TextEncoder().encode(text);
   return {
     id: `source-${++made}`,
@@ -29,7 +29,7 @@ function source(name: string, text: string, daysAgo = 3 + (made % 40)): Source {
     type: /\w+$/.exec(name)![0],
     size: bytes.length,
     digest: digestOf(bytes),
-    uploadedAt: timeIn(-24 * daysAgo),
+    uploadedAt: timeIn(-24 * (3 + (made % 40))),
     text,
     begunAt: 0,
     doneAt: 0,

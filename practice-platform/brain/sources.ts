@@ -42,8 +42,8 @@ function sourceRecord(source: Source) {
 
 function overviewOf(notebook: Notebook) {
   const { sources } = notebook;
-  const count = (status: string) => sources.filter((one) => statusOf(one) === status).length;
   const ready = readySources(notebook);
+  const failed_count = sources.filter((one) => statusOf(one) === 'failed').length;
   const isBusy = isOverviewBusy(notebook);
   const lines = ready.slice(0, 8).map(({ name, text }) => `- **${name}**: ${summaryOf(text).slice(0, 160)}`);
   return {
@@ -51,8 +51,8 @@ function overviewOf(notebook: Notebook) {
     status: isBusy ? 'generating' : 'ready',
     is_stale: false,
     ready_count: ready.length,
-    processing_count: sources.length - ready.length - count('failed'),
-    failed_count: count('failed'),
+    processing_count: sources.length - ready.length - failed_count,
+    failed_count,
     updated_at: sources
       .map(({ uploadedAt }) => uploadedAt)
       .sort()
@@ -64,9 +64,9 @@ function overviewOf(notebook: Notebook) {
 export function sourceRoutes({ brainOf, notebookOf, sourceOf, placeOfSource, noteAccess }: BrainLookup) {
   const uploads = new Map<string, Buffer[]>();
 
-  async function add(notebook: Notebook, file: unknown, name?: string, type?: string) {
+  async function add(notebook: Notebook, file: unknown) {
     if (!(file instanceof File)) throw new Refusal(422, 'A file is missing');
-    return added(notebook, name ?? file.name, type ?? file.type, Buffer.from(await file.arrayBuffer()));
+    return added(notebook, file.name, file.type, Buffer.from(await file.arrayBuffer()));
   }
 
   function added(notebook: Notebook, name: string, type: string, bytes: Buffer) {

@@ -90,7 +90,7 @@ export function collection<Entry extends { id: string }>(businesses: Businesses,
     [`DELETE ${path}/{id}`]: remove,
   });
 
-  return { all, one, add, change, remove, routes };
+  return { all, one, change, remove, routes };
 }
 
 export const staff = ({ id, name }: { id: string; name: string }): Staff => ({

@@ -44,7 +44,6 @@ const isFile = (value: unknown): value is File => value instanceof Blob;
 export function open({ accounts: { accountOf } }: Ground) {
   const captures: KeptCapture[] = [];
   let application: OldApplication | undefined;
-  let mostMeta = MOST_META;
   let losesGridPictures = false;
   const watch = makeWatch();
   const advisor: PracticeAdvisor = { kind: 'ready', waitMs: 0, order: [] };
@@ -66,7 +65,7 @@ export function open({ accounts: { accountOf } }: Ground) {
   async function keepScreen(call: Call) {
     const capture = captureOf(call);
     const text = asText(call.body['meta']);
-    if (text.length > mostMeta) throw new Refusal(413, 'The description of this screen is too large');
+    if (text.length > MOST_META) throw new Refusal(413, 'The description of this screen is too large');
     const meta = JSON.parse(text) as KeptScreen['meta'];
     const key = asText(meta['screen_key']);
     if (!key) throw new Refusal(422, 'A screen needs its key');
@@ -182,8 +181,6 @@ export function open({ accounts: { accountOf } }: Ground) {
       watchFor: watch.watchFor,
       told: watch.told,
       captures: () => captures,
-      /** Refuses descriptions with more characters. */
-      refuseMetaAbove: (characters: number) => void (mostMeta = characters),
       /** Answers as if pictures of grids had not been stored. */
       loseGridPictures: () => void (losesGridPictures = true),
       setAdvisor: (next: Partial<PracticeAdvisor>) => void Object.assign(advisor, next),

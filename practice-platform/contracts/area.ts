@@ -103,10 +103,7 @@ export function open(ground: Ground) {
   };
 
   const controls = {
-    switchOn: desk.switchOn,
-    passDays: desk.passDays,
     mailsComeTo: desk.mailsComeTo,
-    retryAfter: outside.retryAfter,
     papers: samplePapers,
     mails: () => desk.outbox.mails,
     contracts: () => desk.contracts,
@@ -117,7 +114,8 @@ export function open(ground: Ground) {
       return desk.linkOf(contract, signersOf(contract.spec)[at]!);
     },
     /** The second practice owner joins the first workspace with this role; "remove" makes them leave it. */
-    giveRole(role: string, email = 'tom@practice.example') {
+    giveRole(role: string) {
+      const email = 'tom@practice.example';
       main.members = main.members.filter((one) => one.email !== email);
       if (role !== 'remove') main.members.push({ email, role });
     },
@@ -164,9 +162,9 @@ export function open(ground: Ground) {
       }));
       desk.addContract(main.id, { ...spec, documents: [file.id], fields });
     },
-    addMany(count = 250) {
+    addMany() {
       const states = ['sent', 'draft', 'completed'];
-      for (let at = 0; at < count; at++) {
+      for (let at = 0; at < 250; at++) {
         const status = states[at % 3]!;
         const signer = person(`Customer ${at + 1}`, `customer${at + 1}@example.com`);
         const created_at = timeAt(Date.now() - (at + 1) * 3600_000);

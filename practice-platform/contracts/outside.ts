@@ -75,7 +75,8 @@ export function outsideRoutes(desk: Desk) {
     }
     throw new Refusal(401, 'invalid_key');
   }
-  const ofKey = (call: Call, workspace = byKey(call)) => {
+  const ofKey = (call: Call) => {
+    const workspace = byKey(call);
     const contract = desk.contracts.find(
       ({ id, workspace_id }) => id === call.ids.id && workspace_id === workspace.id,
     );
@@ -222,5 +223,5 @@ export function outsideRoutes(desk: Desk) {
       return { headers: { 'content-type': file.type }, body: await file.bytes() };
     },
   };
-  return { routes, retryAfter: hooks.retryAfter, end: hooks.end };
+  return { routes, end: hooks.end };
 }

@@ -52,7 +52,6 @@ export function businessSystems({
   let customers = customersAtStart();
   let attempt: { number: string; at: number; state: string } | undefined;
   let mayCall = false;
-  let refusal = '';
 
   const numberNow = () => {
     if (attempt?.state === 'calling' && Date.now() - attempt.at > KEYED_IN_MS) attempt.state = 'verified';
@@ -62,11 +61,6 @@ export function businessSystems({
 
   function refuse(code: string): never {
     throw new Refusal(409, { code, message: `Refused: ${code}` });
-  }
-  function refuseIfTold() {
-    const code = refusal;
-    refusal = '';
-    if (code) refuse(code);
   }
 
   /** The steps advance with time. */
@@ -186,7 +180,6 @@ export function businessSystems({
     },
     'POST /api/agents/business-systems/{system}/call-me': (call) => {
       accountOf(call);
-      refuseIfTold();
       if (!isProven()) refuse('needs_number');
       return {};
     },
@@ -198,7 +191,6 @@ export function businessSystems({
     },
     'POST /api/agents/business-systems/{system}/call': (call) => {
       accountOf(call);
-      refuseIfTold();
       if (!isProven()) refuse('needs_number');
       if (!mayCall) refuse('confirm_calls');
       const found = customers.find(({ id }) => id === call.body.customer_id);
@@ -207,7 +199,6 @@ export function businessSystems({
     },
     'POST /api/agents/business-number': (call) => {
       accountOf(call);
-      refuseIfTold();
       const digits = asText(call.body.phone).replace(/\D/g, '');
       if (digits.length < 8) refuse('phone_not_readable');
       const number =
@@ -233,11 +224,8 @@ export function businessSystems({
   return {
     routes,
     controls: {
-      /** The owner enters the code on the phone, or hangs up. */
+      /** The owner enters the code on the phone. */
       keyIn: () => void (attempt && (attempt.state = 'verified')),
-      hangUp: () => void (attempt && (attempt.state = 'failed')),
-      /** The next request that makes a call is refused with this code. */
-      refuseNext: (code: string) => void (refusal = code),
     },
   };
 }

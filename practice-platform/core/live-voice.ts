@@ -136,7 +136,6 @@ export function liveVoice(server: Server, { accountOf }: Accounts) {
       willHear: (...next: string[]) => void (lines = next),
       arrived: () => arrived,
       openTalks: () => talks.size,
-      end: (reason: string) => talks.forEach((one) => one.end(reason)),
     },
     end() {
       server.takeSockets(PATH);

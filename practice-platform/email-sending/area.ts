@@ -183,7 +183,7 @@ export function open(ground: Ground) {
   `;
   return {
     routes,
-    controls: { withdrawGmail, suspendSenders, mails: () => outbox.mails },
+    controls: { mails: () => outbox.mails },
     section,
   } satisfies Area;
 }

@@ -54,13 +54,13 @@ export function open({ accounts, businesses, plans, server, shared }: Ground) {
     return { ...own, image_limit: 20, images_used, images_remaining: Math.max(0, 20 - images_used) };
   }
 
-  function pay(call: Call, cost = 1) {
+  function pay(call: Call) {
     if (paidOnly)
       throw new Refusal(402, {
         error: 'paid_subscription_required',
         message: 'Creating images is part of the paid plans.',
       });
-    charge(accounts, plans, call, cost);
+    charge(accounts, plans, call, 1);
     return usage(call);
   }
 

@@ -140,8 +140,6 @@ export async function startOldApplication({ port = 0 } = {}) {
     /** All requests in order. */
     received: () => [...received],
     writes: () => received.filter(({ wrote }) => wrote).map(({ method, path }) => `${method} ${path}`),
-    /** The stored data, which a capture must not change. */
-    books: () => warehouse.books(),
     endSession: () => sessions.clear(),
     async stop() {
       for (const socket of sockets.clients) socket.terminate();

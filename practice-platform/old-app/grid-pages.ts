@@ -17,9 +17,9 @@ const rowOf = (number: number) => [
 ];
 const heads = ['Order', 'Item', 'Boxes', 'State'];
 
-const table = (first: number, count: number, more = '') =>
+const table = (first: number, count: number) =>
   new Markup(
-    `<table id="list" ${more}><thead><tr>${heads.map((head) => `<th>${head}</th>`).join('')}</tr></thead><tbody>${rows(first, count)}</tbody></table>`,
+    `<table id="list"><thead><tr>${heads.map((head) => `<th>${head}</th>`).join('')}</tr></thead><tbody>${rows(first, count)}</tbody></table>`,
   );
 
 const rows = (first: number, count: number) =>

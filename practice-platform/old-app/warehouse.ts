@@ -46,6 +46,5 @@ export function openWarehouse() {
       const at = customers.findIndex((one) => one.id === id);
       if (at >= 0) customers.splice(at, 1);
     },
-    books: () => JSON.stringify({ customers, orders, notes }),
   };
 }

@@ -151,10 +151,10 @@ export function open(ground: Ground) {
       return { lists: lists.slice(offset, offset + limit).map(listRow) };
     }),
     [`POST ${BASE}/lists`]: write('lists.create', (audience, { body }) => ({
-      list: listRow(addList(audience, body, 'manual')),
+      list: listRow(addList(audience, body)),
     })),
     [`POST ${BASE}/lists/from-filters`]: write('lists.create', (audience, { body }) => ({
-      list: listRow(addList(audience, body, 'manual', matching(audience, body.filters))),
+      list: listRow(addList(audience, body, matching(audience, body.filters))),
     })),
     [`DELETE ${BASE}/lists/{list}`]: write('lists.archive', (audience, { ids }) => {
       const list = found(audience.lists, ids.list);
@@ -285,8 +285,8 @@ export function open(ground: Ground) {
 
   const controls = {
     /** A customer writes in the first owner's conversation with this key; by default the newest one. */
-    customerWrites(message: Partial<Message>, key = 'conversation-1', owner = FIRST_OWNER) {
-      const audience = audienceFor(owner);
+    customerWrites(message: Partial<Message>, key = 'conversation-1') {
+      const audience = audienceFor(FIRST_OWNER);
       hearCustomer(audience, conversationWith(audience, key), message);
     },
     /** All contacts that were started in a workflow. */

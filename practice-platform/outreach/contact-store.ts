@@ -22,12 +22,7 @@ export function contactWith({ contacts }: Audience, id = ''): Contact {
 
 export const listRow = ({ members, ...list }: ContactList) => ({ ...list, contacts_count: members.size });
 
-export function addList(
-  audience: Audience,
-  body: Record<string, unknown>,
-  source_type: string,
-  members: Contact[] = [],
-) {
+export function addList(audience: Audience, body: Record<string, unknown>, members: Contact[] = []) {
   const { name, description } = textsOf(body, 'name', 'description');
   if (!name) throw new Refusal(422, 'A name is required');
   if (audience.lists.some((list) => list.name.toLowerCase() === name.toLowerCase()))
@@ -36,7 +31,7 @@ export function addList(
     id: `list-${randomUUID()}`,
     name,
     description,
-    source_type,
+    source_type: 'manual',
     updated_at: timeNow(),
     members: new Set(members.map(({ id }) => id)),
   };

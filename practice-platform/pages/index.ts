@@ -24,8 +24,8 @@ const device = (name: string, kind: string) =>
   asking(name, `navigator.mediaDevices.getUserMedia({ ${kind}: true }).then(() => 'granted')`);
 const devices = device('camera', 'video') + device('microphone', 'audio');
 
-const raw = (body: string, headers = {}): Reply => ({
-  headers: { 'content-type': 'text/html; charset=utf-8', ...headers },
+const raw = (body: string): Reply => ({
+  headers: { 'content-type': 'text/html; charset=utf-8' },
   body: `<!doctype html><link rel="icon" href="data:,">${body}`,
 });
 

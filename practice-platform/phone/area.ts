@@ -33,7 +33,6 @@ export function open(ground: Ground) {
   const phone = shared(openPhone);
   const checkouts = new Map<string, Checkout>();
   const ownerOf = (call: Call) => accounts.accountOf(call).id;
-  let topUpsAreOff = false;
   let losesPurchase = false;
   /** The address to which the browser returned after the last payment. */
   let returnedTo = '';
@@ -57,7 +56,6 @@ export function open(ground: Ground) {
 
   function checkout(call: Call, what: string, cents: number, topUp?: TopUp) {
     if (!phone.isOpen()) throw refuse(403, 'disabled');
-    if (topUp && topUpsAreOff) throw refuse(409, 'unavailable');
     const [owner, session] = [ownerOf(call), `cs_${randomUUID().replaceAll('-', '')}`];
     const { success_url, cancel_url } = call.body;
     const own: Checkout = { owner, topUp, isConfirmed: false };
@@ -94,7 +92,7 @@ export function open(ground: Ground) {
           ...wallet,
           ...{ enabled: phone.isOpen(), charge_exempt: false },
           ...{ packs_usd: PACKS_USD, billing_increment_seconds: 60 },
-          auto_recharge: { ...wallet.auto_recharge, available: !topUpsAreOff, limits: LIMITS },
+          auto_recharge: { ...wallet.auto_recharge, available: true, limits: LIMITS },
         },
       };
     },
@@ -127,7 +125,6 @@ export function open(ground: Ground) {
       const ledger = phone.ledgerOf(ownerOf(call));
       const { enabled, threshold_usd, amount_usd } = call.body;
       if (enabled) {
-        if (topUpsAreOff) throw refuse(409, 'unavailable');
         if (!ledger.hasCard()) throw refuse(409, 'card_required');
         ledger.setTopUp({ ...topUpFrom(threshold_usd, amount_usd), enabled: true });
       } else ledger.setTopUp({ enabled: false });
@@ -195,8 +192,6 @@ export function open(ground: Ground) {
       losesPurchase = way === 'unanswered';
       phone.playPurchase(way === 'slow' || way === 'refused' ? way : undefined);
     },
-    passMonth: phone.passMonth,
-    turnTopUps: (on: boolean) => void (topUpsAreOff = !on),
     balanceOf: phone.balanceOf,
     /** Sets the balance by adding a credit, or a call that cost the difference. */
     setBalance(owner: string, cents: number) {

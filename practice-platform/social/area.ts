@@ -570,7 +570,6 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
     openToOwner: (isOpen: boolean) => void (isOpenToOwner = isOpen),
     /** The clock that decides when posts are published. */
     moveClock: posts.moveClock,
-    setClock: posts.setClock,
     /** Whether this platform can check posts; older ones can't. */
     offerCheck: (isOffered: boolean) => void (hasCheck = isOffered),
     /** Somebody comments on the latest published post. */
@@ -579,10 +578,10 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
       return audience.addComment(hub, post, text, author).id;
     },
     /** Somebody writes to the business in a conversation. */
-    message(text: string, talk = 'talk-dana') {
+    message(text: string) {
       for (const hub of hubs.values())
         hub.conversations
-          .find(({ id }) => id === talk)
+          .find(({ id }) => id === 'talk-dana')
           ?.messages.push({ text, created_at: timeNow(), from_me: false });
     },
     /** The last code sent by WhatsApp. */

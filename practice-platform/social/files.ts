@@ -150,8 +150,8 @@ export function openFiles() {
   }
 
   async function serve(owner: string, { ids: { file = '' }, headers }: Call): Promise<Reply> {
-    const [, seed, isWide] = /^bread-(\d+)(-wide)?\.png$/.exec(file) ?? [];
-    if (seed) return { headers: { 'content-type': 'image/png' }, body: breadPicture(Number(seed), !!isWide) };
+    const seed = /^bread-(\d+)\.png$/.exec(file)?.[1];
+    if (seed) return { headers: { 'content-type': 'image/png' }, body: breadPicture(Number(seed)) };
     const ready = await readyClip(file);
     if (ready instanceof Uint8Array) return { headers: { 'content-type': 'video/webm' }, body: ready };
     const own = files.get(file);

@@ -277,10 +277,6 @@ export function openPosts({ hubs, hubOf, itemOf, accountsOf, later, onPublished 
       ahead += ms;
       publishDue();
     },
-    setClock(time: string | number) {
-      ahead = new Date(time).getTime() - Date.now();
-      publishDue();
-    },
     end: () => clearInterval(ticking),
   };
 }

@@ -24,12 +24,12 @@ export const readyVideo = (seed: number) => ({
   width: 360,
   height: 480,
 });
-const readyPicture = (seed: number, isWide = false) => ({
+const readyPicture = (seed: number) => ({
   media_type: 'image/png',
-  media_url: `${FILES}/bread-${seed}${isWide ? '-wide' : ''}.png`,
-  poster_url: `${FILES}/bread-${seed}${isWide ? '-wide' : ''}.png`,
-  width: isWide ? 480 : 360,
-  height: isWide ? 360 : 480,
+  media_url: `${FILES}/bread-${seed}.png`,
+  poster_url: `${FILES}/bread-${seed}.png`,
+  width: 360,
+  height: 480,
 });
 
 const note = (

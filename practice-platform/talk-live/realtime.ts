@@ -31,7 +31,6 @@ const nothingYet = () => ({ frames: 0, loudest: 0, outputs: [] as string[] });
 interface Talk {
   line: Line;
   call(name: string, input: object): Promise<void>;
-  say(text: string): Promise<void>;
   /** Acts as if the owner had said this. */
   hear(words: string): Promise<void>;
 }
@@ -139,7 +138,6 @@ export function realtimeService(server: Server, { accountOf }: Accounts) {
     const talk: Talk = {
       line,
       call,
-      say,
       hear(words) {
         begin();
         return end(words);
@@ -183,11 +181,8 @@ export function realtimeService(server: Server, { accountOf }: Accounts) {
       forgetArrived: () => void (arrived = nothingYet()),
       openCalls: () => talks.size,
       ownerSays: (words: string) => Promise.all([...talks].map((talk) => talk.hear(words))),
-      say: (text: string) => Promise.all([...talks].map((talk) => talk.say(text))),
       callTool: (name: string, input: object = {}) =>
         Promise.all([...talks].map((talk) => talk.call(name, input))),
-      reportError: (message: string) =>
-        talks.forEach(({ line }) => line.tell({ type: 'error', error: { message } })),
       drop: () => talks.forEach(({ line }) => line.end()),
       /** From now on offers are answered, but no call connects. */
       neverConnect: (never: boolean) => void (neverConnects = never),

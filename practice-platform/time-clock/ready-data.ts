@@ -65,7 +65,8 @@ const people: Person[] = [
   ['רותי ביטון', 'מארחת', '+972507070707', 4000, '09:00-15:00', { status: 'inactive' }],
 ];
 
-export function readyClock(now = Date.now()): Clock {
+export function readyClock(): Clock {
+  const now = Date.now();
   const clock = noClock();
   const [israel, today] = [ruleSet('il6'), dayKey(partsInZone(now, ZONE))];
   Object.assign(clock.settings, {

@@ -12,10 +12,10 @@ const OPTED_OUT = 'This contact opted out of these messages.';
 const REPLIES = ['yes', 'כן', 'Tell me more', 'no', ''];
 
 /** Advances every run to the current time. */
-export function walk(audience: Audience, now = Date.now()) {
+export function walk(audience: Audience) {
   for (const run of audience.journeyRuns) {
     const journey = audience.workflows.find(({ id }) => id === run.journey);
-    while (journey && run.status === 'active' && run.wakes <= now) advance(audience, journey, run);
+    while (journey && run.status === 'active' && run.wakes <= Date.now()) advance(audience, journey, run);
   }
 }
 

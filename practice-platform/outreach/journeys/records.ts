@@ -68,14 +68,7 @@ export interface Run {
   created: number;
 }
 
-export const newJourney = (
-  id: string,
-  name: string,
-  status: string,
-  graph: Graph,
-  more: Partial<Journey> = {},
-): Journey => ({
+export const newJourney = (id: string, name: string, status: string, graph: Graph): Journey => ({
   ...{ id, name, status, graph, description: '', updated: Date.now(), settings: {} },
   counters: { nodes: {}, edges: {} },
-  ...more,
 });

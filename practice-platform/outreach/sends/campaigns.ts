@@ -11,7 +11,8 @@ import type { Campaign } from './records.ts';
 const RUN_TAKES = 5 * SECOND;
 
 /** Sends what is due, gradually over some seconds. */
-export function passTime(audience: Audience, now = Date.now()) {
+export function passTime(audience: Audience) {
+  const now = Date.now();
   if (!audience.settings.is_enabled) return;
   for (const campaign of audience.sends.campaigns) {
     const { status, starts } = campaign;

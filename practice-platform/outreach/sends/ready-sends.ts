@@ -128,15 +128,10 @@ const component = (type: string, more: Partial<Component> = {}): Component => ({
 
 function official(now: number, accounts: string[]): Template[] {
   const [first = '', second = first] = accounts;
-  const make = (
-    name: string,
-    components: Component[],
-    more: Partial<Template> = {},
-    days = 20,
-  ): Template => ({
+  const make = (name: string, components: Component[], more: Partial<Template> = {}): Template => ({
     ...{ id: `official-${name}-${more.language ?? 'en'}-${more.waba_id ?? first}`, waba_id: first, name },
     ...{ language: 'en', category: 'MARKETING', components, status: 'APPROVED', rejected_reason: '' },
-    ...{ judgedAt: 0, updated: now - days * DAY_MS, ...more },
+    ...{ judgedAt: 0, updated: now - 20 * DAY_MS, ...more },
   });
   const picture = { header_url: ['/api/audience/whatsapp/messages/cake.png'] };
   const body = (text: string) => component('BODY', { text });
