@@ -59,12 +59,10 @@ const typeAt = (real: string, mounts: MountTable) => mounts.get(mountAbove(real,
 
 export const isOnNetwork = (real: string, mounts = presentMounts()) => NETWORK.test(typeAt(real, mounts));
 /** Whether the times of files are this computer's own and not rounded. Only known on Linux. */
-export const hasExactTimes = (real: string, mounts = presentMounts()) =>
-  mounts.size > 0 && !isOnNetwork(real, mounts) && knowsOwners(real, mounts);
-export const countsWrittenBytes = (real: string, mounts = presentMounts()) =>
-  COUNTS_BYTES.test(typeAt(real, mounts));
-export const sharesBlocks = (real: string, mounts = presentMounts()) =>
-  SHARES_BLOCKS.test(typeAt(real, mounts));
+export const hasExactTimes = (real: string) =>
+  presentMounts().size > 0 && !isOnNetwork(real) && knowsOwners(real);
+export const countsWrittenBytes = (real: string) => COUNTS_BYTES.test(typeAt(real, presentMounts()));
+export const sharesBlocks = (real: string) => SHARES_BLOCKS.test(typeAt(real, presentMounts()));
 export const knowsOwners = (real: string, mounts = presentMounts()) => !OWNERLESS.test(typeAt(real, mounts));
 
 const presentMounts = () => mountsIn('', 'self');

@@ -5,7 +5,6 @@
 // (`command-guard.ts`). The owner can permanently allow only what is on a list of harmless things (`known-commands.ts`,
 // `documents.ts`).
 import { holdsWildcard } from '../foundation/wildcards.ts';
-import { platformNow } from '../platform/clock.ts';
 import { factsOf } from '../shared/action-kinds.ts';
 import type {
   Decision,
@@ -34,9 +33,9 @@ const ALWAYS_ASKS = {
 } as const;
 
 /** Decides a request by the owner's present policy. Of several files, the strictest decision counts. */
-export function decide(request: PolicyRequest, now = platformNow()): PolicyVerdict {
+export function decide(request: PolicyRequest): PolicyVerdict {
   const { policy, failure } = readPolicy();
-  const mode = effectiveMode(policy, request.agent_id, now);
+  const mode = effectiveMode(policy, request.agent_id);
   if (failure && !factsOf(request.kind)?.neverAsked)
     return { ...deny("the owner's permissions can't be read on this computer right now"), mode };
   const strictest = [request, ...readingsOfSources(request)]

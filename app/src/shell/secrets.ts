@@ -13,12 +13,9 @@ const nonceLength = 12;
 const tagLength = 16;
 
 /** Waits at most two seconds for the keyring. If the keyring is unlocked later, secrets become available then. */
-export async function openSecrets(
-  profile: string,
-  keyring = () => openKeyring(profile),
-): Promise<SecretStorage> {
+export async function openSecrets(profile: string): Promise<SecretStorage> {
   let key: Buffer | null = null;
-  const asked = keptKey(keyring).then(
+  const asked = keptKey(profile).then(
     (kept) => void (key = kept),
     () => {}, // secrets aren't available: there is no keyring, or the owner keeps it locked
   );
@@ -45,8 +42,8 @@ export async function openSecrets(
   };
 }
 
-async function keptKey(openKeyring: () => Promise<Keyring>): Promise<Buffer> {
-  const keyring = await openKeyring();
+async function keptKey(profile: string): Promise<Buffer> {
+  const keyring = await openKeyring(profile);
   try {
     const kept = await keyring.read();
     if (kept) return kept;

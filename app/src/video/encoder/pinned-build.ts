@@ -11,9 +11,8 @@ export interface PinnedBuild {
   bytes: number;
 }
 
-export function pinnedBuild(
-  file = fileURLToPath(new URL('encoder-build.json', import.meta.url)),
-): PinnedBuild | undefined {
+export function pinnedBuild(): PinnedBuild | undefined {
+  const file = fileURLToPath(new URL('encoder-build.json', import.meta.url));
   const { version, urls, sha256, bytes } = asFields(readJson(file));
   const pinned = {
     version: textOrJson(version),

@@ -16,15 +16,15 @@ const MOST_SOUNDS = 200;
 const LOUDEST = 4;
 
 export function readPageAudio(answer: unknown): PageAudio[] {
-  const notNegative = (value: unknown, otherwise: number) => Math.max(0, num(value, otherwise));
+  const notNegative = (value: unknown) => Math.max(0, num(value, 0));
   return asList(answer)
     .slice(0, MOST_SOUNDS)
     .map(asFields)
     .map(({ src, start, media_start, duration, volume }) => ({
       src: textOrJson(src),
-      start: notNegative(start, 0),
-      media_start: notNegative(media_start, 0),
-      duration: notNegative(duration, 0),
+      start: notNegative(start),
+      media_start: notNegative(media_start),
+      duration: notNegative(duration),
       volume: clamp(num(volume, 1), 0, LOUDEST),
     }));
 }

@@ -7,18 +7,17 @@ import { convLocal } from '../page/environment.ts';
 import { ico } from '../page/icons.ts';
 import { toast } from '../page/toasts.ts';
 import { t } from '../words/words.ts';
-import type { SettingsTab } from './settings-state.ts';
 
 const sheet = late(() => import('./sheet.ts'));
 
 /** Opens an agent's settings. The agent manager has no settings. */
-export function openSettings(agentId: string, tab: SettingsTab = 'info') {
+export function openSettings(agentId: string) {
   leaveLayers('linking', 'menu');
   const agent = S.byId.get(agentId);
   if (!agent || isManager(agent)) return;
   if (convLocal()) return toast(t('waDemo'));
   leaveLayers('command-box');
-  void sheet.open(({ agsOpen }) => agsOpen(agent, tab));
+  void sheet.open(({ agsOpen }) => agsOpen(agent));
 }
 
 /** The gear button in the header of a box about an agent. */

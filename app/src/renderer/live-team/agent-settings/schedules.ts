@@ -52,7 +52,7 @@ export function readTasks(...answers: unknown[]): StandingTask[] {
 export const dayName = (day: number) =>
   new Intl.DateTimeFormat(LANG, { weekday: 'short', timeZone: 'UTC' }).format(Date.UTC(2023, 0, 2 + day));
 
-export const todayDay = (now = new Date()) => (now.getDay() + 6) % 7;
+export const todayDay = () => (new Date().getDay() + 6) % 7;
 
 export function schedText({ schedule, next }: Pick<StandingTask, 'schedule' | 'next'>): string {
   const time = str(schedule.time);
@@ -102,10 +102,10 @@ interface Wish {
 }
 
 /** The request that creates a task; undefined for a one-time task that would run within a minute or in the past. */
-export function newTaskBody({ what, kind, time, date, days }: Wish, now = Date.now()) {
+export function newTaskBody({ what, kind, time, date, days }: Wish) {
   const zoned = { time, timezone: ownZone() };
   const run_at = `${date}T${time}:00`;
-  if (kind === 'once' && !(new Date(run_at).getTime() - now > 60_000)) return undefined;
+  if (kind === 'once' && !(new Date(run_at).getTime() - Date.now() > 60_000)) return undefined;
   const schedule = {
     daily: { type: kind, ...zoned },
     weekly: { type: kind, ...zoned, days_of_week: [...days].sort((one, other) => one - other) },

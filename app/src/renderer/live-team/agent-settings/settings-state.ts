@@ -53,7 +53,7 @@ export const agentIn = (answer: unknown): Fields => {
 };
 
 /** The agent's parent in the team list, without hidden ones; empty if it is the owner. */
-export const parentNow = (id = AGS.id) => S.parentOf.get(id) ?? '';
+export const parentNow = () => S.parentOf.get(AGS.id) ?? '';
 
 export async function readRecord() {
   const { id } = AGS;

@@ -43,12 +43,12 @@ addEventListener('focus', () => {
   void readRecord();
 });
 
-export function agsOpen(agent: Agent, tab: SettingsTab) {
+export function agsOpen(agent: Agent) {
   Object.assign(AGS, { id: agent.id, full: undefined, busy: false, draft: draftOf(agent.id) });
   sheet.el.ariaLabel = `${t('ag_title')}: ${agent.name}`;
   fill(sheet.el, sheet.head(avatarEl(agent), h('h2', { dir: 'auto' }, agent.name)), tabs, body, problem);
   sheet.open();
-  showTab(agent, tab);
+  showTab(agent, 'info');
   void connLoad();
   void readRecord();
 }

@@ -56,21 +56,20 @@ interface Piece extends DemoWork {
 }
 
 interface ScriptOptions {
-  withEph?: boolean;
   /** The answer to a command that the visitor typed. */
   generic?: string;
   ack?: string;
 }
 
 function demoSteps(plan: DemoPlan, mission: Mission, options: ScriptOptions = {}): Step[] {
-  const { withEph = true, generic, ack = t('demoAck') } = options;
+  const { generic, ack = t('demoAck') } = options;
   const run = ++DSEQ;
   const pieces: Piece[] = plan.mates.map((agent, at) => ({
     ...DEMO_KINDS[kindOf(agent)],
     id: `dlg_demo_${run}_${at}`,
     agent,
   }));
-  if (withEph) pieces.push({ ...DEMO_EPH, id: `dlg_demo_${run}_e` });
+  pieces.push({ ...DEMO_EPH, id: `dlg_demo_${run}_e` });
   const findingOf = ({ find, agent }: Piece) => t(find, { name: shortName(agent?.name) });
 
   const steps: Step[] = [];

@@ -30,7 +30,8 @@ export class Sched {
     return this;
   }
 
-  tick(now = Date.now()) {
+  tick() {
+    const now = Date.now();
     const passed = Math.min(LONGEST_STEP, now - this.last);
     this.last = now;
     if (document.hidden) return;

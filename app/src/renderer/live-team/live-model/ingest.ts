@@ -84,8 +84,8 @@ export function ingestOps(data: unknown) {
 }
 
 /** Notes which agents work now, because they keep their place in the order for a while. */
-export function noteWorking(now = Date.now()) {
-  for (const id of S.ops.keys()) if (opsStatus(S.byId.get(id)) === 'working') S.recent.set(id, now);
+export function noteWorking() {
+  for (const id of S.ops.keys()) if (opsStatus(S.byId.get(id)) === 'working') S.recent.set(id, Date.now());
 }
 
 export function ingestDels(data: unknown) {

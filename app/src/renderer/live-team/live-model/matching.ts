@@ -24,11 +24,11 @@ export function matcher({ departments }: { departments: boolean }) {
 }
 
 /** Agents involved in work that is shown, which keep their places and stay visible. */
-export function involvedSet(now = Date.now()): Set<string> {
+export function involvedSet(): Set<string> {
   const involved = new Set<string>();
   for (const { agentId, finished, dels } of S.missions.values()) {
     const until = S.live.get(agentKey(agentId))?.until ?? 0;
-    if (!finished || until > now) involved.add(agentId);
+    if (!finished || until > Date.now()) involved.add(agentId);
     for (const { targetId, gone } of dels.values()) if (targetId && !gone) involved.add(targetId);
   }
   const { mates, eph, fading } = S.passive;

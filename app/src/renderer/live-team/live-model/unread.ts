@@ -42,7 +42,8 @@ export const UNR = {
   shown: '',
 };
 
-export function unrInit(now = Date.now()) {
+export function unrInit() {
+  const now = Date.now();
   UNR.seen = new Map(storedMarks().filter(([, { at }]) => now - at < KEPT));
   UNR.since = Number(storedChoice(SINCE_KEY)) || 0;
   if (UNR.since) return;
@@ -69,13 +70,12 @@ export function unrRead(convId: string, at = Date.now(), n: number | null = null
   paintAll();
 }
 
-const isSeen = (convId: string, at: number, now = Date.now()) =>
-  at <= (UNR.seen.get(convId)?.at ?? UNR.since) || now - at > KEPT;
+const isSeen = (convId: string, at: number) =>
+  at <= (UNR.seen.get(convId)?.at ?? UNR.since) || Date.now() - at > KEPT;
 
-export function unrAdd(unread: Unread, now = Date.now()) {
+export function unrAdd(unread: Unread) {
   const { convId, at } = unread;
-  if (!convId || convId === UNR.shown || isSeen(convId, at, now) || (UNR.list.get(convId)?.at ?? 0) >= at)
-    return;
+  if (!convId || convId === UNR.shown || isSeen(convId, at) || (UNR.list.get(convId)?.at ?? 0) >= at) return;
   UNR.list.set(convId, unread);
   paintAll();
 }

@@ -26,11 +26,11 @@ const marker = /^\s*(chat run|continue)\s*:\s*/i;
 const stops = ['error', 'blocked', 'stale_execution'];
 
 /** An agent's work that waits for the owner, newest first and without duplicates. */
-export function waitItems(agentId: string, now = Date.now()): WaitItem[] {
+export function waitItems(agentId: string): WaitItem[] {
   const ops = S.ops.get(agentId);
   if (!ops) return [];
   const items = [
-    ...ops.tasks.flatMap((task) => ofTask(task, now)),
+    ...ops.tasks.flatMap(ofTask),
     ...ops.delegations.flatMap(ofDelegation),
     ...ops.runs
       .filter(({ status }) => status === 'awaiting_user_input')
@@ -47,7 +47,7 @@ export function waitItems(agentId: string, now = Date.now()): WaitItem[] {
   return once.sort((one, other) => other.at - one.at);
 }
 
-function ofTask(task: Fields, now: number): WaitItem[] {
+function ofTask(task: Fields): WaitItem[] {
   if (str(task.activity_state) !== 'needs_attention') return [];
   const reason = str(task.attention_reason);
   const title = str(task.title);
@@ -61,7 +61,7 @@ function ofTask(task: Fields, now: number): WaitItem[] {
   };
   if (reason === 'user_input_required') return [{ ...item, kind: 'ask' }];
   if (reason === 'agent_credits_used_up') return [{ ...item, kind: 'credits', convId: '' }];
-  const counts = stops.includes(reason) && ownRequest.test(title) && at > 0 && now - at < WAIT_STOP_MS;
+  const counts = stops.includes(reason) && ownRequest.test(title) && at > 0 && Date.now() - at < WAIT_STOP_MS;
   return counts ? [{ ...item, kind: 'stop' }] : [];
 }
 

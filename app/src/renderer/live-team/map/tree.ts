@@ -65,11 +65,11 @@ function ephList(parentId: string): SubAgent[] {
 }
 
 /** An agent's rank: agents at work come first. Those that a command involves keep the rank from its beginning. */
-function rankOf(id: string, involved: ReadonlySet<string>, now = Date.now()): number {
+function rankOf(id: string, involved: ReadonlySet<string>): number {
   const frozen = S.frozen.get(id);
   if (frozen && involved.has(id)) return frozen;
   const bucket = bucketOf(opsStatus(S.byId.get(id)));
-  const isWarm = now - (S.recent.get(id) ?? 0) < STILL_WARM;
+  const isWarm = Date.now() - (S.recent.get(id) ?? 0) < STILL_WARM;
   const ranks = { working: 1, attention: 2, error: 2, ongoing: 3, idle: 4 };
   const rank = isWarm ? 1 : ranks[bucket];
   if (involved.has(id)) S.frozen.set(id, rank);

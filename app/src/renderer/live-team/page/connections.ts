@@ -8,7 +8,7 @@ export type Lane = 'poll' | 'send' | 'read' | 'long';
 const MOST = 4;
 const MOST_LONG = 3;
 
-export function makeLanes(most = MOST, mostLong = MOST_LONG) {
+export function makeLanes() {
   const waiting: Record<'send' | 'read' | 'long', (() => void)[]> = { send: [], read: [], long: [] };
   /** Calls with `mayLetGo`, oldest first. */
   const yielding = new Set<AbortController>();
@@ -16,15 +16,15 @@ export function makeLanes(most = MOST, mostLong = MOST_LONG) {
   let openLong = 0;
 
   function next() {
-    while (open < most) {
-      const longMayStart = openLong < mostLong;
+    while (open < MOST) {
+      const longMayStart = openLong < MOST_LONG;
       const start =
         waiting.send.shift() ?? (longMayStart ? waiting.long.shift() : undefined) ?? waiting.read.shift();
       if (!start) break;
       start();
     }
     const [oldest] = yielding;
-    if (!waiting.long.length || openLong < mostLong || !oldest) return;
+    if (!waiting.long.length || openLong < MOST_LONG || !oldest) return;
     yielding.delete(oldest);
     oldest.abort();
   }

@@ -95,9 +95,9 @@ async function readSessionToken(): Promise<string> {
 export const readyToken = async () => getToken() || sessionToken();
 
 /** The account that the token belongs to. */
-function tokenSub(token = getToken()): string {
+function tokenSub(): string {
   try {
-    const claims = token.split('.')[1]!.replaceAll('-', '+').replaceAll('_', '/');
+    const claims = getToken().split('.')[1]!.replaceAll('-', '+').replaceAll('_', '/');
     return str(JSON.parse(atob(claims)).sub);
   } catch {
     return '';

@@ -45,8 +45,8 @@ function save() {
 }
 
 const numberOf = (value: unknown) => (Number.isFinite(Number(value)) ? Number(value) : 0);
-const isYoung = ({ s, d, t }: Fields, now = Date.now()) =>
-  now - ((OVER.includes(str(s)) && numberOf(d)) || numberOf(t)) < KEPT;
+const isYoung = ({ s, d, t }: Fields) =>
+  Date.now() - ((OVER.includes(str(s)) && numberOf(d)) || numberOf(t)) < KEPT;
 
 function readCircle(row: Fields): Circle | undefined {
   const [id, agentId, runId, state] = [str(row.id), str(row.a), str(row.r), str(row.s)];

@@ -157,15 +157,15 @@ export function shapeGrid(ids: readonly string[], area: Size, sizeOf: SizeOf): C
   const high = Math.max(240, area.h - 120);
   const fitting = Math.round(Math.sqrt(ids.length * (wide / high) * (cellH / cellW)));
   const columns = Math.min(Math.max(2, fitting), ids.length);
-  return inRows(ids, columns, cellW, cellH, 0);
+  return inRows(ids, columns, cellW, cellH);
 }
 
-function inRows(ids: readonly string[], columns: number, cellW: number, cellH: number, top: number): Centres {
+function inRows(ids: readonly string[], columns: number, cellW: number, cellH: number): Centres {
   return new Map(
     ids.map((id, at) => {
       const row = Math.floor(at / columns);
       const inRow = Math.min(columns, ids.length - row * columns);
-      return [id, { x: ((at % columns) - (inRow - 1) / 2) * cellW, y: top + row * cellH + cellH / 2 }];
+      return [id, { x: ((at % columns) - (inRow - 1) / 2) * cellW, y: row * cellH + cellH / 2 }];
     }),
   );
 }
@@ -184,7 +184,7 @@ export function shapeFocus(
   const rest = shapeGrid(others, area, sizeOf);
   if (!busy.length) return rest;
   const columns = Math.min(busy.length, Math.max(3, Math.round(Math.sqrt(ids.length * (area.w / area.h)))));
-  const top = inRows(busy, columns, w + 14, h + 14, 0);
+  const top = inRows(busy, columns, w + 14, h + 14);
   const gap = Math.ceil(busy.length / columns) * (h + 14) + 90;
   for (const [id, { x, y }] of rest) top.set(id, { x, y: y + gap });
   return top;

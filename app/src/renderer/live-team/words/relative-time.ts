@@ -22,9 +22,9 @@ const own: Record<string, Record<string, { one?: string; two?: string; other: st
 const DAY = 86_400;
 
 /** How long ago a time was; empty for 0. */
-export function relTime(ms: number, now = nowRef()): string {
+export function relTime(ms: number): string {
   if (!ms) return '';
-  const seconds = Math.max(0, (now - ms) / 1000);
+  const seconds = Math.max(0, (nowRef() - ms) / 1000);
   if (seconds < 60) return t('justNow');
   if (seconds < 3600) return said('minute', seconds / 60);
   if (seconds < DAY) {

@@ -9,7 +9,8 @@ type Table = Record<string, string>;
 let table: Table = english;
 
 /** Loads the texts in the page's language. Missing texts are shown in English. */
-export async function loadWords(code = wantedLanguage()) {
+export async function loadWords() {
+  const code = wantedLanguage();
   settleLanguage(code);
   if (code === 'en') return void (table = english);
   try {
@@ -30,7 +31,7 @@ export function t(key: CanvasWord, values: Values = {}): string {
 }
 
 /** The text for a key that is put together, such as "s_" and a status. */
-export const tKey = (key: string, values?: Values) => t(key as CanvasWord, values);
+export const tKey = (key: string) => t(key as CanvasWord);
 
 /** Whether there is a text for a key that comes from the platform's data. */
 export const hasWord = (key: string): key is CanvasWord => Object.hasOwn(english, key);

@@ -111,8 +111,8 @@ export function loggedEvents({ events }: ActivityLogRun): RunEvent[] {
 export const isLoggedStep = (event: RunEvent) =>
   KEEP_EV.has(event.event_type) && event.event_type !== 'user_input_received' && stepWords(event) !== '';
 
-/** The groups of a run from the activity log. An unfinished run counts as lasting until `now`. */
-export function pastGroups(run: ActivityLogRun & { id: string }, now = Date.now()): StepGroup[] {
+/** The groups of a run from the activity log. An unfinished run counts as lasting until now. */
+export function pastGroups(run: ActivityLogRun & { id: string }): StepGroup[] {
   const began = serverMs(run.created_at);
   let group = newGroup(run.id, began);
   const groups = [group];
@@ -138,7 +138,7 @@ export function pastGroups(run: ActivityLogRun & { id: string }, now = Date.now(
     if (type !== 'model_thinking') previousType = type;
   }
 
-  const ended = serverMs(run.finished_at) || now;
+  const ended = serverMs(run.finished_at) || Date.now();
   return groups
     .map((one, at) => ({ ...one, ms: (groups[at + 1]?.startedAt ?? ended) - one.startedAt }))
     .filter(({ entries }) => entries.length > 0);
