@@ -26,7 +26,7 @@ export async function startChooser() {
   const title = kind === 'files' && start.onlyOne ? 'file' : kind;
   document.body.dataset.kind = kind;
   localize($('chooser-title'), () => t(`chooser_title_${title}`));
-  localize($('confirm'), () => t(kind === 'save' ? 'save' : 'chooser_choose'));
+  localize($('confirm'), () => t(kind === 'save' ? 'save' : 'choose'));
   pathField().ariaLabel = t('chooser_path');
   $('places').append(...start.places.map(drawPlace));
   list = makeEntryList($('entries'), { takesSeveral: !start.onlyOne, onSelect, onOpen });

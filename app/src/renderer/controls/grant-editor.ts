@@ -94,7 +94,7 @@ export function shareButton(card: HTMLElement, build: () => HTMLElement): HTMLBu
     share.ariaExpanded = String(!box.hidden);
   }
 
-  const share = button('', () => t('request_share'), toggle);
+  const share = button('', () => t('share'), toggle);
   share.ariaExpanded = 'false';
   return share;
 }

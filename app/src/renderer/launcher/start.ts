@@ -37,7 +37,7 @@ await followLanguage();
 applyI18n();
 localize(field, () => t('launcher_placeholder'), 'placeholder');
 localize(field, () => t('launcher_placeholder'), 'ariaLabel');
-localize($('launcher-agent'), () => t('launcher_agent'), 'ariaLabel');
+localize($('launcher-agent'), () => t('agent'), 'ariaLabel');
 
 function begin() {
   cancelClosing();

@@ -111,7 +111,7 @@ export function appsTab({ ctx, wait, line, clear, sayFailed }: Tab): AppsPane {
   }
 
   function connectedRow({ id, name, toolkit }: ReturnType<typeof readConnected>) {
-    const disconnect = busyButton('', t('appsCard.disconnect'), () => remove(id, name));
+    const disconnect = busyButton('', t('disconnect_account'), () => remove(id, name));
     return h(
       'li.conn-row.ns-row',
       { dataset: { connection: id } },
@@ -126,7 +126,7 @@ export function appsTab({ ctx, wait, line, clear, sayFailed }: Tab): AppsPane {
   }
 
   function appCard({ slug, name, logo, canConnect, isOwn, count }: ReturnType<typeof readApp>) {
-    const connect = busyButton('', t('appsCard.connect'), () => connectSlug(slug, name));
+    const connect = busyButton('', t('connect'), () => connectSlug(slug, name));
     const line = count
       ? t('appsCard.connectedCount', { n: count })
       : t(isOwn ? 'appsCard.nativeLane' : canConnect ? 'appsCard.oneClick' : 'appsCard.unavailable');
@@ -149,7 +149,7 @@ export function appsTab({ ctx, wait, line, clear, sayFailed }: Tab): AppsPane {
 
   async function remove(id: string, name: string) {
     const question = t('appsCard.disconnectConfirm', { name: inOwnDirection(name) });
-    if (!(await ctx.confirm(question, { ok: t('appsCard.disconnect'), danger: true }))) return;
+    if (!(await ctx.confirm(question, { ok: t('disconnect_account'), danger: true }))) return;
     clear();
     try {
       await ctx.api('DELETE', route`/api/connections/apps/${id}`);

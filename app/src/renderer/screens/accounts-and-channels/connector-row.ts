@@ -71,9 +71,7 @@ export function connectorRow(tab: Tab, entry: CatalogEntry, around: ConnectorAct
       return busyButton('', words, () => (oauth_input ? toggle(inputForm) : wait.signIn(provider, nameOf())));
     }
     if (isOneClick) return h('span.ns-faint', t('connectorsCard.oauthNotConfigured'));
-    const words = !form.hidden
-      ? t('cancel')
-      : t(instances.length ? 'connectorsCard.addAnother' : 'socialConnect.button');
+    const words = !form.hidden ? t('cancel') : t(instances.length ? 'connectorsCard.addAnother' : 'connect');
     return button('', words, () => toggle(tokenForm));
   }
 
@@ -206,8 +204,8 @@ export function accountLine(
   about = '',
 ) {
   const name = account.label || account.id;
-  const sharing = button('', t('connectorsCard.share'), () => share(account));
-  const leaving = busyButton('', t('connectorsCard.disconnect'), () => disconnect(account));
+  const sharing = button('', t('share'), () => share(account));
+  const leaving = busyButton('', t('disconnect_account'), () => disconnect(account));
   return h(
     'li.ns-row',
     { dataset: { connection: account.id } },

@@ -40,7 +40,7 @@ export function connectorsTab(tab: Tab, connectInApps: ConnectorActions['connect
     async disconnect({ id, label }) {
       const name = inOwnDirection(label || id);
       const question = t('connectorsCard.confirmDisconnect', { name });
-      if (!(await ctx.confirm(question, { ok: t('connectorsCard.disconnect'), danger: true }))) return;
+      if (!(await ctx.confirm(question, { ok: t('disconnect_account'), danger: true }))) return;
       clear();
       try {
         await ctx.qv2.deleteInstance(id);

@@ -84,7 +84,7 @@ export function folderChooser(tab: Tab, { id, name, scope }: DriveView, { latest
       fill(list, folders.length ? folders.map(folderRow) : h('p.muted', t('driveInstances.noSubfolders')));
     } catch (failure) {
       if (!isWanted()) return;
-      const again = busyButton('ghost', t('acc_retry'), () => open(path));
+      const again = busyButton('ghost', t('request_retry'), () => open(path));
       fill(list, h('p', { role: 'alert' }, driveWhy(t('driveInstances.errFolders'))(failure)), again);
     }
   }
@@ -99,7 +99,7 @@ export function folderChooser(tab: Tab, { id, name, scope }: DriveView, { latest
     };
     const into = button('ghost', '›', () => open([...path, folder]));
     into.ariaLabel = t('acc_channels_open_folder', { name: folder.name });
-    into.dataset.tip = t('systemsDashboard.open');
+    into.dataset.tip = t('open');
     return h('.ns-row', h('label.list-row.ns-grow', box, h('bdi', folder.name)), into);
   }
 

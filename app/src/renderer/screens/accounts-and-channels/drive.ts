@@ -88,13 +88,9 @@ export function driveTab(tab: Tab): TabPane {
 
   function accountCard(state: ReturnType<typeof readStatus>) {
     const { isSetUp, isOn, isConnected, isLost } = state;
-    const start = busyButton(
-      'primary',
-      t(isLost ? 'googleDriveCard.reconnect' : 'socialConnect.button'),
-      connect,
-    );
+    const start = busyButton('primary', t(isLost ? 'googleDriveCard.reconnect' : 'connect'), connect);
     start.disabled = !isOn || !isSetUp;
-    const stop = busyButton('', t('googleDriveCard.disconnect'), disconnect);
+    const stop = busyButton('', t('disconnect_account'), disconnect);
     stop.dataset.tip = t('googleDriveCard.disconnectTitle');
     return h(
       '.ns-stack',
@@ -132,7 +128,7 @@ export function driveTab(tab: Tab): TabPane {
 
   async function disconnect() {
     const question = t('googleDriveCard.confirmDisconnect');
-    if (!(await ctx.confirm(question, { ok: t('googleDriveCard.disconnect'), danger: true }))) return;
+    if (!(await ctx.confirm(question, { ok: t('disconnect_account'), danger: true }))) return;
     await change(async () => {
       await ctx.api('SET', '/api/connections/google-drive/disconnect');
       await account.reload();
@@ -157,8 +153,8 @@ export function driveTab(tab: Tab): TabPane {
     const actions = rowActions([
       ['folders', t('driveInstances.chooseFolders'), () => chooseFolders(view)],
       ['share', t('driveInstances.shareWithAgents'), () => share(view)],
-      ['rename', t('myApps.rename'), () => rename(view)],
-      ['delete', t('driveInstances.delete'), () => remove(view)],
+      ['rename', t('rename'), () => rename(view)],
+      ['delete', t('delete'), () => remove(view)],
     ]);
     actions.querySelector<HTMLButtonElement>('[data-act=folders]')!.disabled = !isConnected;
     return h(
@@ -217,7 +213,7 @@ export function driveTab(tab: Tab): TabPane {
         title: t('driveInstances.renameTitle'),
         placeholder: t('driveInstances.renamePlaceholder'),
         value,
-        ok: t('myApps.rename'),
+        ok: t('rename'),
         keeps: ctx.copyOf('connection', `${id}/name`, route`/api/connections/instances#${id}`),
         latest: async () => (await latest(view))?.label,
         send: (label) =>
@@ -230,7 +226,7 @@ export function driveTab(tab: Tab): TabPane {
 
   async function remove({ id, name }: DriveView) {
     const question = t('driveInstances.deleteConfirm', { name: inOwnDirection(name) });
-    if (!(await ctx.confirm(question, { ok: t('driveInstances.delete'), danger: true }))) return;
+    if (!(await ctx.confirm(question, { ok: t('delete'), danger: true }))) return;
     await change(async () => {
       await ctx.api('DELETE', route`/api/connections/instances/${id}`);
       endCopies(ctx.copyOf('connection', id));

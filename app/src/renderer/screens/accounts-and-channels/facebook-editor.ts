@@ -98,7 +98,7 @@ export function connectionEditor(tab: Tab, { one, latest, isMcp, onSaved }: Edit
         const scope = isKept ? (now?.scope ?? {}) : { ad_account_ids: [...covered] };
         return ctx.api('PUT', route`/api/connections/instances/${own}`, { label, scope });
       },
-      nameOf: (key) => t(key === 'name' ? 'facebookCard.name' : 'facebookCard.accountsAndAgents'),
+      nameOf: (key) => t(key === 'name' ? 'name' : 'facebookCard.accountsAndAgents'),
       sayValue: (key, value) => (key === 'name' ? String(value) : accounts!.say(value)),
       signal: ctx.signal,
     });
@@ -128,7 +128,7 @@ export function connectionEditor(tab: Tab, { one, latest, isMcp, onSaved }: Edit
   const { submit, kept } = openSaving(tab, {
     title: t(one ? 'facebookCard.editConnection' : 'facebookCard.newConnection'),
     body: [
-      field(t('facebookCard.name'), name),
+      field(t('name'), name),
       accounts?.node,
       h('strong', t('facebookCard.agentsLabel')),
       agents.node,

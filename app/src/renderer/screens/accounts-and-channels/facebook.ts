@@ -73,8 +73,8 @@ export function facebookTab(tab: Tab): TabPane {
       : isMcp
         ? tNodes('facebookCard.connectedAsMcp', { name: who, mcp })
         : tNodes('facebookCard.connectedAs', { name: who });
-    const disconnect = busyButton('', t('facebookCard.disconnect'), () =>
-      confirmed(t('facebookCard.disconnectConfirm'), t('facebookCard.disconnect'), 'errDisconnect', () =>
+    const disconnect = busyButton('', t('disconnect_account'), () =>
+      confirmed(t('facebookCard.disconnectConfirm'), t('disconnect_account'), 'errDisconnect', () =>
         ctx.api('SET', `${FACEBOOK}/disconnect`),
       ),
     );
@@ -137,14 +137,12 @@ export function facebookTab(tab: Tab): TabPane {
         : adAccounts.length
           ? t('facebookCard.adAccountsCount', { count: adAccounts.length })
           : t('facebookCard.allAdAccounts');
-      const open = button('', t(isMcp ? 'facebookCard.agents' : 'facebookCard.accountsAndAgents'), () =>
-        edit(one),
-      );
+      const open = button('', t(isMcp ? 'agents' : 'facebookCard.accountsAndAgents'), () => edit(one));
       open.disabled = isOld; // saving overwrites the scope, so a remembered answer must not be edited
-      const remove = busyButton('', t('facebookCard.delete'), () =>
+      const remove = busyButton('', t('delete'), () =>
         confirmed(
           t('facebookCard.deleteConfirm', { name: inOwnDirection(name) }),
-          t('facebookCard.delete'),
+          t('delete'),
           'errDelete',
           async () => {
             await ctx.api('DELETE', route`/api/connections/instances/${id}`);

@@ -29,7 +29,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     mail: [t('acc_channels_tab_mail'), mailboxesTab],
     social: [t('acc_channels_tab_social'), socialTab],
     drive: ['Google Drive', driveTab],
-    apps: [t('acc_channels_tab_apps'), appsTab],
+    apps: [t('apps'), appsTab],
     facebook: ['Facebook / Meta', facebookTab],
     connectors: [t('acc_channels_tab_connectors'), (tab) => connectorsTab(tab, connectInApps)],
     sharing: [t('acc_channels_tab_sharing'), sharingTab],

@@ -151,7 +151,7 @@ export function mailboxesTab(tab: Tab): TabPane {
       h('p.panel-row-line', isGoogle ? t('mailboxCard.viaGoogle') : literal(server)),
       h('.conn-shared.ns-row', h('span.ns-faint', t('mailboxCard.shareLabel')), access.node),
     );
-    const disconnect = busyButton('', t('mailboxCard.disconnect'), () => remove(id, address));
+    const disconnect = busyButton('', t('disconnect_account'), () => remove(id, address));
     actions.append(disconnect);
     rows.set(id, { row, access });
     return row;
@@ -159,7 +159,7 @@ export function mailboxesTab(tab: Tab): TabPane {
 
   async function remove(id: string, address: string) {
     const question = t('mailboxCard.disconnectConfirm', { email: inOwnDirection(address) });
-    if (!(await ctx.confirm(question, { ok: t('mailboxCard.disconnect'), danger: true }))) return;
+    if (!(await ctx.confirm(question, { ok: t('disconnect_account'), danger: true }))) return;
     clear();
     try {
       await ctx.api('DELETE', route`/api/connections/imap/${id}`);
@@ -220,7 +220,7 @@ function connectForm({ ctx }: Tab, { close, onConnected }: Around) {
   );
   const teaching = h('.conn-teach.ns-stack');
   const line = statusLine();
-  const submit = h('button.primary', { type: 'submit' }, t('mailboxCard.submit'));
+  const submit = h('button.primary', { type: 'submit' }, t('connect'));
   let offered = readPresets({});
 
   function offer(answer: typeof offered) {
@@ -286,7 +286,7 @@ function connectForm({ ctx }: Tab, { close, onConnected }: Around) {
       password.focus();
       return false;
     } finally {
-      fill(submit, t('mailboxCard.submit'));
+      fill(submit, t('connect'));
     }
   }
 

@@ -67,7 +67,7 @@ export function socialTab(tab: Tab): TabPane {
     link.ariaExpanded = String(isEdited);
     const open = button('ghost', '↗', () => openAddress(page));
     open.ariaLabel = page;
-    const disconnect = busyButton('', t('connectorsCard.disconnect'), () => remove(account));
+    const disconnect = busyButton('', t('disconnect_account'), () => remove(account));
     return h(
       'li.conn-row',
       { dataset: { social: id } },
@@ -191,7 +191,7 @@ export function socialTab(tab: Tab): TabPane {
 
   async function remove(account: Account) {
     const question = t('socialConnect.card.confirmDisconnect', { name: inOwnDirection(account.name) });
-    if (!(await ctx.confirm(question, { ok: t('connectorsCard.disconnect'), danger: true }))) return;
+    if (!(await ctx.confirm(question, { ok: t('disconnect_account'), danger: true }))) return;
     clear();
     try {
       await calls.disconnect(account);

@@ -177,7 +177,7 @@ export function whatsAppTab({ ctx, wait, line, clear, sayFailed }: Tab): TabPane
               { alias: now.name, description: now.about },
               () => editor?.account === account && (editor = undefined), // another account's editor may be open by now
             ),
-          nameOf: (key) => t(`whatsappIdentity.${key === 'name' ? 'aliasLabel' : 'descriptionLabel'}`),
+          nameOf: (key) => t(key === 'name' ? 'name' : 'whatsappIdentity.descriptionLabel'),
           signal: ctx.signal,
         });
         return !!saved;
@@ -198,7 +198,7 @@ export function whatsAppTab({ ctx, wait, line, clear, sayFailed }: Tab): TabPane
     const form = h(
       'form.ns-card.ns-stack',
       { onsubmit },
-      field(t('whatsappIdentity.aliasLabel'), name),
+      field(t('name'), name),
       field(t('whatsappIdentity.descriptionLabel'), about),
       h('p.ns-faint', t('whatsappIdentity.aliasNote')),
       failed,

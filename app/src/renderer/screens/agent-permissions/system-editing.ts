@@ -66,7 +66,7 @@ export function systemEditing(ctx: ScreenContext, groups: () => Group[]) {
       return h(
         '.fail-note',
         h('p.empty', { role: 'alert' }, failed),
-        busyButton('ghost', t('acc_retry'), load),
+        busyButton('ghost', t('request_retry'), load),
       );
     if (isOn === undefined) return loadingNote();
     if (!isOn) return h('p.empty', t('acc_perms_ed_off'));

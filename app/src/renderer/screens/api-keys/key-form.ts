@@ -21,7 +21,7 @@ export function keyForm(ctx: ScreenContext, { showKey, reloadList, onCancel }: A
     'form.ns-card.ns-stack',
     { onsubmit },
     h('h2', t('apiKeysPage.createTitle')),
-    field(t('api_keys_label'), label),
+    field(t('name'), label),
     line,
     h('.ns-row.ns-end', button('', t('cancel'), cancel), submit),
   );

@@ -31,13 +31,12 @@ export function keyList(ctx: ScreenContext) {
       ),
       h('.panel-row-line.ns-row', literal(key.key_prefix), key.created_at && h('span', created)),
     );
-    if (key.is_active) actions.append(busyButton('', t('apiKeysPage.revoke'), () => revoke(key)));
+    if (key.is_active) actions.append(busyButton('', t('revoke'), () => revoke(key)));
     return row;
   }
 
   async function revoke({ id }: AccountApiKey) {
-    if (!(await ctx.confirm(t('apiKeysPage.revokeConfirm'), { ok: t('apiKeysPage.revoke'), danger: true })))
-      return;
+    if (!(await ctx.confirm(t('apiKeysPage.revokeConfirm'), { ok: t('revoke'), danger: true }))) return;
     try {
       await revokeKey(ctx, id);
       await reload();

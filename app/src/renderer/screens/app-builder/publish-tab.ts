@@ -95,7 +95,7 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
     const place = ctx.host.copyOf('subdomain', app.id, route`/api/apps/${app.id}`);
 
     function rest() {
-      const edit = button(t('w:studio.publish.edit'), () => change().focus(), {
+      const edit = button(t('edit'), () => change().focus(), {
         kind: 'plain',
         icon: 'edit',
       });

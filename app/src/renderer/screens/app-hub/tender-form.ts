@@ -100,7 +100,7 @@ function featureList() {
   function chipOf(feature: string) {
     const chip = tag(
       feature,
-      iconButton('close', () => `${t('acc_delete')}: ${feature}`, remove, 12),
+      iconButton('close', () => `${t('delete')}: ${feature}`, remove, 12),
     );
     function remove() {
       features = features.toSpliced(features.indexOf(feature), 1);
@@ -121,7 +121,7 @@ function featureList() {
     set,
     node: h(
       '.ns-stack',
-      h('.app-hub-adding', field(t('acc_hub_f_features'), box), button('', t('acc_add'), add)),
+      h('.app-hub-adding', field(t('acc_hub_f_features'), box), button('', t('add'), add)),
       chips,
     ),
     takeTyped,

@@ -38,7 +38,7 @@ export function openTenderSheet(hub: Hub, box: HTMLElement, listed: AppTender) {
   const sheet = ctx.sheet({
     over: box,
     class: 'wide',
-    back: t('acc_hub_back'),
+    back: t('back'),
     title: titleOf(listed),
     body: view.node,
   });

@@ -71,8 +71,8 @@ export function roomFrame(room: Room): HTMLElement {
     title,
     h(
       '.ns-row.wr-head-acts',
-      button(t('cr_wr_history'), () => actions.openLibrary('conversations'), { ...small, icon: 'clock' }),
-      button(t('cr_wr_new_chat'), () => choose(''), { ...small, icon: 'plus' }),
+      button(t('conversations'), () => actions.openLibrary('conversations'), { ...small, icon: 'clock' }),
+      button(t('new_chat'), () => choose(''), { ...small, icon: 'plus' }),
       button(t('cr_wr_library'), () => actions.openLibrary('messages'), { ...small, icon: 'list' }),
       toggle,
     ),
@@ -179,7 +179,7 @@ export function roomFrame(room: Room): HTMLElement {
     if (!open) return;
     const { id, cards } = open.conversation.state;
     const name = room.history.find((one) => one.id === id)?.title;
-    say(title, name || t('cr_wr_new_chat'));
+    say(title, name || t('new_chat'));
     const urgent = shownCards(cards).filter(wantsAttention).length;
     say(count, urgent ? String(urgent) : '');
     toggle.ariaExpanded = String(open.panel.isOpen());

@@ -74,7 +74,7 @@ export function tokenList(ctx: ScreenContext, appName: (id: string) => string) {
     const [word, tone] = Object.hasOwn(states, state)
       ? states[state as keyof typeof states]
       : states.replaced;
-    const revokeButton = busyButton('danger', t('mcp.token.revoke'), () => revoke(row));
+    const revokeButton = busyButton('danger', t('revoke'), () => revoke(row));
     const note =
       state === 'revoked' && revokedAt
         ? t('mcp.status.revokedOn', { date: day(revokedAt) })
@@ -129,7 +129,7 @@ export function tokenList(ctx: ScreenContext, appName: (id: string) => string) {
     const { id, isOAuth, connection, label } = token;
     const app = inOwnDirection(connection.name || label || t('mcp.kind.oauth'));
     const question = isOAuth ? t('mcp.msg.revokeConnectionConfirm', { app }) : t('mcp.msg.revokeConfirm');
-    if (!(await ctx.confirm(question, { ok: t('common.revoke'), danger: true }))) return;
+    if (!(await ctx.confirm(question, { ok: t('revoke'), danger: true }))) return;
     status(line);
     try {
       await ctx.api('DELETE', route`/api/auth/mcp-tokens/${id}`);

@@ -262,7 +262,7 @@ export function newToken(ctx: ScreenContext, onMade: () => unknown) {
       fill(
         appTrouble,
         h('p.ns-error', { role: 'alert' }, t('acc_mcp_apps_failed')),
-        busyButton('ghost', t('acc_retry'), retry),
+        busyButton('ghost', t('request_retry'), retry),
       );
     },
     offerApps(owned: Named[]) {

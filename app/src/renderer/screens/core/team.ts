@@ -58,7 +58,7 @@ export function openTeam(ctx: ScreenContext, calls: Calls, { changed, placed, wa
 
   function paint() {
     const working = members.filter(({ isWorking }) => isWorking).length;
-    const words = `${working ? t('working', { n: working }) : t('team')} · ${members.length}`;
+    const words = `${working ? t('working', { n: working }) : t('agents')} · ${members.length}`;
     if (count.textContent !== words) count.textContent = words;
     rows.show(members);
     place();

@@ -43,8 +43,7 @@ export function savedLine({ copy, ...studio }: Studio, tab: () => Tab): HTMLElem
           { role: isTrouble ? 'alert' : 'status', class: isTrouble ? 'ck-error' : 'muted' },
           words[status](),
         ),
-        canResume &&
-          button(t('cr_gr_cloud_resume'), studio.resume, { small: true, kind: 'plain', disabled: isBusy }),
+        canResume && button(t('resume'), studio.resume, { small: true, kind: 'plain', disabled: isBusy }),
         act &&
           button(t(status === 'conflict' ? 'cr_gr_cloud_keep_mine' : 'request_retry'), act, {
             small: true,

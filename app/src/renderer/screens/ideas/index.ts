@@ -119,7 +119,7 @@ function categoryChips(held: HeldIdeas) {
 
 function troubleBox(ctx: ScreenContext, held: HeldIdeas, reload: () => unknown) {
   const sentence = new Text();
-  const retry = button('', t('reload'), reload);
+  const retry = button('', t('request_retry'), reload);
   const node = troubleNote(sentence, retry);
   node.classList.add('ideas-trouble');
   return {

@@ -57,7 +57,7 @@ export function openRotate(ctx: ScreenContext, { id, name }: CloudSecret, around
   const { submit } = openChange(ctx, around, {
     title: tNodes('secretVault.rotateTitle', { name: code(name) }),
     body: [h('p.muted', t('secretVault.rotateHint')), value],
-    label: t('secretVault.rotateSave'),
+    label: t('replace'),
     save: () => replaceValue(ctx, id, value.value),
     failed: t('secretsCard.errSave'),
   });

@@ -39,7 +39,7 @@ export function secretForm(ctx: ScreenContext, { reloadList, onClose }: Around) 
 
   function showValue(isShown: boolean) {
     value.type = isShown ? 'text' : 'password';
-    fill(toggle, t(isShown ? 'acc_keys_hide' : 'acc_keys_show'));
+    fill(toggle, t(isShown ? 'acc_keys_hide' : 'show'));
   }
 
   function open() {
@@ -74,7 +74,7 @@ export function secretForm(ctx: ScreenContext, { reloadList, onClose }: Around) 
     const facts = { name: isolate(wanted), agents: agent_ids.length, apps: app_ids.length };
     return ctx.confirm(t(revoked ? 'vault_taken_revoked' : 'vault_taken', facts), {
       title: t('vault_taken_title'),
-      ok: t('secretVault.rotateSave'),
+      ok: t('replace'),
       danger: true,
     });
   }

@@ -56,11 +56,11 @@ export function secretList(ctx: ScreenContext) {
       h('p.panel-row-line', sharedLine(secret)),
       h('p.panel-row-line', usageLine(secret)),
       rowActions([
-        ['share', t('secretsCard.share'), () => openGrant(ctx, secret, changes)],
+        ['share', t('share'), () => openGrant(ctx, secret, changes)],
         ['rotate', t('secretVault.rotate'), () => openRotate(ctx, secret, changes)],
         ['uses', t('secretVault.uses'), () => openUses(ctx, secret)],
-        ['revoke', t(revoked ? 'secretVault.restore' : 'secretVault.revoke'), () => toggleRevoked(secret)],
-        ['delete', t('secretsCard.delete'), () => remove(secret)],
+        ['revoke', t(revoked ? 'restore' : 'revoke'), () => toggleRevoked(secret)],
+        ['delete', t('delete'), () => remove(secret)],
       ]),
     );
     return row;
@@ -82,13 +82,13 @@ export function secretList(ctx: ScreenContext) {
 
   async function toggleRevoked({ id, name, revoked }: CloudSecret) {
     const question = t('secretVault.confirmRevoke', { name: isolate(name) });
-    if (revoked || (await ctx.confirm(question, { ok: t('secretVault.revoke'), danger: true })))
+    if (revoked || (await ctx.confirm(question, { ok: t('revoke'), danger: true })))
       await change(() => (revoked ? restoreSecret : revokeSecret)(ctx, id), t('secretsCard.errSave'));
   }
 
   async function remove({ id, name }: CloudSecret) {
     const question = t('secretsCard.confirmDelete', { name: isolate(name) });
-    if (await ctx.confirm(question, { ok: t('secretsCard.delete'), danger: true }))
+    if (await ctx.confirm(question, { ok: t('delete'), danger: true }))
       await change(async () => {
         await deleteSecret(ctx, id);
         endCopies(ctx.copyOf('secret', id));

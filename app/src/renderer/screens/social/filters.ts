@@ -98,7 +98,7 @@ function addBusiness(hub: Hub) {
     placeholder: t('header.businessName'),
     ariaLabel: t('header.businessName'),
   });
-  const add = busyButton('', t('header.add'), save);
+  const add = busyButton('', t('add'), save);
   const form = h(
     '.hub-add-business',
     { hidden: true, onkeydown: steer },

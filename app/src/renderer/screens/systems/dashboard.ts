@@ -49,7 +49,7 @@ export const RANGES = [
 ] as const;
 
 export const SORTS = {
-  name: 'systemsDashboard.colSystem',
+  name: 'name',
   published: 'systemsDashboard.status',
   shared_with: 'systemsDashboard.colSharing',
   visitors_24h: 'systemsDashboard.h24',

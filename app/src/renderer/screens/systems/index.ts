@@ -218,7 +218,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   function placeOf() {
     const system = dashboard?.systems.find(({ id }) => id === focus);
     if (!system) return t(TAB_WORDS[state]);
-    return joined(nameOf(system), isSharing && t('systemsDashboard.shareTitle'), system.published_url);
+    return joined(nameOf(system), isSharing && t('share'), system.published_url);
   }
 
   bar.select('all');

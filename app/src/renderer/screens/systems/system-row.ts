@@ -21,7 +21,7 @@ export function systemRow(system: DashboardSystem, { open, edit, share }: Action
     return made;
   };
   const openIt = action(
-    t('systemsDashboard.open'),
+    t('open'),
     t(published_url ? 'systemsDashboard.openPublished' : 'systemsDashboard.publishFirst'),
     open,
   );
@@ -66,7 +66,7 @@ export function systemRow(system: DashboardSystem, { open, edit, share }: Action
         h(
           '.panel-row-actions',
           openIt,
-          action(t('systemsDashboard.edit'), t('systemsDashboard.editSystem'), edit),
+          action(t('edit'), t('systemsDashboard.editSystem'), edit),
           action(t('systemsDashboard.colSharing'), t('systemsDashboard.manageSharing'), share),
         ),
       ),

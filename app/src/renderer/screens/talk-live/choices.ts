@@ -68,11 +68,11 @@ export function choiceRows(
       agents.length
         ? row(
             'agent',
-            t('label_agent'),
+            t('agent'),
             agents.map(({ id }) => id),
             nameOf,
           )
-        : !isLoading && !hasFailed && field(t('label_agent'), h('p.ns-faint', t('no_agents'))),
+        : !isLoading && !hasFailed && field(t('agent'), h('p.ns-faint', t('no_agents'))),
       row('approvalMode', t('label_approval'), DECIDING, (way) => t(`approval_${way}`)),
     ],
     now.mode === 'chat' && row('persona', t('label_persona'), PERSONAS, (persona) => t(`persona_${persona}`)),

@@ -210,7 +210,7 @@ export function newVoice({ ctx, create, hearRefused, isCreating }: Studio) {
       mayDropTyped(opened.node, { holdsMore: !!file || !!recorder || opened.kept!.isBegun() }),
     body: h(
       '.ns-stack.vo-new',
-      field(t('w:voiceStudio.name'), name),
+      field(t('name'), name),
       h('h3', t('w:voiceStudio.sample')),
       h('.ns-row', choose, record),
       fileLine,

@@ -39,7 +39,7 @@ export function webhookForm(
     { noValidate: true, onsubmit },
     h('h2', t('acc_webhooks_new')),
     field(t('acc_webhooks_url'), address),
-    field(t('acc_webhooks_agent'), agent),
+    field(t('agent'), agent),
     agentsTrouble,
     h(
       '.field',
@@ -68,7 +68,7 @@ export function webhookForm(
 
   function sayAgentsFailed() {
     const why = h('p.acc-status.ns-error.ns-grow', t('webhooks_agents_failed'));
-    fill(agentsTrouble, why, busyButton('tiny-btn', t('acc_retry'), loadAgents)).hidden = false;
+    fill(agentsTrouble, why, busyButton('tiny-btn', t('request_retry'), loadAgents)).hidden = false;
   }
 
   function offerEvents(types: string[]) {

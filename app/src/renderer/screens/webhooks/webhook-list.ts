@@ -76,11 +76,11 @@ export function webhookList(ctx: ScreenContext, { showSecret, onListed }: Around
       ['log', t('acc_webhooks_log'), () => select(id)],
       [
         'status',
-        t(isActive ? 'pause' : 'acc_webhooks_resume'),
+        t(isActive ? 'pause' : 'resume'),
         onSelected(() => setStatus(ctx, id, isActive ? 'paused' : 'active').then(view.reload)),
       ],
       ['rotate', t('acc_webhooks_rotate'), onSelected(() => rotate(webhook))],
-      ['delete', t('acc_delete'), () => told(remove(id))],
+      ['delete', t('delete'), () => told(remove(id))],
     ]);
     const rotateButton = buttons.querySelector<HTMLButtonElement>('[data-act=rotate]')!;
     rotating.lock(rotateButton, id);
@@ -142,7 +142,7 @@ export function webhookList(ctx: ScreenContext, { showSecret, onListed }: Around
     rotating.place(async () => ({ secret: await rotateSecret(ctx, webhook.id), webhook }), webhook.id);
 
   async function remove(id: string) {
-    if (!(await ctx.confirm(t('acc_webhooks_confirm_delete'), { ok: t('acc_delete'), danger: true }))) return;
+    if (!(await ctx.confirm(t('acc_webhooks_confirm_delete'), { ok: t('delete'), danger: true }))) return;
     await deleteWebhook(ctx, id);
     if (selected?.id === id) selected = undefined;
     await view.reload();

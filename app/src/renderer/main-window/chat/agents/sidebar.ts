@@ -100,7 +100,7 @@ function draw(mostRows = Infinity) {
 }
 
 export function showRosterLoading() {
-  $('agent-list').replaceChildren(loadingNote('side_main'));
+  $('agent-list').replaceChildren(loadingNote('agents'));
 }
 
 /** Shows in the chat why the agents couldn't be read: the chat has more room, and no agent to show. */

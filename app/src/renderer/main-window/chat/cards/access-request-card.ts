@@ -84,7 +84,7 @@ export function accessRequestCard(view: RequestView, actions: CardActions) {
     }
     list?.addEventListener('change', () => status.say(view.note));
 
-    if (sharing) row.append(cardButton('primary', () => t('request_share'), share));
+    if (sharing) row.append(cardButton('primary', () => t('share'), share));
     if (!sharing || reconnect_required) {
       const label = about(reconnect_required ? 'request_reconnect' : 'request_connect');
       row.append(busyCardButton(sharing ? 'ghost' : 'primary', label, actions.connect));

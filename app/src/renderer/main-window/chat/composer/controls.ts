@@ -93,6 +93,6 @@ function paint() {
   if (button().firstChild && button().classList.contains('stop') === stop) return;
   button().classList.toggle('stop', stop);
   button().replaceChildren(iconEl(stop ? 'stop' : 'send', 16));
-  const label = () => t(stop ? 'stop_run' : 'send');
+  const label = () => t(stop ? 'stop' : 'send');
   nameControl(button(), label);
 }

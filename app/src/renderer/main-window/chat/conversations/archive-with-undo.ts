@@ -27,7 +27,7 @@ function offerUndo(agentId: string, conversationId: string) {
     title: () => t('nav_archived'),
     tone: 'info',
     compact: true,
-    actionLabel: () => t('nav_undo'),
+    actionLabel: () => t('undo'),
     action: () => undo(agentId, conversationId),
   });
 }

@@ -48,7 +48,7 @@ function restorable(own: BusinessCalls, conv: ArchivedConversation, takeOut: (ro
     title: () => conv.title?.trim() || t('no_title'),
     // isolated, as a name in another writing direction would move the digits of the time
     sub: () => joined(conv.agent_name ? inOwnDirection(conv.agent_name) : '', relTime(conv.archived_at)),
-    restoreLabel: () => t('arch_restore'),
+    restoreLabel: () => t('restore'),
     async restore() {
       await own.updateConversation(conv.agent_id, conv.id, { archived: false });
       takeOut(row);

@@ -36,7 +36,7 @@ function sectionBox(key: SectionKey) {
 
 function sectionHeading({ key, group }: ConversationSection) {
   const heading = el('div', group ? 'conv-group owner-group' : 'conv-group');
-  const label = group?.name ?? t(key === 'pinned' ? 'nav_pinned' : 'nav_conversations');
+  const label = group?.name ?? t(key === 'pinned' ? 'nav_pinned' : 'conversations');
   const name = heading.appendChild(ownDirection('conv-group-name', label));
   if (group) {
     const menu = () => groupMenu(group, name);

@@ -36,7 +36,7 @@ export function artifactCard(artifact: Artifact): HTMLElement {
     isPage(artifact)
       ? button(
           '',
-          () => t('open_file'),
+          () => t('open'),
           () => openInBrowser(artifact.url),
         )
       : saveButton(artifact, status),
@@ -100,7 +100,7 @@ function saveButton({ url, title }: Artifact, status: HTMLElement) {
     say(() => tf('saved_to', { path: inOwnDirection(saved.path) }), false);
     for (const earlier of afterSave) earlier.remove();
     afterSave = [
-      opener('open_file', () => qv2.openArtifact(saved.path)),
+      opener('open', () => qv2.openArtifact(saved.path)),
       opener('show_in_folder', () => qv2.showArtifact(saved.path)),
     ];
     save.after(...afterSave);

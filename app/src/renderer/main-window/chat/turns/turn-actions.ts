@@ -164,7 +164,7 @@ function offerRestore(view: ChatView, done: TakenBack, instead: Notice = {}) {
   tell({
     body: () => t('rewind_done_hint'),
     tone: 'info',
-    actionLabel: () => t('rewind_restore'),
+    actionLabel: () => t('restore'),
     action: () => restore(view, done),
     // the notice of a view beside the window's own names its conversation, so it may show over any other conversation
     isHere: () =>

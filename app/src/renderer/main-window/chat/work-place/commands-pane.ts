@@ -37,7 +37,7 @@ export async function openCommands() {
 export function stopButton(commandId: string): HTMLElement {
   const stop: HTMLElement = button(
     'tiny-btn work-stop',
-    () => t('work_stop'),
+    () => t('stop'),
     () => whileBusy(stop, () => stopCommand(commandId)),
   );
   return stop;

@@ -22,7 +22,7 @@ const questions = new Map<string, WordKey>([
   ['changed_since', 'activity_undo_changed'],
   ['changed_beside', 'work_undo_doubtful'],
 ]);
-const undoWords = { usual: 'activity_undo', insisting: 'activity_undo_force' } as const;
+const undoWords = { usual: 'undo', insisting: 'activity_undo_force' } as const;
 
 /** The row of a changed file. A refresh reuses it, so that it stays unfolded and scrolled. */
 export function fileRow(file: WorkChange) {

@@ -86,7 +86,7 @@ export function editRemark(row: HTMLElement, line: RemarkedLine) {
   field.oninput = () => keep({ ...line, words: field.value.trim() });
   form.append(
     field,
-    el('button', 'tiny-btn', () => t('work_remark_keep')),
+    el('button', 'tiny-btn', () => t('add')),
   );
 
   function close() {

@@ -112,7 +112,7 @@ function conversationEntries() {
     label: () => title?.trim() || t('no_title'),
     picture: 'message',
     aliases: 'conversation',
-    group: 'nav_conversations',
+    group: 'conversations',
     choice: () => goToConversation(agentId, id),
   }));
 }
@@ -131,7 +131,7 @@ function agentEntry(agent: Agent): PaletteEntry {
     detail: () => roleLabel(agent.role),
     picture: agent,
     aliases: 'agent',
-    group: 'nav_agents',
+    group: 'agents',
     choice: () => selectAgent(agent.id),
   };
 }

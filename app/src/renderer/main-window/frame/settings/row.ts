@@ -270,7 +270,7 @@ function addAction<Value>({ slot }: SettingRow, action: Action<Value>): Painter<
 
 function addWay(
   { row, slot }: SettingRow,
-  { id, label = 'set_open', to }: NonNullable<RowData<never>['leads']>,
+  { id, label = 'open', to }: NonNullable<RowData<never>['leads']>,
   { isAll }: { isAll: boolean },
 ) {
   const way = button(

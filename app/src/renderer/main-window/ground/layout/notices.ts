@@ -98,7 +98,7 @@ function paintNotices() {
   bar.replaceChildren();
   if (!key || !notice) return;
 
-  const { title, body, compact, action, actionLabel = () => t('inbox_go') } = notice;
+  const { title, body, compact, action, actionLabel = () => t('open') } = notice;
   const text = bar.appendChild(el('div', 'notice-text'));
   if (title) text.append(el('div', 'notice-title', title));
   if (body && compact) {

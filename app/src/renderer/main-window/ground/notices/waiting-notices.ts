@@ -72,7 +72,7 @@ function showApprovalNotice() {
     everywhere: true,
     title: localWaitingTitle,
     body: count > 1 ? () => tf('approval_waiting_more', { n: count - 1 }) : '',
-    actionLabel: () => t('approval_waiting_show'),
+    actionLabel: () => t('show'),
     action: () => qv2.approvalFocus(),
   });
 }
@@ -85,7 +85,7 @@ function paintControlNotice(sessions: ControlSession[]) {
     title: () =>
       tf('control_active', { mode: sessions.map(({ mode }) => t(`control_mode_${mode}`)).join(', ') }),
     body: cut(joined(...goals), longestGoals),
-    actionLabel: () => t('stop_run'),
+    actionLabel: () => t('stop'),
     action: () => qv2.controlStop(),
   });
 }

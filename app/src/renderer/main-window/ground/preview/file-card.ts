@@ -24,7 +24,7 @@ export function fileCard(url: string, title: string, small: boolean, whyNot?: Wo
   const opens = opensWithItsProgram(inAddress.includes('.') ? inAddress : name);
   const open: HTMLElement = button(
     'primary',
-    () => t(opens ? 'open_file' : 'show_in_folder'),
+    () => t(opens ? 'open' : 'show_in_folder'),
     () => whileBusy(open, () => openFile(url, name)),
   );
   card.append(open);

@@ -25,7 +25,7 @@ function makeNote(retry: () => void) {
   const box = el('div', 'unreachable-box');
   box.id = 'unreachable-box';
   box.role = 'status';
-  const button = el('button', '', () => t('upd_retry'));
+  const button = el('button', '', () => t('request_retry'));
   button.type = 'button';
   button.onclick = retry;
   box.append(

@@ -31,7 +31,7 @@ export function openAgentScreens() {
 function screenRow() {
   const { row, text, actions } = panelRow(iconEl('chart', 16));
   // the button needs no handler, because its click reaches the row
-  const control = actions.appendChild(h('button', { type: 'button' }, () => t('open_file')));
+  const control = actions.appendChild(h('button', { type: 'button' }, () => t('open')));
   row.classList.add('agent-screen');
 
   function update({ id, slug, title, updated_at }: AgentScreen) {

@@ -107,14 +107,14 @@ function runningCard({ id, agent_id, conversation_id, created_at, agentName }: L
 
   const asked = stopping();
   const sayStopping = () => finish(stop, () => t('run_cancel_pending'));
-  const stop = cardButton('pause', 'stop_run', async () => {
+  const stop = cardButton('pause', 'stop', async () => {
     if (!(await oneWrite(stop, () => own.cancelRun(agent_id, id), { marks: false }))) return;
     asked.add(id);
     sayStopping();
   });
   if (asked.has(id)) sayStopping();
   const open = () => goToConversation(agent_id, conversation_id);
-  if (conversation_id) actions.append(button('', () => t('open_file'), open));
+  if (conversation_id) actions.append(button('', () => t('open'), open));
   actions.append(stop);
 
   let waited: boolean | undefined;

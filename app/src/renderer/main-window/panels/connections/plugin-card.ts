@@ -54,7 +54,7 @@ export function pluginCard(
   const [name, tag] = [h('bdi'), h('span')];
   const open = button(
     '',
-    () => t(builtin ? 'open_app' : 'details'),
+    () => t(builtin ? 'open' : 'details'),
     () => (builtin ? destinations.go(capabilities[builtin]) : showDetails(entry)),
   );
   const row = h(

@@ -44,7 +44,7 @@ export function flowCard(flow: Flow, readAgain: () => Promise<void>): LiveRow<Fl
   actions.append(
     askingButton(
       'ghost',
-      () => t('flow_archive'),
+      () => t('archive'),
       () => t('flow_archive_ask'),
       async () => {
         await own.updateFlow(flow.id, { status: 'archived' });

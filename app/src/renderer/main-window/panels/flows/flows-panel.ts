@@ -72,7 +72,7 @@ function flowComposer(opener: HTMLElement, readAgain: () => Promise<void>) {
       return agent ? t('new_flow_for', { agent: inOwnDirection(agent) }) : t('new_flow');
     },
     fields: [
-      labelled(() => t('flow_title'), title),
+      labelled(() => t('name'), title),
       labelled(() => t('flow_objective'), objective),
       labelled(() => t('flow_first_step'), firstStep),
     ],

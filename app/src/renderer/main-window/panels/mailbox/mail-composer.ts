@@ -80,7 +80,7 @@ export function mailComposer(compose: Compose): Reading {
       mailButton(
         'ghost mail-back',
         'back',
-        () => t('mail_back'),
+        () => t('back'),
         () => leavingDraft(close),
       ),
       h('h2', () => t(TITLES[kind])),

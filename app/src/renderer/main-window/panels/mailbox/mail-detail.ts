@@ -37,13 +37,13 @@ export function mailDetail(mail: MailMessage): Reading {
   const archive = mailButton(
     'ghost',
     'archive',
-    () => t('mail_archive'),
+    () => t('archive'),
     () => oneWrite(archive, () => archiveMail(mail), { marks: false }),
   );
   // a narrow pane shows only the icons of these buttons
   nameControl(reply, () => t('mail_reply')).classList.add('mail-short');
   nameControl(forward, () => t('mail_forward')).classList.add('mail-short');
-  nameControl(archive, () => t('mail_archive')).classList.add('mail-short');
+  nameControl(archive, () => t('archive')).classList.add('mail-short');
   const flash = flashLine();
   const files = attachedNames(mail);
 
@@ -55,7 +55,7 @@ export function mailDetail(mail: MailMessage): Reading {
       mailButton(
         'ghost mail-back',
         'back',
-        () => t('mail_back'),
+        () => t('back'),
         () => changeMail({ openId: '' }),
       ),
       reply,

@@ -70,10 +70,7 @@ export function appCard(app: AppRecord, { appDomain, act, watchPicture }: Surrou
         () => relTime(changedAt(app)),
       ),
       isPublished &&
-        h(
-          '.app-address',
-          link?.nodes ?? pageButton('ghost app-link', route`/p/${app.id}`, () => t('open_app')),
-        ),
+        h('.app-address', link?.nodes ?? pageButton('ghost app-link', route`/p/${app.id}`, () => t('open'))),
       app.access_role === 'shared' && h('p.app-sharer', () => t('myApps.sharedBy', { name: sharer })),
     ),
     h(

@@ -88,9 +88,9 @@ const withMode = (subject: string) =>
 
 /** Undoes an action with one click. If the file has changed since, the row warns, and a second click confirms. */
 function undoButton(id: string, warn: (warns: boolean) => void, onUndone: () => void) {
-  const control = el('button', 'activity-undo', () => t('activity_undo'));
+  const control = el('button', 'activity-undo', () => t('undo'));
   const forced = secondClick(control, (armed) => {
-    localize(control, () => t(armed ? 'activity_undo_force' : 'activity_undo'));
+    localize(control, () => t(armed ? 'activity_undo_force' : 'undo'));
     control.classList.toggle('danger', armed);
     warn(armed);
   });

@@ -102,7 +102,7 @@ export function runSkillForm(skill: Skill, opener: HTMLElement) {
   const { form, go, actions } = panelForm({
     className: 'skill-run',
     heading: () => t('run_skill_title'),
-    fields: [labelled(() => t('skill_agent'), picker), inputs],
+    fields: [labelled(() => t('agent'), picker), inputs],
     submit: () => t('run_skill'),
     opener,
     keeps: {

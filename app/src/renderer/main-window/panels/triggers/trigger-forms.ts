@@ -24,7 +24,7 @@ export function webhookForm(opener: HTMLElement, create: Create, next: CopyPlace
   const { form, close } = panelForm({
     className: 'webhook-form',
     heading: () => t('new_webhook'),
-    fields: [field('trigger_name', name), field('trigger_instructions', instructions)],
+    fields: [field('name', name), field('trigger_instructions', instructions)],
     submit: () => t('create'),
     opener,
     keeps: { ...next, fields: { name, instructions } },
@@ -102,7 +102,7 @@ export function watchForm(opener: HTMLElement, create: Create, next: CopyPlace) 
         { role: 'group', ariaLabel: () => t('watch_presets') },
         presets.map(({ chip }) => chip),
       ),
-      field('trigger_name', fields.name),
+      field('name', fields.name),
       field('watch_service', fields.provider),
       connectedServices(fields.provider),
       field('watch_path', fields.path),

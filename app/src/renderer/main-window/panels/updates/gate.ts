@@ -51,7 +51,7 @@ function makeGate() {
     say(sentence, () => t('upd_gate_body', { running: isolate(state.running_version), version }));
     notes.show(state.update);
     progress.show(state, isBusy);
-    say(update, () => t(updateNowError() ? 'upd_retry' : 'upd_now'));
+    say(update, () => t(updateNowError() ? 'request_retry' : 'upd_now'));
     markBusy(update, isBusy);
     say(failure, () => updateNowError() || failureOf(state, isBusy));
     site.hidden = failure.hidden || !state.update?.download_url;

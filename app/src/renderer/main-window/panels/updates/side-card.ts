@@ -76,7 +76,7 @@ function makeCard() {
     notes.show(state.update);
     progress.show(state, isUnderWay(state));
     say(failure, updateNowError);
-    say(update, () => t(updateNowError() ? 'upd_retry' : 'upd_card_update'));
+    say(update, () => t(updateNowError() ? 'request_retry' : 'upd_card_update'));
     markBusy(update, isUnderWay(state));
 
     const waits = state.update && (isOffered(state) || phase === 'blocked');

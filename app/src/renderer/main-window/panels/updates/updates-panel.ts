@@ -86,7 +86,7 @@ function standingPart() {
     progress.node.classList.toggle('bar-only', isChecking); // the sentence already says the percentage
     say(failure, () => (needsInstaller ? updateNowError() : ''));
 
-    say(install, () => t(updateNowError() ? 'upd_retry' : 'upd_now'));
+    say(install, () => t(updateNowError() ? 'request_retry' : 'upd_now'));
     markBusy(install, updateNowBusy());
     say(check, () => t(isChecking ? 'working' : phase === 'available' ? 'update_get' : 'update_check_now'));
     markBusy(check, isChecking);

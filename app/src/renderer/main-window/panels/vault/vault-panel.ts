@@ -111,7 +111,7 @@ async function mayBeWritten(own: BusinessCalls, namespace: string, signal: Abort
   return confirmDialog({
     title: () => t(outcome === 'replace' ? 'vault_replace_title' : 'vault_unchecked_title', { name }),
     body: () => t(`vault_${outcome}_body`, { name, names: namesOf(staying) }),
-    confirm: () => t(outcome === 'replace' ? 'vault_replace' : 'vault_save'),
+    confirm: () => t(outcome === 'replace' ? 'replace' : 'vault_save'),
     danger: true,
     signal,
   });

@@ -181,5 +181,5 @@ export const retryRow = (text: string, retry: () => unknown) =>
   h(
     '.ns-row',
     h('p.failure', { role: 'alert' }, text),
-    button(t('a:interactionCopy.activityRetry'), retry, { kind: 'plain', small: true }),
+    button(t('request_retry'), retry, { kind: 'plain', small: true }),
   );

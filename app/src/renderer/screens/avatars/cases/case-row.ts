@@ -37,7 +37,7 @@ export function caseRow(first: Case, around: Around) {
         one.failures > 0 &&
           h('span.ns-badge.bad', `${t('a:operationsCopy.failures')}: ${formatNumber(one.failures)}`),
         one.needsAttention && h('span.ns-badge.warn', t('a:operationsCopy.needsAttention')),
-        h('span.ns-faint', t(isOpen ? 'a:operationsCopy.hide' : 'a:operationsCopy.show')),
+        h('span.ns-faint', t(isOpen ? 'a:operationsCopy.hide' : 'show')),
       ),
       isOpen && details(one, around),
     ]);

@@ -136,7 +136,7 @@ export function facePicker(editor: Editor) {
       isLoading && waiting(t('a:avatarCopy.loadingFaces')),
       hasFailed && [
         h('p.failure', { role: 'alert' }, t('a:avatarCopy.faceLoadError')),
-        h('.ns-row', button(t('a:avatarCopy.retry'), faces.retry, { kind: 'plain', small: true })),
+        h('.ns-row', button(t('request_retry'), faces.retry, { kind: 'plain', small: true })),
       ],
       !isLoading && !hasFailed && !items.length && note(t('a:avatarCopy.noFaces')),
       faces.hasMore() && h('.ns-row', button(t('a:avatarCopy.moreFaces'), faces.more, { kind: 'plain' })),

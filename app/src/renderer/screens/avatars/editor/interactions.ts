@@ -220,7 +220,7 @@ export function interactionsTab(editor: Editor) {
       h('h3', t('a:interactionCopy.agentTitle')),
       hint(t('a:interactionCopy.agentHelp')),
       field(
-        t('a:interactionCopy.agentChoose'),
+        t('agent'),
         choice(
           'interaction.agent_id',
           options,
@@ -237,7 +237,7 @@ export function interactionsTab(editor: Editor) {
         h(
           '.ns-row',
           h('p.failure', { role: 'alert' }, t('a:interactionCopy.agentsError')),
-          button(t('a:interactionCopy.retry'), askForAgents, { kind: 'plain', small: true }),
+          button(t('request_retry'), askForAgents, { kind: 'plain', small: true }),
         ),
       Array.isArray(agents) && !agents.length && hint(t('a:interactionCopy.agentsEmpty')),
       Array.isArray(agents) &&

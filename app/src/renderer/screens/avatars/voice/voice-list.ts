@@ -131,7 +131,7 @@ export function voiceList(editor: Editor, preparation: Preparation, onChoice: ()
       isLoading && waiting(t('a:avatarCopy.loadingVoices')),
       hasFailed && [
         h('p.failure', { role: 'alert' }, t('a:avatarCopy.voiceLoadError')),
-        h('.ns-row', button(t('a:avatarCopy.retry'), voices.retry, { kind: 'plain', small: true })),
+        h('.ns-row', button(t('request_retry'), voices.retry, { kind: 'plain', small: true })),
       ],
       !isLoading && !hasFailed && !items.length && note(t('a:avatarCopy.noVoices')),
       voices.hasMore() && h('.ns-row', button(t('a:avatarCopy.moreVoices'), voices.more, { kind: 'plain' })),

@@ -29,7 +29,7 @@ export function openFailedSources({ ctx, box, routes, attempt }: Brain) {
       h('.panel-row-title', h('bdi', { 'data-row-name': '' }, sourceName(source))),
       h('.panel-row-line', { dir: 'auto' }, joined(source.notebook_title, source.error)),
     );
-    actions.append(busyButton('', t('restart'), () => restart(source)));
+    actions.append(busyButton('', t('request_retry'), () => restart(source)));
     return row;
   }
 

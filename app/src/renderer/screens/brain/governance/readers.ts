@@ -13,14 +13,14 @@ export function readerList({ brain, book }: TabParts): TabView {
         '.ns-stack',
         h('p.muted', t('permissions_intro')),
         group(
-          t('agents_with_access'),
+          t('agents'),
           agents.map(({ name, role }) => [
             h('.panel-row-title', h('bdi', name)),
             h('.panel-row-line', h('bdi', role)),
           ]),
         ),
         group(
-          t('apps_with_access'),
+          t('apps'),
           apps.map(({ name, isOwner, isGlobal }) =>
             h(
               '.ns-row',

@@ -92,7 +92,7 @@ export function sourceDetail(brain: Brain, book: OpenNotebook, first: Source, cl
       h(
         '.ns-row',
         button('', t('rename'), rename),
-        canRestart && busyButton('', t('restart'), restart),
+        canRestart && busyButton('', t('request_retry'), restart),
         isReady(source) && button('', t('redact'), () => openMasking(brain, book, [source])),
         button('danger', t('delete'), remove),
         button('ghost', t('add_sources'), close),

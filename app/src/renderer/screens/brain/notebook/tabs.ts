@@ -36,7 +36,7 @@ export const notebookTabs: TabRow[] = [
     label: ({ data }) => counted(t('nb_sources'), data.sources.length),
   }),
   row('chat', () => t('nb_chat'), chatPanel),
-  row('history', () => t('nb_history'), historyPanel),
+  row('history', () => t('conversations'), historyPanel),
   row('notes', () => t('nb_notes'), notesPanel, {
     label: ({ data }) => counted(t('nb_notes'), data.notes.length),
   }),

@@ -86,7 +86,7 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
       controls,
       state === 'inactive' && control('primary', 'mic', t(recording ? 'rec_again' : 'rec_start'), start),
       state === 'recording' && [control('', 'pause', t('rec_pause'), sound.pause), stop()],
-      state === 'paused' && [control('', 'play', t('rec_resume'), sound.resume), stop()],
+      state === 'paused' && [control('', 'play', t('resume'), sound.resume), stop()],
     );
     if (hadFocus) controls.querySelector('button')?.focus({ preventScroll: true });
     line.textContent = t(
@@ -189,7 +189,7 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
     } catch (failure) {
       unsent = own;
       row.fail(ctx.errorText(failure, t('upload_failed')));
-      row.node.append(busyButton('', t('try_again'), () => save(own)));
+      row.node.append(busyButton('', t('request_retry'), () => save(own)));
       own.isInRecorder = node.isConnected;
       brain.offerRecording();
     }

@@ -68,7 +68,7 @@ export function openWebhooks(brain: Brain, changes: Changes) {
   }
 
   function newWebhook() {
-    const name = h('input', { dir: 'auto', maxLength: 100, placeholder: t('webhook_name') });
+    const name = h('input', { dir: 'auto', maxLength: 100, placeholder: t('name') });
     const target = h(
       'select',
       { ariaLabel: t('webhook_target') },

@@ -135,7 +135,7 @@ export const cardRow =
         decide.show(decision);
       }
       open.hidden = !result;
-      say(openWord, t(build ? 'cr_wr_show' : 'cr_wr_open_result'));
+      say(openWord, t(build ? 'show' : 'cr_wr_open_result'));
       acts.hidden = !asks && !result;
       say(trouble, card.decisionError || card.pollError);
     }

@@ -43,7 +43,7 @@ export function composer(room: Room, { actions, product, offerUndo, onSend }: Ar
     icon: 'list',
     title: t('cr_wr_save_draft'),
   });
-  const stop = button(t('w:agentProgress.stop'), askToStop, { kind: 'danger', icon: 'stop' });
+  const stop = button(t('stop'), askToStop, { kind: 'danger', icon: 'stop' });
   const go = button(t('send'), submit, { kind: 'primary', icon: 'send' });
   const node = h(
     '.ck-talk-column.wr-composer',
@@ -97,11 +97,7 @@ export function composer(room: Room, { actions, product, offerUndo, onSend }: Ar
 
   async function askToStop() {
     const asked = conversation;
-    const isSure = await ctx.confirmDo(
-      t('w:agentProgress.stop'),
-      t('cr_wr_stop_confirm'),
-      t('w:agentProgress.stop'),
-    );
+    const isSure = await ctx.confirmDo(t('stop'), t('cr_wr_stop_confirm'), t('stop'));
     if (!isSure || !asked?.isWorking() || asked !== conversation) return; // the work may have ended meanwhile
     isStopping = true;
     paint();

@@ -19,13 +19,13 @@ export function notices(ctx: MakingContext, showResult: (result: Result) => void
     node: h('.ck-talk-column.wr-notices', ready, replaced),
     clearReady,
     offerResult(result: Result, text = t('cr_wr_result_ready')) {
-      const open = button(t('cr_wr_open'), () => showResult(result), { kind: 'primary', small: true });
+      const open = button(t('open'), () => showResult(result), { kind: 'primary', small: true });
       const close = button('', clearReady, { icon: 'close', title: t('close'), small: true });
       fill(ready, line(text, open, close));
     },
     offerUndo(undo: () => void) {
       endUndo();
-      const back = button(t('cr_wr_undo_draft'), bringBack, { kind: 'plain', icon: 'rewind', small: true });
+      const back = button(t('undo'), bringBack, { kind: 'plain', icon: 'rewind', small: true });
       fill(replaced, line(t('cr_wr_draft_replaced'), back));
       endUndo = ctx.later(UNDO_MS, () => fill(replaced));
       function bringBack() {

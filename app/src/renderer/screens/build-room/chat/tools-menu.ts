@@ -39,7 +39,7 @@ export function toolsMenu(room: Room, actions: Pick<RoomActions, 'compose' | 'op
     fill(
       list,
       !!screens.length && [
-        h('h3.ns-faint', t('cr_wr_open_screen')),
+        h('h3.ns-faint', t('open')),
         h(
           '.ns-row',
           screens.map(({ screen, title }) =>

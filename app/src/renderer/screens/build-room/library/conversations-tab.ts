@@ -73,7 +73,7 @@ export function conversationsTab({ room, conversation, actions, say, close }: Li
     const pinWord = t(pinned ? 'cr_wr_lib_unpin' : 'cr_wr_lib_pin');
     const pin = button('', () => file(id, { pinned: !pinned }), { ...small, icon: 'star', title: pinWord });
     pin.ariaPressed = String(pinned);
-    const archiveWord = t(archived ? 'cr_wr_lib_restore' : 'cr_wr_lib_archive');
+    const archiveWord = t(archived ? 'cr_wr_lib_restore' : 'archive');
     const box = h('input', {
       value: filed,
       dir: 'auto',
@@ -104,7 +104,7 @@ export function conversationsTab({ room, conversation, actions, say, close }: Li
       '.ns-stack',
       h(
         '.ns-row',
-        button(t('cr_wr_new_chat'), () => open(''), { kind: 'plain', icon: 'plus' }),
+        button(t('new_chat'), () => open(''), { kind: 'plain', icon: 'plus' }),
         folders,
         h('label.ns-row', archive, t('cr_wr_lib_archived')),
       ),

@@ -132,11 +132,7 @@ export function notebookTab({ room, conversation, say, askBeforeLeaving, useText
     const isUnseen = !!name && name !== loaded && !!there && there !== brief.value;
     if (
       isUnseen &&
-      !(await ctx.confirmDo(
-        t('cr_wr_nb_title'),
-        t('cr_wr_nb_replace_brief', { name }),
-        t('cr_wr_nb_replace'),
-      ))
+      !(await ctx.confirmDo(t('cr_wr_nb_title'), t('cr_wr_nb_replace_brief', { name }), t('replace')))
     )
       return;
     const isSaved = library.update((held) => {

@@ -40,7 +40,7 @@ export function requestsTab(window: LibraryWindow): TabView {
     h(
       '.ns-stack',
       line,
-      field(t('cr_wr_lib_name'), name),
+      field(t('name'), name),
       field(t('cr_wr_lib_request'), text, t('cr_wr_lib_variables')),
       h('.ns-row', save),
     ),
@@ -130,7 +130,7 @@ export function requestsTab(window: LibraryWindow): TabView {
       h(
         '.ns-row',
         button(t('cr_wr_lib_insert'), () => showFilling(request), { ...small, kind: 'plain' }),
-        button(t('cr_wr_lib_edit'), () => startEditing(request), small),
+        button(t('edit'), () => startEditing(request), small),
         button(t('cr_wr_lib_duplicate'), () => duplicate(request), { ...small, disabled: isFull() }),
         button(t('w:common.remove'), () => remove(request), { ...small, kind: 'danger' }),
       ),

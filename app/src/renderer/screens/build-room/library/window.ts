@@ -17,7 +17,7 @@ import { resultsTab } from './results-tab.ts';
 import type { AroundLibrary, LibraryWindow, TabView } from './tab.ts';
 
 const TABS = {
-  conversations: ['cr_wr_lib_conversations', conversationsTab],
+  conversations: ['conversations', conversationsTab],
   messages: ['cr_wr_lib_messages', messagesTab],
   templates: ['cr_wr_lib_templates', requestsTab],
   results: ['cr_wr_lib_results', resultsTab],

@@ -178,7 +178,7 @@ export function desk(
       h('.wr-card-head', box, h('.wr-card-words', title, kind, collection), pill, star),
       h(
         '.ns-row',
-        button(t('cr_wr_open'), () => actions.showResult(entry.result), { kind: 'plain', small: true }),
+        button(t('open'), () => actions.showResult(entry.result), { kind: 'plain', small: true }),
         button(t('cr_wr_dl_review'), () => openReview(entry), { small: true }),
       ),
     );

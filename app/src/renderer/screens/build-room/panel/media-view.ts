@@ -92,7 +92,7 @@ export function mediaView(ctx: MakingContext, result: Result, { compose, onCue }
     ),
     h(
       '.ns-row',
-      button(t('cr_wr_md_retry'), load, small),
+      button(t('request_retry'), load, small),
       button(t('cr_wr_md_request_link'), () => compose(`${t('cr_wr_md_request_text')}\n${url}`), small),
     ),
   ];

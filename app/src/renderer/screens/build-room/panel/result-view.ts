@@ -27,7 +27,7 @@ export function resultView(
   const { ctx } = room;
   if (['image', 'video', 'audio'].includes(result.kind)) return mediaView(ctx, result, actions);
   if (['product', 'campaign_draft'].includes(result.kind)) return productView(room, conversation, result);
-  const open = button(t('cr_wr_open'), () => openOutside(ctx, result), { kind: 'primary', icon: 'external' });
+  const open = button(t('open'), () => openOutside(ctx, result), { kind: 'primary', icon: 'external' });
   return {
     node: h('.wr-panel-page.wr-product', h('p', t('cr_wr_external')), h('bdi.ns-faint', result.url), open),
   };
@@ -83,7 +83,7 @@ function productView({ ctx, results, routes }: Room, { state }: Conversation, re
   function productCard(build: Build | undefined, revision: string) {
     const isNewer = !!revision && revision !== seenRevision;
     const { page } = result;
-    const own = result.kind === 'campaign_draft' ? t('cr_wr_open') : t('cr_st_preview_window');
+    const own = result.kind === 'campaign_draft' ? t('open') : t('cr_st_preview_window');
     return [
       h('.wr-mark', icon(result.kind === 'campaign_draft' ? 'mail' : 'grid', 28)),
       h('h3', { dir: 'auto' }, result.title || kindWord(result.kind)),
@@ -91,7 +91,7 @@ function productView({ ctx, results, routes }: Room, { state }: Conversation, re
       h('bdi.ns-faint', { dir: 'ltr' }, result.path || result.url),
       h(
         '.ns-row',
-        button(page ? `${t('cr_wr_open')}: ${t(page.title)}` : own, () => openOutside(ctx, result), {
+        button(page ? `${t('open')}: ${t(page.title)}` : own, () => openOutside(ctx, result), {
           kind: 'primary',
           icon: 'external',
         }),

@@ -32,7 +32,7 @@ export function pastConversations(
 
   function show() {
     const list = h('div.core-past');
-    const dialog = ctx.dialog({ title: t('chats'), body: list, class: 'core-past-dialog' });
+    const dialog = ctx.dialog({ title: t('conversations'), body: list, class: 'core-past-dialog' });
 
     function drawOne({ id, title, state, at }: PastConversation) {
       const word = STATES[state];
@@ -44,7 +44,7 @@ export function pastConversations(
       return h(
         'button.ghost',
         { type: 'button', ariaCurrent: id === current() ? 'true' : undefined, onclick: choose },
-        h('span', { dir: 'auto' }, title || t('newChat')),
+        h('span', { dir: 'auto' }, title || t('new_chat')),
         word ? h('small', { class: state }, t(word)) : null,
         h('time', ctx.fmtDate(at, when)),
       );

@@ -111,7 +111,7 @@ export function bulkForm(studio: Studio): HTMLElement {
     rest(isBusy || usage?.remaining === 0, start);
     stop.hidden = !bulk || bulk.isPlanning;
     stop.disabled = !!bulk?.isStopping;
-    fill(stop, t(bulk?.isStopping ? 'cr_gr_stopping' : 'cr_gr_stop'));
+    fill(stop, t(bulk?.isStopping ? 'cr_gr_stopping' : 'stop'));
   }
   studio.onPaint(update);
   update();

@@ -126,7 +126,7 @@ export function conceptCard(
   ]);
   // the choice needs a button of its own: on a closed list, arrow keys change the value with each press
   const addAdapted = button(
-    t('cr_gr_adapt_add'),
+    t('add'),
     act(() => duplicate(studio, concept, adapt.value)),
     { kind: 'plain' },
   );

@@ -20,10 +20,7 @@ export function grantPicker(pools: { agents: Named[]; apps?: Named[] }, chosen: 
   const tab = (id: string, name: string, { node, count }: typeof agents) => {
     return { id, label: [name, count], paint: (panel: HTMLElement) => panel.append(node) };
   };
-  return tabs([
-    tab('agents', t('secretsCard.tabAgents'), agents),
-    tab('apps', t('secretsCard.tabApps'), apps),
-  ]).node;
+  return tabs([tab('agents', t('agents'), agents), tab('apps', t('apps'), apps)]).node;
 }
 
 /** A picker whose `fields` a dialog keeps in its working copy. Empty until `show` gets the current grants. */

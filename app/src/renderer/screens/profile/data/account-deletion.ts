@@ -20,7 +20,7 @@ export function accountDeletion(ctx: ScreenContext): HTMLElement {
 
   async function deleteAccount() {
     status(line);
-    if (!(await ctx.confirm(t('acc_profile_delete_confirm'), { ok: t('acc_delete'), danger: true }))) return;
+    if (!(await ctx.confirm(t('acc_profile_delete_confirm'), { ok: t('delete'), danger: true }))) return;
     const confirmation = word.value;
     word.disabled = true;
     fill(remove, t('profile.35'));

@@ -43,7 +43,7 @@ export function dataExport(ctx: ScreenContext): HTMLElement {
       { role: 'alert' },
       errorText(failure, t('profile_exports_failed')),
     );
-    fill(trouble, why, busyButton('tiny-btn', t('acc_retry'), read)).hidden = false;
+    fill(trouble, why, busyButton('tiny-btn', t('request_retry'), read)).hidden = false;
   }
 
   function paint() {

@@ -132,7 +132,7 @@ export function domainWizard(sender: Sender, rules: Rules): Child {
       '.ns-row',
       rules.button(
         '',
-        t('acc_profile_ses_back'),
+        t('back'),
         () => step > 1,
         () => sender.goTo(step - 1),
       ),

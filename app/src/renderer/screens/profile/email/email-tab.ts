@@ -96,7 +96,7 @@ function senderView(ctx: ScreenContext, app: string, life: AbortSignal): HTMLEle
         ? h(
             '.fail-note',
             h('p.empty', { role: 'alert' }, state.loadError),
-            busyButton('ghost', t('nextMove.runAgain'), sender.load),
+            busyButton('ghost', t('request_retry'), sender.load),
           )
         : h('p.load-note', { role: 'status' }, h('span.spinner'), t('senderDomains.loading'));
     if (state.status.onboarding?.status === 'suspended') return note('bad', t('emailSender.suspendedNotice'));

@@ -56,7 +56,7 @@ export function accountsSheet(hub: Hub, opened: SheetArguments['accounts']): Ope
     const disconnect = async () => {
       if (await accounts.disconnect(account)) ask('')();
     };
-    const off = button('danger', t('acc.disconnect'), isAsked ? disconnect : ask(id));
+    const off = button('danger', t('disconnect_account'), isAsked ? disconnect : ask(id));
     off.disabled = isAsked && accounts.isBusy();
     return h(
       'li.hub-account',
@@ -108,7 +108,7 @@ export function accountsSheet(hub: Hub, opened: SheetArguments['accounts']): Ope
     repaint(body, () => [
       known?.isAvailable === false && h('p', t('acc.unavailable')),
       trouble && h('p.failure', { role: 'alert' }, trouble),
-      trouble && !known && busyButton('ghost', t('retry'), accounts.read),
+      trouble && !known && busyButton('ghost', t('request_retry'), accounts.read),
       note && h('p', { role: 'status' }, note),
       !known && !trouble && loadingNote(),
       known && [

@@ -81,7 +81,7 @@ function ruleRow(ctx: ScreenContext, hub: Hub, id: string, { saved, openItem }: 
 
   const mark = h('span.rule-mark');
   const body = h('p.rule-body', { dir: 'auto', 'data-row-name': '' });
-  const box = h('textarea', { rows: 2, dir: 'auto', maxLength: RULE_LENGTH, ariaLabel: t('brain.edit') });
+  const box = h('textarea', { rows: 2, dir: 'auto', maxLength: RULE_LENGTH, ariaLabel: t('edit') });
   const line = h('div');
   /** The working copy of the text, only while the rule is edited. */
   let copy: WorkingCopy<{ body: string }> | undefined;
@@ -154,7 +154,7 @@ function ruleRow(ctx: ScreenContext, hub: Hub, id: string, { saved, openItem }: 
           return { body: rules.find((one) => one.id === id)?.body ?? rule?.body ?? '' };
         },
         write: ({ body: now }) => calls.changeRule(id, { body: now.trim() }),
-        nameOf: () => t('brain.edit'),
+        nameOf: () => t('edit'),
         signal: ctx.signal,
       });
       if (!isDone) return;
@@ -211,7 +211,7 @@ function ruleRow(ctx: ScreenContext, hub: Hub, id: string, { saved, openItem }: 
         status === 'retired'
           ? iconButton(
               'rewind',
-              () => t('brain.restore'),
+              () => t('restore'),
               () => change({ status: 'active' }),
             )
           : iconButton(
@@ -219,7 +219,7 @@ function ruleRow(ctx: ScreenContext, hub: Hub, id: string, { saved, openItem }: 
               () => t('brain.retire'),
               () => change({ status: 'retired' }),
             ),
-        iconButton('edit', () => t('brain.edit'), edit),
+        iconButton('edit', () => t('edit'), edit),
         historyButton(),
       ],
       row,

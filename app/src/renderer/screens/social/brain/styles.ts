@@ -52,7 +52,7 @@ export function stylesCard(hub: Hub, business: string, saved: () => unknown) {
     const text = h('.set-text');
     const acts = h(
       '.panel-row-actions',
-      iconButton('edit', () => t('brain.edit'), edit),
+      iconButton('edit', () => t('edit'), edit),
     );
     const row = h('li.panel-row', { tabIndex: -1 }, text, acts);
     const when = whenDifferent();

@@ -86,8 +86,8 @@ export function calendarBar(hub: Hub, ways: Ways) {
         isAway && h('p.ns-faint', t('gantt.providerOff')),
         !settings &&
           settingsTrouble &&
-          troubleNote(t('gantt.settingsUnread'), busyButton('', t('retry'), hub.loadSettings)),
-        accountsTrouble && troubleNote(accountsTrouble, busyButton('', t('retry'), hub.loadAccounts)),
+          troubleNote(t('gantt.settingsUnread'), busyButton('', t('request_retry'), hub.loadSettings)),
+        accountsTrouble && troubleNote(accountsTrouble, busyButton('', t('request_retry'), hub.loadAccounts)),
         unknown &&
           troubleNote(
             t('gantt.zoneUnknown', { z: unknown, own: hub.zone() }),

@@ -256,7 +256,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
       fill(
         line,
         trouble && h('p.failure', { role: 'alert' }, trouble),
-        trouble && trouble === posts.state.trouble && busyButton('ghost', t('retry'), posts.load),
+        trouble && trouble === posts.state.trouble && busyButton('ghost', t('request_retry'), posts.load),
       ),
     );
     scrollToStart(window.view, days[0]!.key, isHeld);

@@ -43,7 +43,7 @@ export function networkRow(hub: Hub, platform: string) {
                     onclick: () => hub.openSheet('accounts', undefined),
                   },
                   iconEl('plug', 14),
-                  h('span', t('acc.connectShort')),
+                  h('span', t('connect')),
                 );
         fill(
           about,

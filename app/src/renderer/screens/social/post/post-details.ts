@@ -110,7 +110,7 @@ export function postSheet(hub: Hub, id: string): OpenDialog {
     if (ctx.signal.aborted) return;
     const error = trouble && h('p.failure', { role: 'alert' }, trouble);
     if (!details || !hub.isZoneKnown()) {
-      const again = trouble !== t('post.notFound') && busyButton('ghost', t('retry'), load);
+      const again = trouble !== t('post.notFound') && busyButton('ghost', t('request_retry'), load);
       return void fill(body, trouble ? [error, again] : loadingNote());
     }
     const { slot, title } = details;
@@ -208,7 +208,7 @@ export function postSheet(hub: Hub, id: string): OpenDialog {
       isOpen(slot) && busyButton('', t('post.remove'), remove),
       isFailed && button('', t('post.edit'), change),
       status === 'published' && address && button('primary', t('post.live'), () => openAddress(address)),
-      isFailed && mayRetry && busyButton('primary', t('post.retry'), retry),
+      isFailed && mayRetry && busyButton('primary', t('request_retry'), retry),
       status === 'planned' && button('primary', t('post.edit'), change),
     ];
   }

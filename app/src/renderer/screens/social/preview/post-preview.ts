@@ -175,7 +175,7 @@ export function postPreview(ctx: ScreenContext, calls: HubCalls, first: PreviewO
     h(
       'p.hub-phone-none',
       { role: trouble ? 'alert' : 'status' },
-      trouble || t(now() ? 'preview.noVersion' : 'loading'),
+      trouble || t(now() ? 'preview.noVersion' : 'loading_short'),
     );
   const now = () => of.draft ?? data;
 

@@ -72,7 +72,7 @@ export function reviewPlayer(review: Review) {
       add.click(); // a disabled button does nothing
     },
   });
-  const add = h('button', { type: 'submit' }, t('review.add'));
+  const add = h('button', { type: 'submit' }, t('add'));
   const composer = h('form.review-composer', { onsubmit: submit }, chip, box, add);
   const uploadButton = h(
     'button',

@@ -217,7 +217,7 @@ export function settingsSheet(hub: Hub): OpenDialog {
     const { settings, settingsTrouble } = state;
     const why = !settings && settingsTrouble;
     whenOther.unread(why, () =>
-      fill(unread, why && troubleNote(why, busyButton('', t('retry'), hub.loadSettings))),
+      fill(unread, why && troubleNote(why, busyButton('', t('request_retry'), hub.loadSettings))),
     );
     const zone = settings?.timezone || 'UTC';
     whenOther.zones([zone, !!settings], () =>

@@ -95,7 +95,7 @@ export function meetingView(ctx: ScreenContext, calls: Calls, { agents, config: 
                 onclick: () => meeting.toggle(agent),
               },
               isPicked && iconEl('check', 14),
-              h('span', { dir: 'auto' }, agent.name || t('agent_default')),
+              h('span', { dir: 'auto' }, agent.name || t('agent')),
             );
           }),
         ),
@@ -131,12 +131,7 @@ export function meetingView(ctx: ScreenContext, calls: Calls, { agents, config: 
       return button('start', 'play', t('meeting_start'), meeting.start, { class: 'primary' });
     const isPaused = meeting.isPaused();
     return [
-      button(
-        'pause',
-        isPaused ? 'play' : 'pause',
-        t(isPaused ? 'meeting_resume' : 'pause'),
-        meeting.togglePause,
-      ),
+      button('pause', isPaused ? 'play' : 'pause', t(isPaused ? 'resume' : 'pause'), meeting.togglePause),
       button('end', 'stop', t('meeting_end'), end, { class: 'danger' }),
       button('talk', 'mic', t(isListening ? 'meeting_listening' : 'meeting_talk'), listening.listen, {
         ariaPressed: String(isListening),

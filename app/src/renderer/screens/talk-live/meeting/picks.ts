@@ -22,15 +22,12 @@ export function togglePick(
   const count = picked.length;
   const free = voices.find((voice) => !picked.some((one) => one.voice === voice));
   const voice = free ?? voices[count % voices.length] ?? OTHERS.voice;
-  return [
-    ...picked,
-    { id, name: name || t('agent_default'), role, voice, color: COLORS[count % COLORS.length]! },
-  ];
+  return [...picked, { id, name: name || t('agent'), role, voice, color: COLORS[count % COLORS.length]! }];
 }
 
 /** The chosen agent with this id. There is a default, because the director may name an agent that wasn't chosen. */
 export const speakerOf = (picked: readonly MeetingPick[], id: string) =>
-  picked.find((one) => one.id === id) ?? { ...OTHERS, name: t('agent_default') };
+  picked.find((one) => one.id === id) ?? { ...OTHERS, name: t('agent') };
 
 const TASK_WORDS = /חפש|תחפש|בדוק|תבדוק|מצא|תמצא|search|google|find/i;
 

@@ -49,7 +49,7 @@ export function WhatsAppReminderRow() {
       </div>
       {!connected && (
         <button type="button" onClick={() => navigate('/connections')}>
-          {t('waConnect')}
+          {t('connect')}
         </button>
       )}
       {needsMessage && (

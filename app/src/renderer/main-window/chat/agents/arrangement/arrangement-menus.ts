@@ -27,7 +27,7 @@ import { sideChanged, sideLayout } from './open-layout.ts';
 export function agentMenu(agent: Agent): MenuItem[] {
   const { id } = agent;
   const now = sideLayout();
-  const lists = [{ id: SIDE_MAIN, name: t('side_main') }, ...now.sections];
+  const lists = [{ id: SIDE_MAIN, name: t('agents') }, ...now.sections];
   return [
     now.pinned.includes(id)
       ? entry(t('nav_unpin'), (layout) => unpin(layout, id))

@@ -68,7 +68,7 @@ export function groupAgents(rows: AgentSummary[], layout: SidebarLayout, now = n
       // if two sections have the same id, only the first is shown
       if (sectionOf(layout, id) === section) add('section', id, name, placedIn(id), collapsed);
     }
-    if (groups.length) add('main', SIDE_MAIN, t('side_main'), placedIn(SIDE_MAIN), layout.main_collapsed);
+    if (groups.length) add('main', SIDE_MAIN, t('agents'), placedIn(SIDE_MAIN), layout.main_collapsed);
     else add('plain', SIDE_MAIN, '', placedIn(SIDE_MAIN));
   } else {
     const byStatus = layout.group_by === 'status';

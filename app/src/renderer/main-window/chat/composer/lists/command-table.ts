@@ -83,7 +83,7 @@ const commands = (): Command[] => [
   { name: 'folder', icon: 'folder', label: 'work_choose', run: handedIn.folder },
   { name: 'changes', icon: 'edit', label: 'work_changes', run: handedIn.changes },
   { name: 'compact', icon: 'list', label: 'composer_meter_continue', run: continueInNew },
-  { name: 'stop', icon: 'stop', label: 'stop_run', run: stopRun },
+  { name: 'stop', icon: 'stop', label: 'stop', run: stopRun },
   placeRow('attach', 'btn-attach'),
   { name: 'voice', icon: 'mic', label: 'voice_note', run: toggleVoiceNote },
   { name: 'clear', icon: 'close', label: 'composer_cmd_clear', run: () => editBox({ text: '' }) },

@@ -286,7 +286,7 @@ function drawMessage({ text, held }: WaitingMessage, index: number) {
   item.append(
     button(
       'ghost tiny-btn',
-      () => t('composer_queue_edit'),
+      () => t('edit'),
       () => edit(index),
     ),
     drop,

@@ -54,7 +54,7 @@ export function desktopRows(): Row[] {
     row({
       label: 'kb_title',
       about: 'set_shortcuts_desc',
-      leads: { id: 'btn-shortcuts', label: 'kb_show', to: 'btn-shortcuts' },
+      leads: { id: 'btn-shortcuts', label: 'show', to: 'btn-shortcuts' },
     }),
     row({ label: 'shortcut', about: 'shortcut_hint' }),
     row({

@@ -46,7 +46,7 @@ export const sections: Section[] = [
     intro: 'set_notify_intro',
     rows: notificationRows,
   },
-  { name: 'agents', icon: 'team', title: 'set_agents', rows: agentRows },
+  { name: 'agents', icon: 'team', title: 'agents', rows: agentRows },
   { name: 'connections', icon: 'plug', title: 'set_connections', rows: connectionRows, mayBeEmpty: true },
   { name: 'privacy', icon: 'shield', title: 'set_privacy', rows: privacyRows, endsGroup: true },
   { name: 'desktop', icon: 'display', title: 'set_desktop', rows: desktopRows },

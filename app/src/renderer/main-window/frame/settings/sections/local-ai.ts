@@ -99,7 +99,7 @@ function serversRow(servers: McpServer[]) {
 
 function addingRow(readAgain: () => Promise<void>) {
   const { row: element, slot } = plainRow('set_local_ai_add', () => t('set_local_ai_add_desc'));
-  const name = field('set_local_ai_add_name', 60);
+  const name = field('name', 60);
   const command = field('set_local_ai_add_command', 1000);
   const add = action('set_local_ai_add', addProgram, 'set_local_ai_add_failed');
   const fields = el('div', 'local-ai-fields');

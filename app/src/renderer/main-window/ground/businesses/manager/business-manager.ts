@@ -48,7 +48,7 @@ export function openBusinessManager({ onMoved }: ManagerOptions) {
   const add = panelForm({
     className: 'business-add',
     fields: name,
-    submit: () => t('manage_add'),
+    submit: () => t('add'),
     keeps: { ...copyAt('new'), fields: { name } },
     check: () => lacksName(name),
     send: () => sendAndClear([name], () => save(name.value.trim())),
@@ -79,7 +79,7 @@ function renameForm(business: Business, save: (name: string, id: string) => Prom
   return panelForm({
     className: 'business-rename',
     fields: name,
-    submit: () => t('manage_rename'),
+    submit: () => t('rename'),
     marks: true,
     keeps: { ...copyAt(business.id), fields: { name } },
     check: () => lacksName(name),
@@ -93,7 +93,7 @@ function moveForm(onMoved: ManagerOptions['onMoved']) {
   const done = h('p.panel-hint', { role: 'status' });
   const { form, kept } = panelForm({
     className: 'business-move',
-    fields: [labelled(() => t('manage_agent'), agent), labelled(() => t('manage_target'), target)],
+    fields: [labelled(() => t('agent'), agent), labelled(() => t('manage_target'), target)],
     submit: () => t('manage_move'),
     keeps: { ...copyAt(`move from ${businesses.selected}`), fields: { agent, target } },
     check: () => !agent.value && [agent, () => t('manage_needs_agent')],

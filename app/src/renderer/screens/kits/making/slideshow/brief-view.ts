@@ -212,7 +212,7 @@ function look(fields: BriefFields) {
   const { maker, brief, change, hasPhotos, isStory, shown, oneOf, chips, live } = fields;
   const lengths = oneOf('countMode', t('cr_gr_ss_count_label'), [
     ['random', t('cr_gr_ss_random')],
-    ['fixed', t('cr_gr_ss_choose')],
+    ['fixed', t('choose')],
   ]);
   const count = livePart(
     '',

@@ -33,7 +33,7 @@ export function copyVoice({ ctx, routes, state, paint }: Maker) {
     body: h(
       '.ns-stack',
       h('p.ns-faint', t('cr_gr_sx_clone_hint')),
-      field(t('cr_gr_sx_clone_name'), name),
+      field(t('name'), name),
       field(t('cr_gr_sx_clone_text'), text),
       failure,
     ),

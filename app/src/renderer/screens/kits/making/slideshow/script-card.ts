@@ -66,7 +66,7 @@ export function scriptCard(maker: Maker, edits: Editing, first: Row): LiveRow<Ro
     await edits.openText(slide);
     if (!editor.hidden) text.focus();
   }
-  const change = button(t('cr_gr_sx_edit'), edit, { icon: 'edit', small: true });
+  const change = button(t('edit'), edit, { icon: 'edit', small: true });
   const closed = h('.ns-stack', h('.ns-row', change), own.node);
 
   return {

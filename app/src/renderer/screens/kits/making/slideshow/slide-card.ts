@@ -71,7 +71,7 @@ export function slideCard(maker: Maker, edits: Editing, first: Row): LiveRow<Row
       [h('p.ns-faint', t('cr_gr_ss_insert_hint')), wish],
       [
         { label: t('cancel'), value: false },
-        { label: t('cr_gr_ss_insert_confirm'), value: true, kind: 'primary' },
+        { label: t('add'), value: true, kind: 'primary' },
       ],
       { ...place, fields: { text: wish } },
     );

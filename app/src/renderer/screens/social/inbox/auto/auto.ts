@@ -69,13 +69,11 @@ export function autoTab(ctx: ScreenContext, hub: Hub): HubView {
             ? [
                 h('span', { role: 'alert' }, t('inbox.auto.deleteAsk')),
                 button('', t('cancel'), ask('')),
-                busyButton('danger', t('inbox.auto.delete'), () =>
-                  change(() => hub.calls.removeAutoReply(id)),
-                ),
+                busyButton('danger', t('delete'), () => change(() => hub.calls.removeAutoReply(id))),
               ]
             : [
-                button('ghost tiny-btn', t('inbox.auto.edit'), () => edit(rule)),
-                button('ghost tiny-btn', t('inbox.auto.delete'), ask(id)),
+                button('ghost tiny-btn', t('edit'), () => edit(rule)),
+                button('ghost tiny-btn', t('delete'), ask(id)),
               ],
         ),
       ),

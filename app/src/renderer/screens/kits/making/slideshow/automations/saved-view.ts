@@ -96,7 +96,7 @@ export function savedView(planner: Planner, onEdit: () => void) {
       '.ns-row.ss-acts',
       history,
       button(
-        t('cr_gr_sx_edit'),
+        t('edit'),
         async () => {
           if (await planner.startEdit(item)) onEdit();
         },
@@ -118,7 +118,7 @@ export function savedView(planner: Planner, onEdit: () => void) {
       button('', () => planner.setActive(item, !isActive), {
         ...small,
         icon: isActive ? 'pause' : 'power',
-        title: t(isActive ? 'pause' : 'cr_gr_au_resume'),
+        title: t(isActive ? 'pause' : 'resume'),
       }),
       button('', () => planner.remove(item), { ...small, icon: 'trash', title: t('cr_gr_au_delete') }),
     );
