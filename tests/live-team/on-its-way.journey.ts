@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { school } from '../../practice-platform/index.ts';
+import { gate } from '../support/gate.ts';
 import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 import {
   card,
@@ -87,10 +88,12 @@ test('a task to the whole team reaches each agent once, in its own business, wha
   expect([sent(first, 'Three'), sent(first, 'Then three').length]).toEqual([onceEach, 1]);
   await allIsSent(canvas);
 
-  platform.answer(START, { delay: 20_000 }); // a busy machine needs some seconds until the app is killed
+  const killed = gate();
+  platform.answer(START, { until: killed.opened });
   await sendToAll(canvas, 'Four', 'Then four');
   await expect.poll(() => sent(first, 'Four')).toEqual(onceEach);
   await second.kill();
+  killed.open();
   const third = await openApp({ env: desktop.env, platform, computer });
   await agentRow(third, leadOfLine).waitFor();
   canvas = await openLiveTeam(third);

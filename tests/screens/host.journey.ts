@@ -35,7 +35,8 @@ test('a screen gets its argument once; a change it makes after it was left goes 
   await ctx.evaluate((left) =>
     left.api('PUT', '/api/letters/1').catch(() => left.toast('In its own words', 'error')),
   );
-  await app.texts(toasts).toEqual([expect.anything(), expect.stringContaining('In its own words')]);
+  await app.texts(toasts).toContainEqual(expect.stringContaining('In its own words'));
+  expect(await app.page.locator(toasts).count()).toBeLessThanOrEqual(2); // the first one may have disappeared
   await ctx.evaluate(({ window }) => window.backToChat()); // a call of a screen that was closed changes nothing
   await app.text('#embed-host').toBe('null');
 });
