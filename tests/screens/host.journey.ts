@@ -33,7 +33,9 @@ test('a screen gets its argument once; a change it makes after it was left goes 
   await ctx.evaluate((left) => void left.api('PUT', '/api/letters/1').catch(() => {}));
   await app.texts(toasts).toEqual([expect.stringMatching(/^הפעולה שהתחלת/)]);
   await ctx.evaluate((left) =>
-    left.api('PUT', '/api/letters/1').catch(() => left.toast('In its own words', 'error')),
+    left
+      .api('PUT', '/api/letters/1')
+      .catch((failure: unknown) => left.toastFailure(failure, 'In its own words')),
   );
   await app.texts(toasts).toContainEqual(expect.stringContaining('In its own words'));
   expect(await app.page.locator(toasts).count()).toBeLessThanOrEqual(2); // the first one may have disappeared
