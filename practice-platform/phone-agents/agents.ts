@@ -1,8 +1,8 @@
 // Voice agents and the templates they are created from: drafts, revisions, and publishing.
 import { randomUUID } from 'node:crypto';
 import type { Ground } from '../ground.ts';
-import { asText, type Call, type Routes } from '../server/routes.ts';
-import { BASE, expectVersion, found, refuse, type RouteHelpers } from './route-helpers.ts';
+import { asText, found, refuse, type Call, type Routes } from '../server/routes.ts';
+import { BASE, expectVersion, type RouteHelpers } from './route-helpers.ts';
 import { followThroughOf, settingsIn } from './follow-through.ts';
 import { readyVoices } from './ready-agents.ts';
 import { timeOf, type FlowDocument, type Profile, type Template } from './records.ts';

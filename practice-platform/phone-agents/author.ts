@@ -1,6 +1,6 @@
 // The chat that builds flows, by script: it recognises a message's subject and proposes one valid change.
-import { asText, type Routes } from '../server/routes.ts';
-import { BASE, expectVersion, refuse, type RouteHelpers } from './route-helpers.ts';
+import { asText, refuse, type Routes } from '../server/routes.ts';
+import { BASE, expectVersion, type RouteHelpers } from './route-helpers.ts';
 import type { Field, FlowDocument, Step } from './records.ts';
 
 interface Change {

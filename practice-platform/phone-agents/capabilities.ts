@@ -2,7 +2,7 @@
 import { openAppStore } from '../apps/app-store.ts';
 import { openAppContents } from '../apps/contents-store.ts';
 import type { Ground } from '../ground.ts';
-import { asText, type Routes } from '../server/routes.ts';
+import { asText, found, refuse, type Routes } from '../server/routes.ts';
 import {
   action,
   codeByEmail,
@@ -11,7 +11,7 @@ import {
   type Configuration,
   type Service,
 } from './capability-store.ts';
-import { BASE, expectVersion, found, refuse, type RouteHelpers } from './route-helpers.ts';
+import { BASE, expectVersion, type RouteHelpers } from './route-helpers.ts';
 import type { Profile } from './records.ts';
 
 export function capabilityRoutes(ground: Ground, { read, write, ofProfile }: RouteHelpers): Routes {

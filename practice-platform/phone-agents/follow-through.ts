@@ -6,10 +6,9 @@ import { walk } from '../outreach/journeys/engine.ts';
 import { startRun } from '../outreach/journeys/routes.ts';
 import { addEvent, type Audience, type Contact } from '../outreach/records.ts';
 import type { Ground } from '../ground.ts';
-import { Refusal } from '../server/routes.ts';
+import { found, Refusal, refuse } from '../server/routes.ts';
 import { sharedStore } from '../shared-store.ts';
 import { handedTasks } from '../background-tasks/handed-tasks.ts';
-import { found, refuse } from './route-helpers.ts';
 import { defaultIntegrations, timeOf, type Integrations, type Lead, type RouteCondition } from './records.ts';
 import { openVoiceStore } from './store.ts';
 

@@ -1,7 +1,7 @@
 // How conversations turned into leads over a period, computed from the stored runs, and scripted advice.
 import { DAY_MS } from '../../app/src/shared/durations.ts';
-import { asText, type Routes } from '../server/routes.ts';
-import { BASE, expectVersion, refuse, type RouteHelpers } from './route-helpers.ts';
+import { asText, refuse, type Routes } from '../server/routes.ts';
+import { BASE, expectVersion, type RouteHelpers } from './route-helpers.ts';
 import type { Run, VoiceWork } from './records.ts';
 import { outcomeOf } from './runs.ts';
 

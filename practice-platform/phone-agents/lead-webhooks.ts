@@ -3,7 +3,7 @@ import { createHmac, randomBytes } from 'node:crypto';
 import { openDeliveries, type Delivery } from '../server/deliveries.ts';
 import type { Ground } from '../ground.ts';
 import { sharedStore } from '../shared-store.ts';
-import { found, refuse } from './route-helpers.ts';
+import { found, refuse } from '../server/routes.ts';
 import type { Lead } from './records.ts';
 import { openVoiceStore } from './store.ts';
 

@@ -1,7 +1,7 @@
 // What callers have confirmed: the inbox of requests, and leads with their follow-up, read from the stored runs.
-import { asText, type Call, type Routes } from '../server/routes.ts';
+import { asText, found, refuse, type Call, type Routes } from '../server/routes.ts';
 import { assess } from './assessments.ts';
-import { BASE, expectVersion, found, refuse, type RouteHelpers } from './route-helpers.ts';
+import { BASE, expectVersion, type RouteHelpers } from './route-helpers.ts';
 import { timeOf, type FollowUp, type Lead, type Run, type VoiceWork } from './records.ts';
 import { outcomeOf } from './runs.ts';
 

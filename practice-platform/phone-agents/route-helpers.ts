@@ -1,6 +1,6 @@
 // Shared by the routes of voice agents: finding the owner's data, and refusing outdated changes.
 import type { Ground } from '../ground.ts';
-import { lostAnswer, Refusal, type Call, type Reply } from '../server/routes.ts';
+import { found, lostAnswer, refuse, type Call, type Reply } from '../server/routes.ts';
 import type { Profile, VoiceWork } from './records.ts';
 import { openVoiceStore } from './store.ts';
 
@@ -8,8 +8,6 @@ export const BASE = '/api/voice-flows';
 
 export type RouteHelpers = ReturnType<typeof routeHelpers>;
 type Answer = (work: VoiceWork, call: Call) => unknown;
-
-export const refuse = (status: number, code: string) => new Refusal(status, { code });
 
 export function routeHelpers({ accounts: { accountOf }, shared }: Ground) {
   const { workOf } = shared(openVoiceStore);
@@ -33,12 +31,6 @@ export function routeHelpers({ accounts: { accountOf }, shared }: Ground) {
     ((work, call) => answer(found(work.profiles, call.ids.profile), work, call)) satisfies Answer;
 
   return { state, read, write, ofProfile, workOf };
-}
-
-export function found<Row extends { id: string }>(rows: Row[], id: unknown): Row {
-  const row = rows.find((one) => one.id === id);
-  if (!row) throw refuse(404, 'not_found');
-  return row;
 }
 
 /** Refuses the change if somebody else has saved in the meantime. */

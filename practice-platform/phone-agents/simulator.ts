@@ -1,8 +1,8 @@
 // The simulator: a typed conversation with the saved draft. Also returns any stored conversation for review.
 import type { Ground } from '../ground.ts';
-import { asText, type Routes } from '../server/routes.ts';
+import { asText, found, refuse, type Routes } from '../server/routes.ts';
 import { openCapabilities } from './capability-store.ts';
-import { BASE, expectVersion, found, refuse, type RouteHelpers } from './route-helpers.ts';
+import { BASE, expectVersion, type RouteHelpers } from './route-helpers.ts';
 import type { Run } from './records.ts';
 import { beginRun, speak } from './runs.ts';
 

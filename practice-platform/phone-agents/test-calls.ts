@@ -1,9 +1,9 @@
 // Test calls to the owner's phone, and the phone numbers on which customers reach an agent.
 import type { Ground } from '../ground.ts';
 import { openPhone, rateOf } from '../phone/store.ts';
-import { asText, type Routes } from '../server/routes.ts';
+import { asText, refuse, type Routes } from '../server/routes.ts';
 import { callsOf, MOST_MINUTES } from './calls.ts';
-import { BASE, expectVersion, refuse, type RouteHelpers } from './route-helpers.ts';
+import { BASE, expectVersion, type RouteHelpers } from './route-helpers.ts';
 import type { VoiceWork } from './records.ts';
 
 const ENGINES = ['native', 'realtime'];

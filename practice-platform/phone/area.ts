@@ -4,7 +4,7 @@ import { practiceAccounts } from '../accounts/accounts.ts';
 import type { Ground } from '../ground.ts';
 import type { Area } from '../server/area.ts';
 import { html, onPress } from '../server/page.ts';
-import { asText, limitOf, lostAnswer, Refusal, type Call, type Routes } from '../server/routes.ts';
+import { asText, limitOf, lostAnswer, refuse, Refusal, type Call, type Routes } from '../server/routes.ts';
 import { liveCallRoutes } from './live-calls.ts';
 import { countries, countryOf, freeNumbers, incomingRate, offersOf, outgoingRates } from './prices.ts';
 import { openPhone } from './store.ts';
@@ -13,8 +13,6 @@ const PACKS_USD = [10, 20, 50, 100];
 const LIMITS = { threshold_min_usd: 2, threshold_max_usd: 100, amount_min_usd: 10, amount_max_usd: 500 };
 /** Milliseconds until the payment provider confirms a payment. */
 const CONFIRMED_AFTER_MS = 2000;
-
-const refuse = (status: number, code: string, message = '') => new Refusal(status, { code, message });
 
 interface TopUp {
   threshold_cents: number;

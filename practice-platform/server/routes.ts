@@ -47,6 +47,15 @@ export class Refusal extends Error {
   }
 }
 
+export const refuse = (status: number, code: string, message?: string) =>
+  new Refusal(status, { code, ...(message && { message }) });
+
+export function found<Row extends { id: string }>(rows: Row[], id: unknown): Row {
+  const row = rows.find((one) => one.id === id);
+  if (!row) throw refuse(404, 'not_found');
+  return row;
+}
+
 /** The values of the route's `{name}` parts, or undefined if the request doesn't match. */
 export function matchRoute(route: string, method: string, path: string) {
   const [routeMethod, routePath = ''] = route.split(' ');

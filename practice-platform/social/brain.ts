@@ -1,9 +1,7 @@
 // The content brain: the owner's rules and video styles, and what it learns from review comments.
 import { randomUUID } from 'node:crypto';
-import { asText, Refusal, timeNow, type Call } from '../server/routes.ts';
+import { asText, refuse, timeNow, type Call } from '../server/routes.ts';
 import { newRule, touch, type Comment, type Hub, type Item, type Rule } from './records.ts';
-
-const refuse = (status: number, code: string, message: string) => new Refusal(status, { code, message });
 
 export function ruleOf(hub: Hub, id = ''): Rule {
   const rule = hub.rules.find((one) => one.id === id);

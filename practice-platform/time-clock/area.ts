@@ -5,7 +5,16 @@ import { fromLocalInput, hhmm, isTimeZone, partsInZone } from '../../app/src/sha
 import type { Ground } from '../ground.ts';
 import type { Area } from '../server/area.ts';
 import { html, onPress } from '../server/page.ts';
-import { asText, Refusal, timeNow, type Call, type Reply, type Routes } from '../server/routes.ts';
+import {
+  asText,
+  found,
+  refuse,
+  Refusal,
+  timeNow,
+  type Call,
+  type Reply,
+  type Routes,
+} from '../server/routes.ts';
 import { LINKS, personalPages } from './personal-link.ts';
 import { fillClock, noClock, readyClock } from './ready-data.ts';
 import { dateOf, dayNumber, plusDays, type Clock, type Employee, type Entry } from './records.ts';
@@ -15,7 +24,6 @@ import { ruleSets } from './rule-sets.ts';
 const BASE = '/api/time-clock';
 const NEW_LINKS_A_MINUTE = 5;
 
-const refuse = (status: number, code: string) => new Refusal(status, { code });
 const invalid = (...fields: string[]) =>
   new Refusal(
     422,
@@ -232,12 +240,6 @@ export function open({ server, accounts: { accountOf } }: Ground) {
   `;
 
   return { routes, controls, section } satisfies Area;
-}
-
-function found<Row extends { id: string }>(rows: Row[], id = ''): Row {
-  const row = rows.find((one) => one.id === id);
-  if (!row) throw refuse(404, 'not_found');
-  return row;
 }
 
 function periodOf(period: string | null) {

@@ -22,7 +22,7 @@ export const agentRows: Rows = {
   'agents:identity': (agent) => GET(route`/api/agents/${agent}/identity`),
   'agents:team': (agent) => GET(route`/api/agents/${agent}/team`),
   'agents:capabilities': (agent) => GET(route`/api/agents/${agent}/capabilities`),
-  'agents:update': (agent, changes) => PUT(route`/api/agents/${agent}`, changes ?? {}),
+  'agents:update': (agent, changes) => PUT(route`/api/agents/${agent}`, changes),
   'agents:set-manager': (agent, manager) =>
     PUT(route`/api/agents/${agent}/manager`, { manager_agent_id: textOrJson(manager) }),
 

@@ -5,7 +5,7 @@ import { DELETE, GET, POST, SET, PUT, type Rows } from '../pass-through.ts';
 export const connectionRows: Rows = {
   'conn:instances': () => GET(route`/api/connections/instances`),
   'conn:paste-token': (provider, pasted) =>
-    POST(route`/api/connections/connectors/${provider}/connect`, pasted ?? {}),
+    POST(route`/api/connections/connectors/${provider}/connect`, pasted),
   'conn:disconnect': (provider) => SET(route`/api/connections/connectors/${provider}/disconnect`, {}),
 
   'secrets:list': () => GET(route`/api/connections/secrets`),

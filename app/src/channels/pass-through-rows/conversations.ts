@@ -16,7 +16,7 @@ export const conversationRows: Rows = {
       older: { on: [404], answer: { messages: [], has_more: false } },
     }),
   'conversations:update': (agent, id, patch) =>
-    PATCH(route`/api/agents/${agent}/conversations/${id}`, allowedChanges(patch ?? {})),
+    PATCH(route`/api/agents/${agent}/conversations/${id}`, allowedChanges(patch)),
   'conversations:archived': () =>
     GET(route`/api/agents/conversations/archived?limit=200`, {
       older: { on: [404, 405], answer: { conversations: [] } },
@@ -65,7 +65,7 @@ export const conversationRows: Rows = {
   'runs:cancel': (agent, run) =>
     SET(route`/api/agents/${agent}/runs/${run}/cancel`, {}, { afterwards: () => noteRunStopped(run) }),
   'browser:takeover': (agent, on) => SET(route`/api/agents/${agent}/browser/takeover`, { on: Boolean(on) }),
-  'browser:input': (agent, action) => ASK(route`/api/agents/${agent}/browser/input`, action ?? {}),
+  'browser:input': (agent, action) => ASK(route`/api/agents/${agent}/browser/input`, action),
 
   'approvals:list': (agent, lang) =>
     GET(route`/api/agents/approvals?status=pending&limit=30&agent_id=${agent || undefined}`, {

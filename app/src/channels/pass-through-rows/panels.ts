@@ -22,7 +22,7 @@ export const panelRows: Rows = {
 
   'triggers:list': (agent) => GET(route`/api/agents/${agent}/triggers`),
   'triggers:create': (agent, trigger) =>
-    POST(route`/api/agents/${agent}/triggers`, trigger ?? {}, {
+    POST(route`/api/agents/${agent}/triggers`, trigger, {
       listedAt: route`/api/agents/${agent}/triggers`,
     }),
   'triggers:delete': (agent, id) => DELETE(route`/api/agents/${agent}/triggers/${id}`),
@@ -30,19 +30,18 @@ export const panelRows: Rows = {
 
   'goals:org-list': () => GET(route`/api/agents/org-goals?status=active`),
   'goals:org-create': (goal) =>
-    POST(route`/api/agents/org-goals`, goal ?? {}, { listedAt: route`/api/agents/org-goals` }),
-  'goals:org-update': (id, changes) => PUT(route`/api/agents/org-goals/${id}`, changes ?? {}),
+    POST(route`/api/agents/org-goals`, goal, { listedAt: route`/api/agents/org-goals` }),
+  'goals:org-update': (id, changes) => PUT(route`/api/agents/org-goals/${id}`, changes),
   'goals:list': (agent) => GET(route`/api/agents/${agent}/goals`),
   'goals:create': (agent, goal) =>
-    POST(route`/api/agents/${agent}/goals`, goal ?? {}, { listedAt: route`/api/agents/${agent}/goals` }),
-  'goals:update': (agent, id, changes) => PUT(route`/api/agents/${agent}/goals/${id}`, changes ?? {}),
+    POST(route`/api/agents/${agent}/goals`, goal, { listedAt: route`/api/agents/${agent}/goals` }),
+  'goals:update': (agent, id, changes) => PUT(route`/api/agents/${agent}/goals/${id}`, changes),
   'goals:delete': (agent, id) => DELETE(route`/api/agents/${agent}/goals/${id}`),
   'goals:run': (agent, id) => POST(route`/api/agents/${agent}/goals/${id}/run-now`, {}),
 
   'skills:list': () => GET(route`/api/agents/skills?lang=${currentLang()}`),
-  'skills:create': (skill) =>
-    POST(route`/api/agents/skills`, skill ?? {}, { listedAt: route`/api/agents/skills` }),
-  'skills:update': (id, changes) => PUT(route`/api/agents/skills/${id}`, changes ?? {}),
+  'skills:create': (skill) => POST(route`/api/agents/skills`, skill, { listedAt: route`/api/agents/skills` }),
+  'skills:update': (id, changes) => PUT(route`/api/agents/skills/${id}`, changes),
   'skills:delete': (id) => DELETE(route`/api/agents/skills/${id}`),
   'skills:grants': (id, agents) => PUT(route`/api/agents/skills/${id}/grants`, { agent_ids: agents ?? [] }),
   'skills:run': (id, agent, args) =>
@@ -50,9 +49,9 @@ export const panelRows: Rows = {
 
   'flows:list': () => GET(route`/api/agents/flows`),
   'flows:create': (agent, flow) =>
-    POST(route`/api/agents/${agent}/flows`, flow ?? {}, { listedAt: route`/api/agents/flows` }),
-  'flows:update': (id, changes) => PUT(route`/api/agents/flows/${id}`, changes ?? {}),
-  'flows:add-step': (id, step) => POST(route`/api/agents/flows/${id}/steps`, step ?? {}),
+    POST(route`/api/agents/${agent}/flows`, flow, { listedAt: route`/api/agents/flows` }),
+  'flows:update': (id, changes) => PUT(route`/api/agents/flows/${id}`, changes),
+  'flows:add-step': (id, step) => POST(route`/api/agents/flows/${id}/steps`, step),
   'flows:delete-step': (id, step) => DELETE(route`/api/agents/flows/${id}/steps/${step}`),
   'flows:reorder': (id, steps) => PUT(route`/api/agents/flows/${id}/steps-order`, { step_ids: steps ?? [] }),
 
