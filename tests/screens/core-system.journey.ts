@@ -82,6 +82,6 @@ test('the map opens by itself when the work on a system is done', async () => {
   await expect
     .poll(() => app.page.locator('.core-map .core-node').count(), { timeout: 45_000 })
     .toBeGreaterThan(3);
-  await app.text('.core-peek-head strong').toBe('Cake orders');
+  await app.text('.core-large-head strong').toBe('Cake orders');
   await app.text('.core-map').toContain('Omar');
 });

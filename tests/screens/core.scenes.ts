@@ -20,7 +20,7 @@ const reopening = (name: string, begin: (app: PracticeApp) => Promise<unknown>, 
   prepare: begin,
   async atEachSize({ page }) {
     await page.locator('.core-screen[data-mode=idle]').waitFor();
-    if (button && (await page.locator('.core-peek:visible').count()) === 0)
+    if (button && (await page.locator('.core-large-view:visible').count()) === 0)
       await page.locator(button).click();
     await page.waitForTimeout(1500);
   },

@@ -75,7 +75,7 @@ const actions: Record<string, Action> = {
       app.platform.answer('GET /api/agents/{agent}/runs', { body: { runs: [run] } });
       const core = await openScreen(app, 'core');
       await core.locator('.core-member').first().click(SLOW);
-      await core.locator('.core-peek [data-state=working]').first().waitFor(SLOW);
+      await core.locator('.core-large-view [data-state=working]').first().waitFor(SLOW);
       await core.locator('.core-form textarea').fill(`No, stop ${n}`);
       return () => app.page.keyboard.press('Enter');
     },

@@ -1,7 +1,7 @@
 // The Core: the one place where the owner talks with the business's agent manager and sees its agents at work.
 import './core.css';
 import './board.css';
-import './peek.css';
+import './large-view.css';
 import './system-map.css';
 import { failedNote } from '../../controls/load-notes.ts';
 import { isComposing } from '../../shared/keys.ts';
@@ -14,7 +14,7 @@ import { coreOrb } from './light/index.ts';
 import { messageBox } from './message-box.ts';
 import { coreNews, type Wanted } from './news.ts';
 import { openParts } from './parts.ts';
-import { tellAgent } from './peek/tell-agent.ts';
+import { tellAgent } from './large-view/tell-agent.ts';
 import { plain } from './text.ts';
 import { t } from './words.ts';
 
@@ -27,7 +27,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const news = coreNews();
   const stage = h('div.core-stage');
   const parts = openParts(ctx, root, stage, news);
-  const { manager, thread, voice, team, mission, conversation, systems, board, peek } = parts;
+  const { manager, thread, voice, team, mission, conversation, systems, board, largeView } = parts;
   const { calls, approvals, mode, pinned, past } = parts;
 
   const box = messageBox(ctx, say);
@@ -52,9 +52,9 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     t('gallery'),
     made,
   );
-  galleryButton.onclick = () => onStage(() => peek.toggleGallery(galleryButton));
+  galleryButton.onclick = () => onStage(() => largeView.toggleGallery(galleryButton));
   const systemButton = h('button.ghost', { type: 'button', dataset: { act: 'map' } }, t('system'));
-  systemButton.onclick = () => onStage(() => peek.toggleSystem(systemButton));
+  systemButton.onclick = () => onStage(() => largeView.toggleSystem(systemButton));
   const panelButton = h('button.ghost', { type: 'button', dataset: { act: 'panel' } }, iconEl('panel', 18));
   panelButton.onclick = () => fold(!screen.classList.contains('solo'));
   const to = h('div.core-to', { hidden: true });
@@ -89,7 +89,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
       thread.node,
       h('div.core-write', voice.notice, mode.node, to, box.node),
     ),
-    h('div.core-side', stage, peek.node),
+    h('div.core-side', stage, largeView.node),
   );
 
   const [whenWork, whenWays, whenTarget] = [whenDifferent(false), whenDifferent(), whenDifferent()];
@@ -97,22 +97,26 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   function paint() {
     pinned.paint();
     board.paint();
-    peek.paint();
+    largeView.paint();
     whenWork(board.hasWork(), () => {
       screen.classList.toggle('has-work', board.hasWork());
       team.place();
     });
-    const [isPeeking, isGallery, isSystem] = [peek.isOpen(), peek.shows('gallery'), peek.shows('system')];
-    const [count, hasSystems] = [peek.made(), systems.list().length > 0];
-    whenWays([isPeeking, isGallery, isSystem, count, hasSystems], () => {
-      screen.classList.toggle('peeking', isPeeking);
-      stage.inert = isPeeking;
+    const [isLargeViewOpen, isGallery, isSystem] = [
+      largeView.isOpen(),
+      largeView.shows('gallery'),
+      largeView.shows('system'),
+    ];
+    const [count, hasSystems] = [largeView.made(), systems.list().length > 0];
+    whenWays([isLargeViewOpen, isGallery, isSystem, count, hasSystems], () => {
+      screen.classList.toggle('peeking', isLargeViewOpen);
+      stage.inert = isLargeViewOpen;
       galleryButton.ariaPressed = String(isGallery);
       systemButton.ariaPressed = String(isSystem);
       systemButton.hidden = !hasSystems;
       made.textContent = String(count || '');
     });
-    const name = peek.target()?.name;
+    const name = largeView.target()?.name;
     whenTarget(name, () => paintTarget(name));
   }
 
@@ -121,7 +125,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     to.hidden = !name;
     if (!name) return void fill(to);
     const hush = () => {
-      peek.talkToManager();
+      largeView.talkToManager();
       box.focus();
     };
     const cross = h(
@@ -134,7 +138,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
 
   /** Sends the owner's words to the agent in the large view, else to the manager. `shown` is the exact wording. */
   async function say(words: string, shown?: string) {
-    const target = peek.target();
+    const target = largeView.target();
     if (!target) return conversation.send(words, { shown });
     voice.quiet();
     void tellAgent({ calls, thread, conversation }, target, words);
@@ -152,7 +156,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     storeChoice(PANEL_KEY, isFolded ? 'closed' : 'open');
     const name = t(isFolded ? 'panelShow' : 'panelHide');
     Object.assign(panelButton, { title: name, ariaLabel: name });
-    if (isFolded) peek.leave();
+    if (isFolded) largeView.leave();
   }
 
   /** Unfolds the stage first, since large views open on it. */
@@ -160,7 +164,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     if (screen.classList.contains('solo')) fold(false);
     open();
   }
-  const showLarge = (wanted: Wanted) => onStage(() => peek.show(wanted));
+  const showLarge = (wanted: Wanted) => onStage(() => largeView.show(wanted));
 
   /** If the animated light can't start, the sphere drawn with CSS stays. */
   function openLight() {
@@ -190,9 +194,9 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     ({ text, shown, isLive }) => void (isLive ? conversation.send(text, { isLive }) : say(text, shown)),
   );
   news.recording.add(box.setDisabled);
-  news.left.add(peek.leave);
+  news.left.add(largeView.leave);
   news.systemNamed.add(systems.loadList);
-  news.systemDone.add((id) => ctx.later(1800, () => peek.isOpen() || showLarge({ of: 'system', id })));
+  news.systemDone.add((id) => ctx.later(1800, () => largeView.isOpen() || showLarge({ of: 'system', id })));
   news.decided.add(({ approval, yes, run }) => {
     const words = plain(approvalWords(approval)).slice(0, 140);
     thread.add('step', `${t(yes ? 'approved' : 'declined')}: ${words}`);
@@ -216,12 +220,12 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     const isInDialog = document.querySelector('dialog:modal') !== null;
     if (event.key === 'Escape') {
       voice.quiet();
-      if (!isInDialog) peek.close();
+      if (!isInDialog) largeView.close();
       return;
     }
     const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
     const isWriting = (event.target as Element).closest?.('input, textarea, video, [contenteditable]');
-    if (step && !isInDialog && !isWriting && peek.step((ctx.rtl ? -step : step) as 1 | -1))
+    if (step && !isInDialog && !isWriting && largeView.step((ctx.rtl ? -step : step) as 1 | -1))
       event.preventDefault();
   });
   const sizes = new ResizeObserver(() =>
@@ -265,7 +269,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     8000,
     () => {
       const id = systems.current();
-      if (!peek.shows('system') && (id || systems.hasNews()))
+      if (!largeView.shows('system') && (id || systems.hasNews()))
         return systems.load(id || (systems.list()[0]?.id ?? ''));
       return undefined;
     },

@@ -11,7 +11,7 @@ import { openThread } from './conversation/thread.ts';
 import { workMode } from './conversation/work-mode.ts';
 import { findManager } from './manager.ts';
 import type { CoreNews } from './news.ts';
-import { openPeekView } from './peek/index.ts';
+import { openLargeView } from './large-view/index.ts';
 import { siteAddresses } from './results/addresses.ts';
 import { pagePictures } from './results/page-pictures.ts';
 import { openProducts } from './results/products.ts';
@@ -52,7 +52,7 @@ export function openParts(ctx: ScreenContext, root: HTMLElement, stage: HTMLElem
   const views = smallViews({ ctx, products, pages, ofSystem: systemViews(ctx, site, phone) }, news);
   const shared = { ctx, stage, mission, team, approvals, products, views, systems };
   const board = openBoard({ ...shared, plans: conversation.plans }, news);
-  const peek = openPeekView(
+  const largeView = openLargeView(
     {
       ...shared,
       calls,
@@ -89,7 +89,7 @@ export function openParts(ctx: ScreenContext, root: HTMLElement, stage: HTMLElem
     conversation,
     systems,
     board,
-    peek,
+    largeView,
     mode,
     pinned,
     past,

@@ -5,9 +5,9 @@ import { partState } from '../system-map/system.ts';
 import { t } from '../words.ts';
 import { fillWhenDifferent } from './fill-when-different.ts';
 import { backButton, type Filling, type Frame } from './frame.ts';
-import type { Peek } from './open-view.ts';
+import type { LargeView } from './open-view.ts';
 
-export function systemView(parts: MapParts, own: Peek & { of: 'system' }, frame: Frame): Filling {
+export function systemView(parts: MapParts, own: LargeView & { of: 'system' }, frame: Frame): Filling {
   const { systems } = parts;
   const map = systemMap(parts, own.id, {
     open: (product, from) => frame.open({ of: 'product', product, back: own }, from),

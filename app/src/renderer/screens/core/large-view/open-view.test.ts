@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { newCard, type Card } from '../board/card.ts';
 import type { Wanted } from '../news.ts';
 import type { Member } from '../member.ts';
-import { neighbourCard, cardOf, peekAt, targetOf, type Peek } from './open-view.ts';
+import { neighbourCard, cardOf, largeViewOf, targetOf, type LargeView } from './open-view.ts';
 
 const card = (id: string, who: string, state: string): Card =>
   newCard({ id, who, state, agent: who, name: 'Sub-agent', goal: 'A film' } as Card, 0);
@@ -14,10 +14,14 @@ const work = {
   memberOf: (id: string) => (id === 'omar' ? member(id) : undefined),
 };
 const from = {} as HTMLElement;
-const gallery: Peek = { of: 'gallery' };
-const result: Peek = { of: 'product', product: { url: '/a.png', title: '', type: 'image' }, back: gallery };
+const gallery: LargeView = { of: 'gallery' };
+const result: LargeView = {
+  of: 'product',
+  product: { url: '/a.png', title: '', type: 'image' },
+  back: gallery,
+};
 
-test.each<[string, Wanted, Peek | undefined, object | undefined]>([
+test.each<[string, Wanted, LargeView | undefined, object | undefined]>([
   [
     'an agent at work',
     { of: 'agent', member: member('omar'), from },
@@ -30,13 +34,13 @@ test.each<[string, Wanted, Peek | undefined, object | undefined]>([
   ['a link from the gallery', { of: 'link', address: '/p/x', from }, gallery, { back: gallery }],
   ['a link within a result', { of: 'link', address: 'https://x.test', from }, result, { back: gallery }],
   ['what is no web address', { of: 'link', address: 'file:///etc/passwd', from }, gallery, undefined],
-])('which view opens for %s', (_, wanted, before, peek) => {
-  if (peek) expect(peekAt(wanted, before, work)).toMatchObject(peek);
-  else expect(peekAt(wanted, before, work)).toBeUndefined();
+])('which view opens for %s', (_, wanted, before, largeView) => {
+  if (largeView) expect(largeViewOf(wanted, before, work)).toMatchObject(largeView);
+  else expect(largeViewOf(wanted, before, work)).toBeUndefined();
 });
 
 test('the text box writes to the agent in the large view, unless the owner chose the manager', () => {
-  const nameAt = (peek: Peek) => targetOf(peek, work)?.name;
+  const nameAt = (largeView: LargeView) => targetOf(largeView, work)?.name;
   expect([
     nameAt({ of: 'card', card: 'film' }),
     nameAt({ of: 'card', card: 'film', isToManager: true }),
@@ -47,7 +51,7 @@ test('the text box writes to the agent in the large view, unless the owner chose
 });
 
 test('the arrows lead from card to card and stop at the ends', () => {
-  const at = (id: string): Peek & { of: 'card' } => ({ of: 'card', card: id });
+  const at = (id: string): LargeView & { of: 'card' } => ({ of: 'card', card: id });
   expect(cardOf(at('page'), work)).toBe(cards[0]);
   expect([
     neighbourCard(at('page'), 1, work)?.id,

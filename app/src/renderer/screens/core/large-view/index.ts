@@ -9,7 +9,7 @@ import { latestWork } from './agents-latest-work.ts';
 import { newPlaces, type Filling, type Frame } from './frame.ts';
 import { galleryView } from './gallery-view.ts';
 import { openGallery } from './gallery.ts';
-import { neighbourCard, cardOf, peekAt, targetOf, type Peek } from './open-view.ts';
+import { neighbourCard, cardOf, largeViewOf, targetOf, type LargeView } from './open-view.ts';
 import { systemView } from './system-view.ts';
 import { GROW_MS, workView, type WorkParts } from './work-view.ts';
 
@@ -23,26 +23,26 @@ interface Parts extends WorkParts, MapParts {
   conversation(): string;
 }
 
-export function openPeekView(parts: Parts, { changed }: CoreNews) {
+export function openLargeView(parts: Parts, { changed }: CoreNews) {
   const { ctx, stage, calls, mission, team, systems } = parts;
   const { previewPane } = ctx.window;
   const latest = latestWork(calls, mission);
   const gallery = openGallery(parts, changed.tell);
   const work = { cards: mission.cards, latestOf: latest.of, memberOf: team.of };
-  let peek: Peek | undefined;
+  let largeView: LargeView | undefined;
   let shown: (Filling & { frame: Frame }) | undefined;
   let isReading = false;
   /** The element that gets the focus back when the view closes. */
   let opener: HTMLElement | null = null;
-  const node = h('section.core-peek', { hidden: true, ariaLabel: t('details') });
+  const node = h('section.core-large-view', { hidden: true, ariaLabel: t('details') });
 
-  function open(next: Peek, from?: HTMLElement) {
+  function open(next: LargeView, from?: HTMLElement) {
     const focused = document.activeElement as HTMLElement | null;
     const [isInside, isInStrip] = [node.contains(focused), shown?.frame.strip.contains(focused)];
-    if (!peek) opener = focused;
+    if (!largeView) opener = focused;
     previewPane.detach();
     shown?.end?.();
-    peek = next;
+    largeView = next;
     const { head, asks, picks, view, strip } = newPlaces();
     const frame = { head, asks, picks, view, strip, backWord, close, open, repaint: paint };
     shown = { ...fillingOf(next, frame), frame };
@@ -57,26 +57,26 @@ export function openPeekView(parts: Parts, { changed }: CoreNews) {
     changed.tell();
   }
 
-  function fillingOf(own: Peek, frame: Frame): Filling {
+  function fillingOf(own: LargeView, frame: Frame): Filling {
     if (own.of === 'gallery') return galleryView(parts, gallery, own, frame);
     if (own.of === 'system') return systemView(parts, own, frame);
     return workView(parts, own, () => cardOf(own, work), frame);
   }
 
   function paint() {
-    if (!peek) return;
-    if (peek.of === 'card' && !cardOf(peek, work)) return leave();
+    if (!largeView) return;
+    if (largeView.of === 'card' && !cardOf(largeView, work)) return leave();
     shown?.paint();
-    team.mark(peek.of === 'agent' ? peek.member.id : '');
+    team.mark(largeView.of === 'agent' ? largeView.member.id : '');
   }
 
   function close() {
-    if (!peek) return;
+    if (!largeView) return;
     previewPane.detach();
-    const { back } = peek;
+    const { back } = largeView;
     if (back) return open(back);
     shown?.end?.();
-    peek = shown = undefined;
+    largeView = shown = undefined;
     const hadFocus = node.contains(document.activeElement);
     node.hidden = true;
     node.replaceChildren();
@@ -87,16 +87,16 @@ export function openPeekView(parts: Parts, { changed }: CoreNews) {
 
   /** Closes the view without returning to an earlier one. */
   function leave() {
-    if (peek) peek.back = undefined;
+    if (largeView) largeView.back = undefined;
     close();
   }
 
   const backWord = () =>
-    t(peek?.back?.of === 'gallery' ? 'gallery' : mission.cards().length ? 'backTeam' : 'title');
+    t(largeView?.back?.of === 'gallery' ? 'gallery' : mission.cards().length ? 'backTeam' : 'title');
 
   /** Reads what doesn't come with the board: the work of an agent without a card, and the record of a system. */
   async function read() {
-    const own = peek;
+    const own = largeView;
     if (own?.of === 'system') return systems.load(own.id);
     if (own?.of === 'product' && own.product.system) return systems.load(own.product.system.id);
     if (own?.of !== 'agent' || isReading) return;
@@ -109,7 +109,7 @@ export function openPeekView(parts: Parts, { changed }: CoreNews) {
     }
     isReading = false;
     own.isLoading = false;
-    if (own === peek) paint();
+    if (own === largeView) paint();
   }
 
   ctx.every(READ_MS, read, { whileHidden: true });
@@ -119,35 +119,35 @@ export function openPeekView(parts: Parts, { changed }: CoreNews) {
     paint,
     close,
     leave,
-    isOpen: () => peek !== undefined,
-    shows: (what: Peek['of']) => peek?.of === what,
+    isOpen: () => largeView !== undefined,
+    shows: (what: LargeView['of']) => largeView?.of === what,
     show(wanted: Wanted) {
-      const next = peekAt(wanted, peek, work);
+      const next = largeViewOf(wanted, largeView, work);
       if (next) open(next, 'from' in wanted ? wanted.from : undefined);
     },
     toggleGallery(from: HTMLElement) {
-      if (peek?.of === 'gallery') return close();
+      if (largeView?.of === 'gallery') return close();
       parts.pages.forgetBlank();
       open({ of: 'gallery' }, from);
       void gallery.gather();
     },
     toggleSystem(from: HTMLElement) {
-      if (peek?.of === 'system') return close();
+      if (largeView?.of === 'system') return close();
       const id = systems.current() || systems.list()[0]?.id;
       if (id) open({ of: 'system', id }, from);
     },
     /** How many results the gallery holds. */
     made: () => gallery.all().length,
-    target: () => targetOf(peek, work),
+    target: () => targetOf(largeView, work),
     /** Makes the text box speak to the manager again. */
     talkToManager() {
-      if (peek) peek.isToManager = true;
+      if (largeView) largeView.isToManager = true;
       changed.tell();
     },
     /** Opens the card before or after the open one. Returns false if no card is open. */
     step(by: 1 | -1): boolean {
-      if (peek?.of !== 'card') return false;
-      const next = neighbourCard(peek, by, work);
+      if (largeView?.of !== 'card') return false;
+      const next = neighbourCard(largeView, by, work);
       if (next) open({ of: 'card', card: next.id });
       return true;
     },

@@ -24,7 +24,7 @@ import { plain } from '../text.ts';
 import { t } from '../words.ts';
 import { fillWhenDifferent } from './fill-when-different.ts';
 import { backButton, type Filling, type Frame } from './frame.ts';
-import type { Peek } from './open-view.ts';
+import type { LargeView } from './open-view.ts';
 
 export const GROW_MS = 420;
 const MOST_PICKS = 7;
@@ -41,7 +41,7 @@ export interface WorkParts {
   systems: Systems;
 }
 
-type OfWork = Peek & { of: 'card' | 'agent' | 'product' };
+type OfWork = LargeView & { of: 'card' | 'agent' | 'product' };
 
 /** `cardNow` returns the shown work as it was last read. */
 export function workView(
@@ -197,7 +197,7 @@ export function workView(
   }
 
   /** Shown while there is no work to show: who the agent is, and that the owner can ask the agent for something. */
-  function showWho({ member, isLoading, failure }: Peek & { of: 'agent' }) {
+  function showWho({ member, isLoading, failure }: LargeView & { of: 'agent' }) {
     const words = isLoading ? t('peekLoading') : (failure ?? t('peekAsk'));
     fillWhenDifferent(view, ['who', member.id, words], () =>
       h(

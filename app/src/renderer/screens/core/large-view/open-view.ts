@@ -6,7 +6,7 @@ import type { Member } from '../member.ts';
 import type { Group } from './gallery.ts';
 
 /** The open large view. `back` is the view that it returns to. */
-export type Peek = { back?: Peek; pick?: string; isToManager?: boolean } & (
+export type LargeView = { back?: LargeView; pick?: string; isToManager?: boolean } & (
   | { of: 'card'; card: string }
   | { of: 'agent'; member: Member; isLoading: boolean; failure?: string }
   | { of: 'product'; product: Product }
@@ -30,7 +30,11 @@ interface Work {
 }
 
 /** The view that opens, with its way back. Undefined for anything but a web address. */
-export function peekAt(wanted: Wanted, before: Peek | undefined, work: Work): Peek | undefined {
+export function largeViewOf(
+  wanted: Wanted,
+  before: LargeView | undefined,
+  work: Work,
+): LargeView | undefined {
   switch (wanted.of) {
     case 'system':
       return { of: 'system', id: wanted.id };
@@ -55,22 +59,23 @@ export function peekAt(wanted: Wanted, before: Peek | undefined, work: Work): Pe
 }
 
 /** The work that the view shows. Undefined if the card has left the board, or if the agent has done nothing yet. */
-export function cardOf(peek: Peek | undefined, { cards, latestOf }: Work): Card | undefined {
-  if (peek?.of === 'card') return cards().find(({ id }) => id === peek.card);
-  return peek?.of === 'agent' ? latestOf(peek.member.id) : undefined;
+export function cardOf(largeView: LargeView | undefined, { cards, latestOf }: Work): Card | undefined {
+  if (largeView?.of === 'card') return cards().find(({ id }) => id === largeView.card);
+  return largeView?.of === 'agent' ? latestOf(largeView.member.id) : undefined;
 }
 
-export function targetOf(peek: Peek | undefined, work: Work): Target | undefined {
-  if (!peek || peek.isToManager || (peek.of !== 'card' && peek.of !== 'agent')) return undefined;
-  const card = cardOf(peek, work);
-  const member = peek.of === 'agent' ? peek.member : card && work.memberOf(card.who);
+export function targetOf(largeView: LargeView | undefined, work: Work): Target | undefined {
+  if (!largeView || largeView.isToManager || (largeView.of !== 'card' && largeView.of !== 'agent'))
+    return undefined;
+  const card = cardOf(largeView, work);
+  const member = largeView.of === 'agent' ? largeView.member : card && work.memberOf(card.who);
   const name = member?.name ?? (card ? nameOf(card, undefined) : '');
   return name ? { card, member, name } : undefined;
 }
 
 /** The card before or after the open one; undefined past the first and the last card. */
 export function neighbourCard(
-  { card }: Peek & { of: 'card' },
+  { card }: LargeView & { of: 'card' },
   by: 1 | -1,
   { cards }: Work,
 ): Card | undefined {

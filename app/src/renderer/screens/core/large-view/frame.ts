@@ -1,7 +1,7 @@
 // The parts of the large view. Everything that opens in the view gets new parts.
 import { h } from '../../host/index.ts';
 import { t } from '../words.ts';
-import type { Peek } from './open-view.ts';
+import type { LargeView } from './open-view.ts';
 
 export interface Frame {
   head: HTMLElement;
@@ -12,7 +12,7 @@ export interface Frame {
   /** The label of the back button, which names the view that the button leads to. */
   backWord(): string;
   close(): void;
-  open(next: Peek, from?: HTMLElement): void;
+  open(next: LargeView, from?: HTMLElement): void;
   /** Call this after a choice that changes what is shown. */
   repaint(): void;
 }
@@ -27,9 +27,9 @@ export const backButton = ({ backWord, close }: Frame) =>
   h('button.ghost.core-back', { type: 'button', dataset: { act: 'back' }, onclick: close }, backWord());
 
 export const newPlaces = () => ({
-  head: h('header.core-peek-head'),
-  asks: h('div.core-peek-asks'),
+  head: h('header.core-large-head'),
+  asks: h('div.core-large-asks'),
   picks: h('div.core-picks'),
-  view: h('div.core-peek-view'),
+  view: h('div.core-large-content'),
   strip: h('nav.core-strip', { ariaLabel: t('boardTitle') }),
 });

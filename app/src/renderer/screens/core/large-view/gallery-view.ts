@@ -7,7 +7,7 @@ import { t } from '../words.ts';
 import { fillWhenDifferent } from './fill-when-different.ts';
 import { backButton, type Filling, type Frame } from './frame.ts';
 import { GROUPS, groupOf, type Gallery, type Group } from './gallery.ts';
-import type { Peek } from './open-view.ts';
+import type { LargeView } from './open-view.ts';
 
 interface Parts {
   products: Products;
@@ -17,7 +17,7 @@ interface Parts {
 export function galleryView(
   { products, views }: Parts,
   gallery: Gallery,
-  own: Peek & { of: 'gallery' },
+  own: LargeView & { of: 'gallery' },
   frame: Frame,
 ): Filling {
   const { head, picks, view } = frame;
