@@ -1,6 +1,6 @@
 // The common code of all request channels: checks the sender, sets the business, and marks errors with status and code.
 import { setMaxListeners } from 'node:events';
-import { withAsker } from '../platform/asker.ts';
+import { withCaller } from '../platform/caller.ts';
 import { withBusiness } from '../platform/business-scope.ts';
 import { PlatformError } from '../platform/client.ts';
 import {
@@ -42,7 +42,7 @@ export function answerFrom<Channel extends RequestChannel>(
       if (ofBusiness && !sender.business) throw new Error('business_missing');
       const work = () => handler(sender, ...(values as SentTo<Channel>));
       const inBusiness = () => withBusiness(ofBusiness ? sender.business : '', work);
-      return await withAsker(goneWith(sender.page), inBusiness, sender.visit);
+      return await withCaller(goneWith(sender.page), inBusiness, sender.visit);
     } catch (failure) {
       const crossing = marked(failure);
       if (bringsRefusal(channel) && failure instanceof PlatformError)

@@ -1,6 +1,6 @@
 import { textOrJson } from '../foundation/outside-values.ts';
 import { platformArguments } from '../platform/address.ts';
-import { leaveVisit } from '../platform/asker.ts';
+import { leaveVisit } from '../platform/caller.ts';
 import { shell } from '../shell/index.ts';
 import { hideLauncher, openMainFromLauncher, resizeLauncher } from '../windows/launcher.ts';
 import { stepTextSize } from '../windows/text-size.ts';

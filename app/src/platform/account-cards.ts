@@ -23,13 +23,13 @@ const creditsUnderWay = new Map<string, Promise<Partial<Credits>>>();
 
 /** Reads the owner's credits. Simultaneous calls share one request, with a time limit in case its answer is lost. */
 export function readCredits(): Promise<Partial<Credits>> {
-  const asker = `${businessOfWork()} ${loadSessionSecret()}`;
+  const caller = `${businessOfWork()} ${loadSessionSecret()}`;
   const answer =
-    creditsUnderWay.get(asker) ??
+    creditsUnderWay.get(caller) ??
     api<Credits | null>('GET', '/api/agents/credits', undefined, { timeoutMs: 20_000 })
       .then((credits) => credits ?? {})
-      .finally(() => creditsUnderWay.delete(asker));
-  creditsUnderWay.set(asker, answer);
+      .finally(() => creditsUnderWay.delete(caller));
+  creditsUnderWay.set(caller, answer);
   return answer;
 }
 

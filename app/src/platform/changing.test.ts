@@ -7,7 +7,7 @@ import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { CHECK_FIRST, NO_ANSWER } from '../shared/no-answer.ts';
 import { saveConfig } from '../settings/settings-record.ts';
 import { apiBase } from './address.ts';
-import { leaveVisit, withAsker } from './asker.ts';
+import { leaveVisit, withCaller } from './caller.ts';
 import { withBusiness } from './business-scope.ts';
 import { api } from './client.ts';
 import { registerFile } from './register-file.ts';
@@ -159,7 +159,7 @@ test('what has left is heard to its end: the same once more gets that answer, an
 test('an answer that came after its page and its deadline is there for the next page', async () => {
   const done = await slowly(250);
   const page = new AbortController();
-  const left = withAsker(page.signal, () => api('POST', '/api/order', {}, { timeoutMs: 150 }));
+  const left = withCaller(page.signal, () => api('POST', '/api/order', {}, { timeoutMs: 150 }));
   left.catch(() => {});
   await vi.waitUntil(() => done.length === 1, { interval: 5 });
   page.abort();
@@ -175,7 +175,7 @@ test('a screen that was left and opened again gets the answers of what it has be
   const order = (visit: string, text = 'Three loaves') => {
     const data = new TextEncoder().encode(text);
     const form: FormPart[] = [['file', { name: 'order.txt', type: 'text/plain', data }]];
-    return withAsker(page.signal, () => request('/api/order', { method: 'POST', form }), visit);
+    return withCaller(page.signal, () => request('/api/order', { method: 'POST', form }), visit);
   };
   const begun = [order('first'), order('first')];
   await vi.waitUntil(() => done.length === 2, { interval: 5 });
@@ -194,7 +194,7 @@ test('another answer about the same thing leaves by itself, though the screen of
   const done = await slowly(150);
   const page = new AbortController();
   const send = (visit: string, path: string, text = '') =>
-    withAsker(page.signal, () => api('POST', path as never, { text }), visit);
+    withCaller(page.signal, () => api('POST', path as never, { text }), visit);
   const reply = '/api/comments/reply#bread';
   const decision = '/api/agents/approvals/a1/';
   const begun = [send('one', reply, 'Yes, we do'), send('one', `${decision}approve`)];
@@ -211,7 +211,7 @@ test('who waited for a change of an earlier page that never left sends it withou
   askAboutRepetition(question);
   const page = new AbortController();
   const change = changeOf('POST', new URL(`${apiBase()}/api/order`), new Headers(), { json: { amount: 5 } })!;
-  const left = withAsker(page.signal, () =>
+  const left = withCaller(page.signal, () =>
     sendChange(change, undefined, async () => {
       await new Promise((resolve) => setTimeout(resolve, 200));
       return fetch(NOBODY);

@@ -19,7 +19,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { tellWindow } from '../foundation/event-hub.ts';
 import { CHECK_FIRST, DECIDED_BEFORE, NO_ANSWER, NOT_ARRIVED } from '../shared/no-answer.ts';
 import type { UnansweredWrite } from '../shared/records/problem.ts';
-import { askerGone, askersVisit, isLeft } from './asker.ts';
+import { callerGone, callersVisit, isLeft } from './caller.ts';
 import {
   ALIKE_MS,
   noteAnswer,
@@ -55,13 +55,13 @@ let askOwner: Question = () => Promise.resolve(false);
 export const askAboutRepetition = (question: Question) => void (askOwner = question);
 
 /** The code that sends a request. `patiently` stops the request's time limit while the owner answers a question. */
-interface Asker {
+interface Caller {
   signal?: AbortSignal;
   patiently<Result>(question: Promise<Result>): Promise<Result>;
 }
 
 /** The answer to an earlier try of this change, if any. Fails if the owner wants to check that try first. */
-export async function answeredBefore(next: NewChange, asker: Asker): Promise<Response | undefined> {
+export async function answeredBefore(next: NewChange, caller: Caller): Promise<Response | undefined> {
   for (const earlier of triesBefore(next)) {
     const isMeant = earlier.id === next.id || isStillMeant(earlier);
     if (!isMeant && isRun(next.sent.path) && earlier.state !== 'left') {
@@ -70,17 +70,17 @@ export async function answeredBefore(next: NewChange, asker: Asker): Promise<Res
     }
     if ((isOnTime(earlier) || earlier.answer) && !saysTheSame(earlier, next)) continue;
     // an open screen may send the same thing twice on purpose; one that was opened again doesn't know what it sent
-    const isInSight = !isLeft(earlier.visit) || earlier.visit === askersVisit();
+    const isInSight = !isLeft(earlier.visit) || earlier.visit === callersVisit();
     const isHeard = earlier.listeners > 0 && isInSight && earlier.id !== next.id;
     if (isOnTime(earlier) && isHeard) continue; // the owner has pressed the button again to make a second change
     // the page that sent the earlier change is closed, so this caller gets the answer
     if (isOnTime(earlier)) {
-      earlier.visit = askersVisit();
-      await waitForEarlier(earlier, asker.signal);
+      earlier.visit = callersVisit();
+      await waitForEarlier(earlier, caller.signal);
       if (earlier.answer) return toResponse(earlier.answer);
       if (earlier.state === 'left') continue; // the earlier change was never sent
     }
-    const found = earlier.answer ? undefined : await asker.patiently(findEarlier(earlier, next));
+    const found = earlier.answer ? undefined : await caller.patiently(findEarlier(earlier, next));
     const answer = earlier.answer ? toResponse(earlier.answer) : found && Response.json(found);
     removeChange(earlier);
     if (answer && isMeant) return answer;
@@ -141,7 +141,7 @@ export async function sendChange(
 ): Promise<Response> {
   signal?.throwIfAborted();
   const one = noteSent(change);
-  one.visit = askersVisit();
+  one.visit = callersVisit();
   try {
     return await untilCallerLeaves(one, signal, sendToTheEnd(one, signal, go));
   } catch (thrown) {
@@ -197,7 +197,7 @@ function untilCallerLeaves<Answer>(
   signal: AbortSignal | undefined,
   answer: Promise<Answer>,
 ): Promise<Answer> {
-  const gone = askerGone();
+  const gone = callerGone();
   let isHeard = !gone?.aborted;
   if (isHeard) one.listeners++;
   function stopListening() {

@@ -5,7 +5,7 @@ import { asFields } from '../foundation/outside-values.ts';
 import { lookupOutside } from '../foundation/public-host.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { apiBase } from './address.ts';
-import { askerGone } from './asker.ts';
+import { callerGone } from './caller.ts';
 import { businessHeader } from './business-scope.ts';
 import { changeOf, type Change } from './change-register.ts';
 import { answeredBefore, sendChange } from './changing.ts';
@@ -122,7 +122,7 @@ async function change(address: URL, headers: Headers, options: RequestOptions): 
   const before = await answeredBefore(next, { signal, patiently });
   if (before) return before;
   const answer = await sendChange(next, signal, (own) => send(address, headers, { ...options, signal: own }));
-  if (askerGone() && CHANGED_SINCE.includes(answer.status)) tellOutdated(address.pathname);
+  if (callerGone() && CHANGED_SINCE.includes(answer.status)) tellOutdated(address.pathname);
   return answer;
 }
 

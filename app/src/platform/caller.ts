@@ -1,20 +1,20 @@
 /** Remembers which page has started a piece of work, which goes on without a listener when the page is closed. */
 import { AsyncLocalStorage } from 'node:async_hooks';
 
-interface Asker {
+interface Caller {
   /** Fires when the page is closed or reloaded. */
   gone: AbortSignal;
   /** The id of one visit: one opening of a screen, or of a part of it, within the page. */
   visit?: string;
 }
 
-const scope = new AsyncLocalStorage<Asker>();
+const scope = new AsyncLocalStorage<Caller>();
 
-export const withAsker = <Result>(gone: AbortSignal, work: () => Result, visit?: string): Result =>
+export const withCaller = <Result>(gone: AbortSignal, work: () => Result, visit?: string): Result =>
   scope.run({ gone, visit }, work);
 
-export const askerGone = (): AbortSignal | undefined => scope.getStore()?.gone;
-export const askersVisit = (): string | undefined => scope.getStore()?.visit;
+export const callerGone = (): AbortSignal | undefined => scope.getStore()?.gone;
+export const callersVisit = (): string | undefined => scope.getStore()?.visit;
 
 /** The number of visits that are remembered after the owner has left them. The work of older ones has ended. */
 const MOST_LEFT = 1000;
