@@ -26,7 +26,7 @@ function recordSlowly(count: number, stack = '') {
   }
 }
 
-test('whatever was thrown becomes an entry, scrubbed before it is cut', () => {
+test('whatever was thrown becomes an entry, without private data before it is cut', () => {
   expect(recordCrash('main_exception', new Error('in /home/dana/a'))).toEqual({
     id: expect.stringMatching(/^crash_[a-z\d]+_[a-z\d]{6}$/),
     at: expect.stringMatching(/Z$/),

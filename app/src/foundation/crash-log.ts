@@ -15,7 +15,7 @@ import { errorCode } from './file-errors.ts';
 import { replaceFile } from './json-file.ts';
 import { inSourceTerms } from './page-sources.ts';
 import { rateLimit } from './rate-limit.ts';
-import { scrub } from './scrub.ts';
+import { withoutPrivateData } from './private-data.ts';
 
 const MAX_ENTRIES = 200;
 const MAX_FILE_BYTES = 512 * 1024;
@@ -84,7 +84,7 @@ export function clearCrashes() {
 function makeEntry(around: Surroundings, kind: CrashKind, failure: unknown, where: string): CrashEntry {
   const { profile, home } = around;
   const hidden = { profile, home, sessionSecret: around.sessionSecret() };
-  const clean = (text: unknown, most: number) => cut(scrub(String(text ?? ''), hidden), most);
+  const clean = (text: unknown, most: number) => cut(withoutPrivateData(String(text ?? ''), hidden), most);
   const { message, reason, stack }: Record<string, unknown> = Object(failure);
   const { version, build_sha } = around.build();
   const now = new Date();

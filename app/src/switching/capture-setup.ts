@@ -99,7 +99,7 @@ export async function setUpCapture(origin: string, surroundings: CaptureSurround
     const answer = await uploadScreen(id, meta, files);
     const screen = answer.screen?.id;
     if (isCurrent() && screen && 'shots' in meta && files['viewport'])
-      await owner.keepScreen(id, screen, core.scrub(meta) as Fields, files);
+      await owner.keepScreen(id, screen, core.withoutSecrets(meta) as Fields, files);
     return answer;
   };
   const engine = core.createEngine(host, client satisfies CaptureClient);

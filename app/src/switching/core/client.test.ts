@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { createClient } from './client.ts';
 import { isSecretKey } from './secret-names.ts';
-import { evidence, hideEverywhere, scrub, withoutWords } from './secrets.ts';
+import { evidence, hideEverywhere, withoutSecrets, withoutWords } from './secrets.ts';
 
 function clientOf(...answers: Response[]) {
   const authFetch = vi.fn(async (_url: string, _init: RequestInit) => answers.shift() ?? Response.json({}));
@@ -76,7 +76,7 @@ test('no secret is uploaded, in whatever form it is written', () => {
     clipKey: '3f2a9c1b7d8e4f60.mp4',
     calendarKey: '98cfe0d597f2b9e4.ics',
   };
-  expect(scrub(given)).toEqual({
+  expect(withoutSecrets(given)).toEqual({
     ...given,
     Authorization: hidden,
     accessToken: hidden,
@@ -85,10 +85,12 @@ test('no secret is uploaded, in whatever form it is written', () => {
     accessKey: hidden,
     calendarKey: hidden,
   });
-  expect(scrub('/x?code=abc&tab=1')).toBe(`/x?code=${hidden}&tab=1`);
-  expect(scrub('/feeds/rss/dana/98cfe0d597f2b9e4/orders')).toBe(`/feeds/rss/dana/${hidden}/orders`);
-  expect(scrub('user=dana&authenticity_token=abc&x=1')).toBe(`user=dana&authenticity_token=${hidden}&x=1`);
-  expect(scrub('{"accessToken":"abc","a":1}')).toBe(`{"accessToken":"${hidden}","a":1}`);
+  expect(withoutSecrets('/x?code=abc&tab=1')).toBe(`/x?code=${hidden}&tab=1`);
+  expect(withoutSecrets('/feeds/rss/dana/98cfe0d597f2b9e4/orders')).toBe(`/feeds/rss/dana/${hidden}/orders`);
+  expect(withoutSecrets('user=dana&authenticity_token=abc&x=1')).toBe(
+    `user=dana&authenticity_token=${hidden}&x=1`,
+  );
+  expect(withoutSecrets('{"accessToken":"abc","a":1}')).toBe(`{"accessToken":"${hidden}","a":1}`);
   const markup = '<script>var a</script><input name=a value="b"><meta name="csrf-token" content="abc">';
   expect(evidence('html', markup)).toBe(
     `<input name=a value="${hidden}"><meta name="csrf-token" content="${hidden}">`,
@@ -99,8 +101,12 @@ test('no secret is uploaded, in whatever form it is written', () => {
   expect(JSON.parse(String(evidence('scripts', map)))).toEqual({
     sourcesContent: [`get("/x?token=${hidden}"); draw('<input value="' + name + '">')`],
   });
-  expect(scrub({ sample_html: '<input value=b>' })).toEqual({ sample_html: `<input value="${hidden}">` });
-  expect(scrub('<p>Hi<input name="a" value="half a sec')).toBe(`<p>Hi<input name="a" value="${hidden}"`);
+  expect(withoutSecrets({ sample_html: '<input value=b>' })).toEqual({
+    sample_html: `<input value="${hidden}">`,
+  });
+  expect(withoutSecrets('<p>Hi<input name="a" value="half a sec')).toBe(
+    `<p>Hi<input name="a" value="${hidden}"`,
+  );
 });
 
 test('two screens keep different keys when the part in which their addresses differ is hidden', async () => {
@@ -150,9 +156,11 @@ test('a secret is hidden completely, however its quotes are written, and the tex
   for (const [part, before, after] of cases) {
     expect(evidence(part, `${before}5ecre7${after}`)).toBe(`${before}[redacted]${after}`);
   }
-  expect(scrub('{"a":1,"password":{"rules":[],"value":"5ecre7')).toBe('{"a":1,"password":"[redacted]"}');
-  expect(JSON.parse(String(scrub(body)))).toEqual({ password: '[redacted]', user: 1 });
-  expect(JSON.parse(String(scrub(JSON.stringify({ field }))))).toEqual({
+  expect(withoutSecrets('{"a":1,"password":{"rules":[],"value":"5ecre7')).toBe(
+    '{"a":1,"password":"[redacted]"}',
+  );
+  expect(JSON.parse(String(withoutSecrets(body)))).toEqual({ password: '[redacted]', user: 1 });
+  expect(JSON.parse(String(withoutSecrets(JSON.stringify({ field }))))).toEqual({
     field: '<input name="a" value="[redacted]">',
   });
 });
@@ -231,15 +239,16 @@ test('what is called a password is hidden in requests, markup and settings; what
     ['smtp://till:', '@mail.example, https://shop.example:443/bread@3'],
     ['<td class="wide" data-colname="Smtp Pass">', '</td><code><span class="token">const</span></code>'],
   ] as const;
-  for (const [before, after] of cases) expect(scrub(`${before}5ecre7${after}`)).toBe(before + hidden + after);
+  for (const [before, after] of cases)
+    expect(withoutSecrets(`${before}5ecre7${after}`)).toBe(before + hidden + after);
   const settings = [
     { id: 'smtp_pass', value: '5ecre7' },
     { label: 'Password', value: 'password' },
     { key: 'smtp_host', value: 'mail-1' },
   ];
-  expect(scrub(settings)).toEqual([{ id: 'smtp_pass', value: hidden }, ...settings.slice(1)]);
+  expect(withoutSecrets(settings)).toEqual([{ id: 'smtp_pass', value: hidden }, ...settings.slice(1)]);
   const list = { columns: ['name', 'smtp_pass'], rows: [['Till', '5ecre7']] };
-  expect(scrub(list)).toEqual({ ...list, rows: [['Till', hidden]] });
+  expect(withoutSecrets(list)).toEqual({ ...list, rows: [['Till', hidden]] });
 
   expect(hideEverywhere(['br3ad & "salt"', 'sunshine'])).toEqual(['br3ad & "salt"', 'sunshine']);
   expect(hideEverywhere(['br3ad&"salt"', 'sunshine'])).toEqual(['sunshine']);
@@ -250,9 +259,11 @@ test('what is called a password is hidden in requests, markup and settings; what
     'br3ad%26%22salt%22',
     'br3ad&"s',
   ];
-  expect(written.map((text) => scrub(`It is ${text}`))).toEqual(written.map(() => `It is ${hidden}`));
+  expect(written.map((text) => withoutSecrets(`It is ${text}`))).toEqual(
+    written.map(() => `It is ${hidden}`),
+  );
   hideEverywhere(['Password2024!']);
-  expect(scrub(['Your Password', 'a=Password2024%21&b=1', 'Cut: Password20'])).toEqual([
+  expect(withoutSecrets(['Your Password', 'a=Password2024%21&b=1', 'Cut: Password20'])).toEqual([
     ...['Your Password', `a=${hidden}&b=1`, `Cut: ${hidden}`],
   ]);
   expect(withoutWords({ text: 'sunshine, Sunshine, sunshines' }, ['sunshine'])).toEqual({
@@ -267,7 +278,7 @@ test('a name in brackets is a secret’s by its last part, and what a page calls
   expect(names.filter(isSecretKey)).toEqual(names.slice(0, 2));
   const key = 'a7f3c9e1b5d20846fe9a1b2c4d6e8f01357+/';
   hideEverywhere([key]);
-  expect(scrub({ text: `Yours: ${key}.`, cut: key.slice(0, 20) })).toEqual({
+  expect(withoutSecrets({ text: `Yours: ${key}.`, cut: key.slice(0, 20) })).toEqual({
     ...{ text: 'Yours: [redacted]', cut: '[redacted]' },
   });
   expect(evidence('html', `<pre>${key}</pre>`)).toBe('<pre>[redacted]</pre>');

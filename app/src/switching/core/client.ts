@@ -1,7 +1,7 @@
 // The crawler's calls to the platform. A call that does something each time is never repeated.
 import { pause } from './crawl-record.ts';
 import type { CaptureHost, Fields } from './host.ts';
-import { evidence, scrub } from './secrets.ts';
+import { evidence, withoutSecrets } from './secrets.ts';
 import { hashString } from './url-identity.ts';
 
 export interface PlatformFailure extends Error {
@@ -104,7 +104,7 @@ export function createClient(host: Pick<CaptureHost, 'apiBase' | 'authFetch'>) {
     own?: AbortSignal,
   ): Promise<Answer> {
     const isReplayable = method === 'GET' || method === 'PATCH' || /\/(?:screens|assets)$/.test(path);
-    const body = content instanceof FormData || !content ? content : JSON.stringify(scrub(content));
+    const body = content instanceof FormData || !content ? content : JSON.stringify(withoutSecrets(content));
     const { signal } = own ? { signal: own } : isReplayable ? repeatable : single;
     for (let repeats = 0; ; repeats++) {
       try {
@@ -144,7 +144,7 @@ export function createClient(host: Pick<CaptureHost, 'apiBase' | 'authFetch'>) {
     updateCapture: (id: string, patch: object, signal?: AbortSignal) => call('PATCH', of(id), patch, signal),
     uploadScreen(id: string, meta: { screen_key?: string }, files: ScreenFiles) {
       const form = new FormData();
-      const safe = scrub(meta) as typeof meta;
+      const safe = withoutSecrets(meta) as typeof meta;
       // if a part of the key was hidden, such as "flour" in "?code=flour", another screen could have the same key
       if (meta.screen_key && safe.screen_key !== meta.screen_key)
         safe.screen_key += `#${hashString(meta.screen_key)}`;
@@ -165,7 +165,7 @@ export function createClient(host: Pick<CaptureHost, 'apiBase' | 'authFetch'>) {
     uploadAsset(id: string, url: string, kind: string, base64: string, contentType: string) {
       const form = new FormData();
       // secrets are hidden in the same way as in the screen's record, so that the two addresses still match
-      form.append('url', String(scrub(url)));
+      form.append('url', String(withoutSecrets(url)));
       form.append('kind', kind);
       form.append(
         'file',

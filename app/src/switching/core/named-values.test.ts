@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { evidence, hideEverywhere, namedIn, scrub } from './secrets.ts';
+import { evidence, hideEverywhere, namedIn, withoutSecrets } from './secrets.ts';
 
 const secret = 'hunter2-rye';
 const hidden = '[redacted]';
@@ -30,7 +30,7 @@ test('a secret that is named beside it is hidden, in data and however a text wri
       `"${hidden}"`,
     );
     expect(JSON.stringify(evidence('state', one))).toBe(expected);
-    expect(JSON.stringify(scrub({ json: one }))).toBe(`{"json":${expected}}`);
+    expect(JSON.stringify(withoutSecrets({ json: one }))).toBe(`{"json":${expected}}`);
   }
   const texts = [
     ['{"label":"SMTP password","type":"text","current":"', '"}'],
@@ -88,8 +88,9 @@ test('a secret that is named beside it is hidden, in data and however a text wri
     ['host,password,port\r\nmail-12,none,port-12\r\nmail-13,', ''],
     ['a:2:{s:9:"smtp_pass";s:11:"', '";s:4:"host";s:7:"mail-12";}'],
   ] as const;
-  for (const [before, after] of texts) expect(scrub(before + secret + after)).toBe(before + hidden + after);
-  expect(scrub(`["smtp_pass"]=>\n  string(11) "${secret}"`)).not.toContain(secret);
+  for (const [before, after] of texts)
+    expect(withoutSecrets(before + secret + after)).toBe(before + hidden + after);
+  expect(withoutSecrets(`["smtp_pass"]=>\n  string(11) "${secret}"`)).not.toContain(secret);
   // `namedIn` also finds the secret if a page shows such lines to people
   expect(namedIn(`- name: SMTP_PASSWORD\n  value: ${secret}`)).toContain(secret);
 });
@@ -112,15 +113,16 @@ test('texts beside the name of a secret stay', () => {
     'tab=password&page=settings-2',
     'Forgot your password?\nWrite to us: dana-2 knows',
   ];
-  for (const text of texts) expect(scrub(text)).toBe(text);
+  for (const text of texts) expect(withoutSecrets(text)).toBe(text);
   for (const text of texts) expect(evidence('scripts', text)).toBe(text);
   const field = { label: 'Password', type: 'text', selector: '#mail-12', options: ['Password', 'OAuth2'] };
-  expect(scrub(field)).toEqual(field);
+  expect(withoutSecrets(field)).toEqual(field);
 });
 
 test('long texts without spaces and long forms are read within the time limit of a test', () => {
   const part = '--x\r\nContent-Disposition: form-data; name="label"\r\n\r\nSMTP password\r\n';
-  for (const text of ['密码是パスワード'.repeat(30_000), part.repeat(7000)]) expect(scrub(text)).toBe(text);
+  for (const text of ['密码是パスワード'.repeat(30_000), part.repeat(7000)])
+    expect(withoutSecrets(text)).toBe(text);
 });
 
 test('a column called a password is hidden, however its heading and its rows are written', () => {
@@ -142,8 +144,8 @@ test('a column called a password is hidden, however its heading and its rows are
   for (const table of tables) {
     const given = JSON.stringify(table);
     const expected = given.replace(/\{"v":"hunter2-rye","f":null\}|"hunter2-rye"/, `"${hidden}"`);
-    expect(JSON.stringify(scrub({ json: table }))).toBe(`{"json":${expected}}`);
-    expect(scrub(given)).toBe(expected);
+    expect(JSON.stringify(withoutSecrets({ json: table }))).toBe(`{"json":${expected}}`);
+    expect(withoutSecrets(given)).toBe(expected);
   }
 });
 
@@ -154,7 +156,7 @@ test('where one row of an answer has a secret that the page shows, the rows that
     ['Oven', 'other-2b-rye', 'mail-2'],
     ['Shop', '', 'mail-3'],
   ];
-  expect(scrub({ json: { rows } })).toEqual({
+  expect(withoutSecrets({ json: { rows } })).toEqual({
     json: {
       rows: [
         ['Till', hidden, 'mail-1'],
@@ -164,14 +166,16 @@ test('where one row of an answer has a secret that the page shows, the rows that
     },
   });
   const cells = rows.map((cell, id) => ({ id, cell }));
-  expect(JSON.stringify(scrub({ json: cells }))).not.toMatch(/rye/);
+  expect(JSON.stringify(withoutSecrets({ json: cells }))).not.toMatch(/rye/);
   const settings = [
     { name: 'smtp_host', value: 'mail-1' },
     { name: 'smtp_pass', value: 'shown-1a-rye' },
   ];
-  expect(scrub({ json: settings })).toEqual({ json: [settings[0], { name: 'smtp_pass', value: hidden }] });
+  expect(withoutSecrets({ json: settings })).toEqual({
+    json: [settings[0], { name: 'smtp_pass', value: hidden }],
+  });
   const records = rows.map(([c1, c7]) => ({ c1, c7 }));
-  expect(scrub({ json: records })).toEqual({
+  expect(withoutSecrets({ json: records })).toEqual({
     json: [
       { c1: 'Till', c7: hidden },
       { c1: 'Oven', c7: hidden },
@@ -184,6 +188,6 @@ test('thousands of shown passwords, and one of thousands of letters, are hidden 
   const long = '{"a":"é"},'.repeat(4000);
   const many = Array.from({ length: 2000 }, (_, at) => `planted-${at}x`);
   hideEverywhere([long, ...many]);
-  expect(scrub(`${long} Till`)).toBe(`${hidden} Till`);
-  expect(scrub(many.join(' '))).toBe(many.map(() => hidden).join(' '));
+  expect(withoutSecrets(`${long} Till`)).toBe(`${hidden} Till`);
+  expect(withoutSecrets(many.join(' '))).toBe(many.map(() => hidden).join(' '));
 });

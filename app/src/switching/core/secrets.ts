@@ -244,12 +244,12 @@ export function withoutWords<Value>(value: Value, words: string[]): Value {
   return read(value) as Value;
 }
 
-const scrubText = (given: string, bareField = BARE_FIELD) => {
+const textWithoutSecrets = (given: string, bareField = BARE_FIELD) => {
   const text = anyShown ? given.replace(anyShown, REDACTED) : given;
-  return scrubNamed(text, bareField);
+  return withoutNamedSecrets(text, bareField);
 };
 
-const scrubNamed = (text: string, bareField: RegExp) =>
+const withoutNamedSecrets = (text: string, bareField: RegExp) =>
   [
     ...[IN_QUERY, IN_FEED, IN_ADDRESS, CREDENTIALS, PRIVATE_KEY, IN_ELEMENT, IN_PART, QUOTED_FIELD, IN_PAIR],
     ...(bareField === BARE_FIELD ? [IN_LINE, BARE_FIELD, IN_SENTENCE] : [bareField]),
@@ -277,7 +277,7 @@ interface Place {
 
 const SECRET = { key: 'name', value: 'password' };
 
-function scrubFields(value: object, { isForeign, below }: Place): object {
+function fieldsWithoutSecrets(value: object, { isForeign, below }: Place): object {
   const fields = withoutSecretColumns(Object.entries(value), { isForeign, hide });
   const texts = fields.map(([key, own]) => ({ key, value: textOf(own) }));
   const isBelow = below !== undefined && !hasName(texts);
@@ -286,7 +286,7 @@ function scrubFields(value: object, { isForeign, below }: Place): object {
   return Object.fromEntries(
     fields.map(([key, own], at) => [
       key,
-      areSecret[at] ? REDACTED : scrub(own, key, { isForeign, ...(isAround && { below: key }) }),
+      areSecret[at] ? REDACTED : withoutSecrets(own, key, { isForeign, ...(isAround && { below: key }) }),
     ]),
   );
 }
@@ -294,12 +294,14 @@ function scrubFields(value: object, { isForeign, below }: Place): object {
 const isKnownSecret = (value: unknown) =>
   typeof value === 'string' && anyShown !== undefined && value.replace(anyShown, REDACTED) === REDACTED;
 
-function scrubList(list: unknown[], { isForeign, below }: Place, isRow = false): unknown[] {
+function listWithoutSecrets(list: unknown[], { isForeign, below }: Place, isRow = false): unknown[] {
   const texts = list.map((own) => ({ key: below ?? '', value: textOf(own) }));
   const areSecret = areNamedSecret(below ? [...texts, SECRET] : texts, { isForeign, isRow });
   return list.map((own, at) => {
     if (areSecret[at]) return REDACTED;
-    return Array.isArray(own) ? scrubList(own, { isForeign }, true) : scrub(own, '', { isForeign, below });
+    return Array.isArray(own)
+      ? listWithoutSecrets(own, { isForeign }, true)
+      : withoutSecrets(own, '', { isForeign, below });
   });
 }
 
@@ -317,12 +319,12 @@ function missingIn(json: string): string {
 }
 
 /** Hides secrets in a text with JSON, maybe cut, in the same way as in data. Undefined for another text. */
-function scrubJson(text: string): string | undefined {
+function jsonWithoutSecrets(text: string): string | undefined {
   if (!/^\s*[[{]\s*["[{\d]/.test(text)) return undefined;
   const missing = missingIn(text);
   try {
     const data = JSON.parse(text + missing) as unknown;
-    const safe = JSON.stringify(scrub(data, '', { isForeign: true }));
+    const safe = JSON.stringify(withoutSecrets(data, '', { isForeign: true }));
     if (safe === JSON.stringify(data)) return text;
     return safe.endsWith(missing) ? safe.slice(0, safe.length - missing.length) : safe;
   } catch {
@@ -343,25 +345,26 @@ function withoutColumnsInLines(text: string): string {
     .join('\n');
 }
 
-export function scrub(value: unknown, key = '', place: Place = { isForeign: false }): unknown {
+export function withoutSecrets(value: unknown, key = '', place: Place = { isForeign: false }): unknown {
   if (isSecretKey(key) || isKeyValue(key, value)) return REDACTED;
   if (typeof value === 'string')
     return (
-      scrubJson(value) ?? scrubText(withoutMarkedTexts(withoutFieldValues(withoutColumnsInLines(value))))
+      jsonWithoutSecrets(value) ??
+      textWithoutSecrets(withoutMarkedTexts(withoutFieldValues(withoutColumnsInLines(value))))
     );
   const inside = key === 'json' ? { ...place, isForeign: true } : place;
   if (Array.isArray(value)) {
     const rows = inside.isForeign ? withoutSecretPlaces(value, isKnownSecret, hide) : value;
-    return scrubList(withoutColumnsBelow(rows, hide), inside);
+    return listWithoutSecrets(withoutColumnsBelow(rows, hide), inside);
   }
-  return typeof value === 'object' && value !== null ? scrubFields(value, inside) : value;
+  return typeof value === 'object' && value !== null ? fieldsWithoutSecrets(value, inside) : value;
 }
 
 /** Hides the secrets in one of a screen's files. `field` is the file's name. */
 export function evidence(field: string, value: unknown): unknown {
-  if (typeof value !== 'string') return scrub(value, '', { isForeign: field === 'state' });
+  if (typeof value !== 'string') return withoutSecrets(value, '', { isForeign: field === 'state' });
   // code has patterns of its own, since the usual ones would damage the markup that it contains
   const isCode = field === 'scripts' || field === 'styles';
-  if (isCode) return scrubText(value.replace(MAP_IN_SCRIPT, `$1${REDACTED}`), BARE_FIELD_IN_CODE);
-  return scrub(field === 'html' ? value.replace(/<script\b[^]*?<\/script\s*>/gi, '') : value);
+  if (isCode) return textWithoutSecrets(value.replace(MAP_IN_SCRIPT, `$1${REDACTED}`), BARE_FIELD_IN_CODE);
+  return withoutSecrets(field === 'html' ? value.replace(/<script\b[^]*?<\/script\s*>/gi, '') : value);
 }

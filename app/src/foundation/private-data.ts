@@ -23,7 +23,7 @@ const patterns: [found: RegExp, replacement: string][] = [
   [/[\w-]{32,}/g, '<long-id>'],
 ];
 
-export function scrub(text: string, { profile, home, sessionSecret }: Private): string {
+export function withoutPrivateData(text: string, { profile, home, sessionSecret }: Private): string {
   let clean = sessionSecret.length < SHORTEST ? text : text.replaceAll(sessionSecret, '<redacted>');
   clean = withoutFolder(clean, profile, '<profile>'); // the profile first, since it usually lies inside the home folder
   clean = withoutFolder(clean, home, '~');

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { scrub } from './scrub.ts';
+import { withoutPrivateData } from './private-data.ts';
 
 const home = 'C:\\Users\\Dana Levi (2)';
 const owner = { home, profile: `${home}\\AppData\\zevovozo`, sessionSecret: 'short.secret' };
@@ -21,15 +21,15 @@ test.each([
   ['to <dana.levi+shop@mail.example.co.il>, jürgen@bäcker.de', 'to <<email>>, <email>'],
   [`${'a'.repeat(31)} ${'a-_1'.repeat(8)}`, `${'a'.repeat(31)} <long-id>`],
   ['Unexpected token < in undici@7.30.5', 'Unexpected token < in undici@7.30.5'],
-])('%s', (text, clean) => expect(scrub(text, owner)).toBe(clean));
+])('%s', (text, clean) => expect(withoutPrivateData(text, owner)).toBe(clean));
 
 test('a home folder like "/" and no session leave the text alone', () => {
-  expect(scrub('/var/log', { home: '/', profile: '', sessionSecret: '' })).toBe('/var/log');
+  expect(withoutPrivateData('/var/log', { home: '/', profile: '', sessionSecret: '' })).toBe('/var/log');
 });
 
 test('no long text holds the process up', () => {
   const before = process.cpuUsage();
   for (const piece of ['a', 'a.', 'a@', '@.', ' ', 'token ', '\\'])
-    scrub(`token${piece.repeat(200_000)}`, owner);
+    withoutPrivateData(`token${piece.repeat(200_000)}`, owner);
   expect(process.cpuUsage(before).user).toBeLessThan(2_000_000);
 });
