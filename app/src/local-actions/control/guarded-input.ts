@@ -4,7 +4,7 @@
  */
 import { textOrJson, type Fields } from '../../foundation/outside-values.ts';
 import { sleep } from './cancellable.ts';
-import { psCommand, type HelperRequest } from './input-helper.ts';
+import { askInputHelper, type HelperRequest } from './input-helper.ts';
 import type { LiveSession } from './live-sessions.ts';
 import { frontWindow, readFront, type FrontWindow } from './screen-controls.ts';
 
@@ -39,7 +39,7 @@ export async function giveInput(
 ): Promise<{ refusal: WindowChanged; reply?: undefined } | { refusal?: undefined; reply: Fields }> {
   const before = known.get(session);
   const place = before && { window: before.hwnd };
-  const reply = await psCommand({ ...request, ...place }, { timeoutMs, signal });
+  const reply = await askInputHelper({ ...request, ...place }, { timeoutMs, signal });
   if (reply.window_changed === true) return { refusal: refusalOf(request, Number(reply.characters) || 0) };
 
   await sleep(pauseMs, signal);

@@ -25,7 +25,7 @@ let helper: Helper | undefined;
 let chain: Promise<unknown> = Promise.resolve();
 
 /** Sends a request to the helper, and resolves or rejects with its reply. Aborting kills it: it may still be typing. */
-export function psCommand(
+export function askInputHelper(
   request: HelperRequest,
   { timeoutMs = 15_000, signal }: { timeoutMs?: number; signal?: AbortSignal } = {},
 ): Promise<Fields> {

@@ -4,7 +4,7 @@ import { capabilities } from '../../settings/build-identity.ts';
 import { cut } from '../../shared/cut.ts';
 import { shell } from '../../shell/index.ts';
 import type { Display } from '../display-list.ts';
-import { psCommand } from './input-helper.ts';
+import { askInputHelper } from './input-helper.ts';
 import type { LiveSession } from './live-sessions.ts';
 
 /** A control on the screen. Positions and sizes are fractions of the display. */
@@ -58,7 +58,7 @@ export async function readUiElements(
       max: UI_MAX_ELEMENTS,
       budget_ms: UI_WALK_BUDGET_MS,
     };
-    const reply = await psCommand(request, { timeoutMs: 8000, signal });
+    const reply = await askInputHelper(request, { timeoutMs: 8000, signal });
     const kept = asRecords(asList(reply.elements)).filter(isOnDisplay).slice(0, UI_MAX_ELEMENTS);
     // agents name a control by its index, which must be the same in the helper's own list
     if (!kept.length || kept.some(({ i }, at) => i !== at)) return undefined;
@@ -73,7 +73,7 @@ export async function readUiElements(
 /** The window in front; undefined if the helper can't tell which it is. */
 export async function frontWindow(signal: AbortSignal, timeoutMs = 5000): Promise<FrontWindow | undefined> {
   try {
-    return readFront(await psCommand({ op: 'ui_front' }, { timeoutMs, signal }));
+    return readFront(await askInputHelper({ op: 'ui_front' }, { timeoutMs, signal }));
   } catch (failure) {
     if (signal.aborted) throw failure;
     return undefined;
