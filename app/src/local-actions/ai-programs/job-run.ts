@@ -12,7 +12,7 @@ import { withinApproval } from '../executors/within-approval.ts';
 import { actionRoute, CALL_LIMIT, type OutboxAction } from '../outbox-action.ts';
 import { endOf, lastsUntil, trackChild } from '../running-children.ts';
 import { childEnv, spawnProgram } from './child-programs.ts';
-import { bridgeLines, followNotes, prepareBridge } from './conversation-bridge.ts';
+import { linesAboutConversation, followNotes, prepareConversationFiles } from './conversation-files.ts';
 import { openJobOutput } from './job-output.ts';
 import { inFreePlace, type Job } from './jobs.ts';
 import { KNOWN, type Access, type KnownProgram } from './known-programs.ts';
@@ -122,18 +122,23 @@ function launch(order: Order, prepared: Prepared, files: ScratchFiles): Job {
   const format = 'command' in program ? undefined : program.id;
   const changed = news();
   const output = openJobOutput(format, sessionId, changed.tell);
-  const bridge = prepareBridge(files, action.payload.conversation, {
+  const conversationFiles = prepareConversationFiles(files, action.payload.conversation, {
     takesNotes: Boolean(action.conversation_id),
     asTools: format === 'claude',
   });
-  const brief = briefOf(order, prepared) + bridgeLines(bridge);
+  const brief = briefOf(order, prepared) + linesAboutConversation(conversationFiles);
   const taskFile = files.write(join(cwd, briefName(id)), brief);
   const lastFile = format === 'codex' ? files.temporary('last.txt') : '';
 
   const options: TreeOptions = { cwd, input: brief, onOutput: output.take };
   let tree: ProcessTree;
   if ('command' in program) {
-    const env = childEnv({ QV_TASK_FILE: taskFile, QV_ACCESS: access, QV_WORK_FOLDER: cwd, ...bridge.env });
+    const env = childEnv({
+      QV_TASK_FILE: taskFile,
+      QV_ACCESS: access,
+      QV_WORK_FOLDER: cwd,
+      ...conversationFiles.env,
+    });
     tree = startCommandLine(program.command, { ...options, env });
   } else {
     const file = locate(program.id);
@@ -143,8 +148,15 @@ function launch(order: Order, prepared: Prepared, files: ScratchFiles): Job {
         `(${program.name} cannot continue an earlier session from here: it starts fresh with this brief)`,
       );
     }
-    const args = program.args({ access, extraDirs, model, sessionId, lastFile, mcpConfig: bridge.mcpConfig });
-    tree = spawnProgram(file, args, { ...options, env: childEnv(bridge.env) });
+    const args = program.args({
+      access,
+      extraDirs,
+      model,
+      sessionId,
+      lastFile,
+      mcpConfig: conversationFiles.mcpConfig,
+    });
+    tree = spawnProgram(file, args, { ...options, env: childEnv(conversationFiles.env) });
   }
 
   const job: Job = {
@@ -162,7 +174,8 @@ function launch(order: Order, prepared: Prepared, files: ScratchFiles): Job {
     kill: tree.killTree,
   };
   const postLastNotes =
-    bridge.notesFile && followNotes(bridge.notesFile, (text) => postNote(action, job, text));
+    conversationFiles.notesFile &&
+    followNotes(conversationFiles.notesFile, (text) => postNote(action, job, text));
   const untrack = trackChild(files.remove);
 
   const ended = endOf(tree);

@@ -12,7 +12,7 @@ import { BRIDGE_NAME } from './known-programs.ts';
 import type { ScratchFiles } from './scratch-files.ts';
 
 /** The paths of files that the job doesn't have are empty. */
-export interface Bridge {
+export interface ConversationFiles {
   conversationFile: string;
   notesFile: string;
   mcpConfig: string;
@@ -24,11 +24,11 @@ const MAX_NOTES = 20;
 const LONGEST_NOTE = 2000;
 const FLUSH_MS = 2000;
 
-export function prepareBridge(
+export function prepareConversationFiles(
   files: ScratchFiles,
   conversation: unknown,
   { takesNotes, asTools }: { takesNotes: boolean; asTools: boolean },
-): Bridge {
+): ConversationFiles {
   const shared = typeof conversation === 'string' ? lastOf(conversation, CONVERSATION_SHARED) : '';
   const conversationFile = shared.trim() && files.temporary('conversation.md', shared);
   if (!takesNotes) return { conversationFile, notesFile: '', mcpConfig: '', env: {} };
@@ -45,7 +45,11 @@ export function prepareBridge(
 }
 
 /** The part of the task that tells the AI program how to read the conversation and how to post notes to it. */
-export function bridgeLines({ conversationFile, notesFile, mcpConfig }: Bridge): string {
+export function linesAboutConversation({
+  conversationFile,
+  notesFile,
+  mcpConfig,
+}: ConversationFiles): string {
   const reading = mcpConfig
     ? 'can be read with the read_conversation tool'
     : `is in the file ${conversationFile}`;
