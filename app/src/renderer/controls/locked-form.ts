@@ -5,7 +5,7 @@ type Entry = HTMLInputElement | HTMLTextAreaElement;
 
 /** Controls that `readOnly` doesn't lock. */
 const CHOICE = `select, input:is([type=checkbox], [type=radio], [type=file], [type=range], [type=color]),
-  button:is([aria-pressed], [role=radio], [role=switch], [role=option]), .held-fields button`;
+  button:is([aria-pressed], [role=radio], [role=switch], [role=option]), .locked-fields button`;
 const MOVES_ON = ['Tab', 'Escape', 'F6'];
 
 /** Locks a form that closes or empties itself once it is sent, or typing would be lost. The focus stays. */

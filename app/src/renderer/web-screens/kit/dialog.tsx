@@ -15,7 +15,7 @@ import { mayDropTyped, mayLeaveSent } from '../../controls/open-dialog.ts';
 import { useI18n } from '../runtime/index.ts';
 import { useStage } from '../runtime/screen.ts';
 import { WideBox } from './box-width.ts';
-import { HeldFields } from './held-fields.tsx';
+import { LockedFields } from './locked-fields.tsx';
 import { Icon } from './icon.tsx';
 import { EarlierChangesNote } from './earlier-changes-note.tsx';
 import type { CopyState } from './working-copy.ts';
@@ -150,7 +150,7 @@ export function Dialog({
       <WideBox value={node}>
         {onSubmit ? (
           <form className="ns-dialog-content" noValidate onSubmit={submit}>
-            <HeldFields while={busy}>{body}</HeldFields>
+            <LockedFields while={busy}>{body}</LockedFields>
             {foot}
           </form>
         ) : (

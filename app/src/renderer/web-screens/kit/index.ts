@@ -15,7 +15,7 @@ export { Field, NumberInput, numberText, ParsedInput, readNumber, Switch, TextIn
 export { useFocusBack } from './focus-back.ts';
 export { useRowsOnScroll } from './rows-on-scroll.ts';
 export { Guard } from './guard.tsx';
-export { HeldFields } from './held-fields.tsx';
+export { LockedFields } from './locked-fields.tsx';
 export { useSteadyRows } from './steady-rows.ts';
 export { Icon } from './icon.tsx';
 export { EarlierChangesNote } from './earlier-changes-note.tsx';

@@ -3,7 +3,7 @@ import { saveOver } from '../../controls/save-over.ts';
 import {
   Field,
   formatCount,
-  HeldFields,
+  LockedFields,
   EarlierChangesNote,
   Outcome,
   TextInput,
@@ -90,7 +90,7 @@ export function GmailSenderSetup({ api, appId, initialValues, onActivated }: Pro
           </p>
         )}
       </div>
-      <HeldFields while={running === 'activate'}>
+      <LockedFields while={running === 'activate'}>
         <Field label={say('Connected Gmail account')}>
           <select value={form.connection_id} onChange={({ target }) => set({ connection_id: target.value })}>
             <option value="">{say('Choose an existing connection')}</option>
@@ -142,7 +142,7 @@ export function GmailSenderSetup({ api, appId, initialValues, onActivated }: Pro
             {say('I authorize this account for permission-based email with unsubscribe support.')}
           </span>
         </label>
-      </HeldFields>
+      </LockedFields>
       <p className="ns-faint">
         {say(
           'Google sending limits apply. Messages may be postponed; send acceptance is not delivery confirmation.',

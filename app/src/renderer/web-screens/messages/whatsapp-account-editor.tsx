@@ -4,7 +4,7 @@ import { saveOver } from '../../controls/save-over.ts';
 import type { WorkingCopy } from '../../controls/working-copy.ts';
 import {
   Field,
-  HeldFields,
+  LockedFields,
   Icon,
   EarlierChangesNote,
   Ltr,
@@ -139,7 +139,7 @@ function NamesForm({ number, busy, save, onClose }: FormProps) {
       }}
     >
       <EarlierChangesNote copy={copy} />
-      <HeldFields while={busy}>
+      <LockedFields while={busy}>
         <Field label={say('Name')}>
           <TextInput
             autoFocus
@@ -156,7 +156,7 @@ function NamesForm({ number, busy, save, onClose }: FormProps) {
             onChange={(description) => set({ description })}
           />
         </Field>
-      </HeldFields>
+      </LockedFields>
       <p className="ns-faint">
         {say('Only you and your agents see this. Your name on WhatsApp stays the same.')}
       </p>

@@ -5,7 +5,7 @@ import { openAddress } from '../../../screens/host/index.ts';
 import { canonicalMailbox, isSameMailbox } from '../../../shared/mailbox.ts';
 import {
   Field,
-  HeldFields,
+  LockedFields,
   EarlierChangesNote,
   Loaded,
   Ltr,
@@ -134,7 +134,7 @@ function Setup({ api, appId, selected, bought, isActive, status, read }: SetupPr
           }}
         >
           <EarlierChangesNote copy={copy} />
-          <HeldFields while={running === 'complete'}>
+          <LockedFields while={running === 'complete'}>
             <div className="web-grid">
               {(['domain', ...PROFILE] as const).map((key) => (
                 <Field key={key} label={names[key]}>
@@ -159,7 +159,7 @@ function Setup({ api, appId, selected, bought, isActive, status, read }: SetupPr
                 </label>
               ))}
             </fieldset>
-          </HeldFields>
+          </LockedFields>
           <div className="ns-row">
             {isEditing && status.isAccepted && (
               <button

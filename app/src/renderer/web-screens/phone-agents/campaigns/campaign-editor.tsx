@@ -4,7 +4,7 @@ import { languageOf } from '../../../../shared/languages.ts';
 import { readAmount } from '../../../words/figures.ts';
 import {
   formatCount,
-  HeldFields,
+  LockedFields,
   EarlierChangesNote,
   NumberInput,
   useOneAction,
@@ -111,7 +111,7 @@ export function VoiceCampaignEditor({ ref, options, initial, onSaved, onCancel, 
         </p>
       )}
       <EarlierChangesNote copy={copy} />
-      <HeldFields while={busy} key={copy.resetCount}>
+      <LockedFields while={busy} key={copy.resetCount}>
         <CurrentFault value={fault}>
           <BasicsSection {...section} />
           <AgentSection {...section} />
@@ -120,7 +120,7 @@ export function VoiceCampaignEditor({ ref, options, initial, onSaved, onCancel, 
           <TimingSection {...section} lang={lang} onGetNumber={onGetNumber} />
           <PaceSection {...section} />
         </CurrentFault>
-      </HeldFields>
+      </LockedFields>
       <EstimateSection config={config} />
     </form>
   );

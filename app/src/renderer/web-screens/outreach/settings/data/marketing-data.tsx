@@ -7,7 +7,7 @@ import {
   deferredFeature,
   Field,
   formatPlatformTime,
-  HeldFields,
+  LockedFields,
   EarlierChangesNote,
   Loaded,
   numberText,
@@ -327,7 +327,7 @@ function OneContact({ held, contact, setContact, busy, run }: ContactProps & { c
   return (
     <div className="aud-form">
       <EarlierChangesNote copy={copy} />
-      <HeldFields while={busy}>
+      <LockedFields while={busy}>
         <strong>
           <UserText text={contact.full_name || contact.email} />
         </strong>
@@ -345,7 +345,7 @@ function OneContact({ held, contact, setContact, busy, run }: ContactProps & { c
         <button type="button" disabled={busy} onClick={save}>
           {say('Save contact')}
         </button>
-      </HeldFields>
+      </LockedFields>
     </div>
   );
 }

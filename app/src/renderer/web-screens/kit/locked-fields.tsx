@@ -10,11 +10,11 @@ interface Props {
  * Put this around the fields of a form that closes or empties itself once it is sent. Meanwhile they take no input,
  * which would be lost. The focus stays.
  */
-export function HeldFields({ while: isSent, children }: Props) {
+export function LockedFields({ while: isSent, children }: Props) {
   const box = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => (isSent ? lockFields(box.current!) : undefined), [isSent]);
   return (
-    <div ref={box} className="held-fields">
+    <div ref={box} className="locked-fields">
       {children}
     </div>
   );
