@@ -1,5 +1,6 @@
 // Parts shared by the map, the lists and the details. Rows are kept by id, and redrawn only when they differ.
 import { fill, h, type Child } from '../../../shared/h.ts';
+import { grownList } from '../../../shared/long-list.ts';
 import { serverMs, type PlatformTime } from '../../../shared/platform-time.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
@@ -72,7 +73,7 @@ export function lineList(select: (id: string) => void, { untitled, empty }: List
     update(line);
     return { row: h('li', { tabIndex: -1 }, button), update };
   }
-  const rows = rowsById(list, build, node);
+  const rows = grownList(list, rowsById(list, build, node).show);
   return {
     node,
     show(lines: Line[], isEmpty = !lines.length) {

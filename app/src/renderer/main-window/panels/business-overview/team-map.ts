@@ -5,6 +5,7 @@ import { fill, h } from '../../../shared/h.ts';
 import { localize, nameControl } from '../../../shared/localized-nodes.ts';
 import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
+import { whenNear } from '../../../shared/when-near.ts';
 import { joined } from '../../../words/figures.ts';
 import { roleLabel } from '../../chat/agents/index.ts';
 import { mapLines } from './map-lines.ts';
@@ -34,7 +35,8 @@ export function teamMap(select: (id: string) => void) {
     { dir: 'ltr', tabIndex: 0, role: 'group', ariaLabel: () => t('overview_map') },
     area,
   );
-  const cards = rowsById(list, (card: Card) => mapCard(card, select), viewport);
+  const near = whenNear('300px');
+  const cards = rowsById(list, (card: Card) => mapCard(card, select, near), viewport);
   const drawSize = whenDifferent();
   let width = 0;
   let zoom = 1;
@@ -148,10 +150,17 @@ export function teamMap(select: (id: string) => void) {
   };
 }
 
-function mapCard(first: Card, select: (id: string) => void): LiveRow<Card> {
+/** The card of an agent, which is filled when it comes near the visible part: a large team has hundreds of cards. */
+function mapCard(
+  first: Card,
+  select: (id: string) => void,
+  near: ReturnType<typeof whenNear>,
+): LiveRow<Card> {
   const card = button('map-card', undefined, () => select(first.id));
   const row = h('li', { tabIndex: -1 }, card);
-  const [drawPlace, drawContent] = [whenDifferent(), whenDifferent()];
+  const [drawPlace, drawState, drawContent] = [whenDifferent(), whenDifferent(), whenDifferent()];
+  let latest = first.node;
+  let isNear = false;
 
   function update({ node, position, isDimmed, isSelected }: Card) {
     drawPlace([position, isDimmed, isSelected], () => {
@@ -159,11 +168,18 @@ function mapCard(first: Card, select: (id: string) => void): LiveRow<Card> {
       card.classList.toggle('dimmed', isDimmed);
       card.ariaPressed = String(isSelected);
     });
-    const { id, name, role, state, next, temporary } = node;
-    const work = node.work.find(({ title }) => title)?.title;
-    drawContent([name, role, state, next, work], () => {
+    const { name, state } = (latest = node);
+    drawState([name, state], () => {
       card.dataset.state = state;
       localize(card, () => joined(shownName(name), stateWord(state)), 'ariaLabel');
+    });
+    if (isNear) fillCard();
+  }
+
+  function fillCard() {
+    const { id, name, role, state, next, temporary } = latest;
+    const work = latest.work.find(({ title }) => title)?.title;
+    drawContent([name, role, state, next, work], () =>
       fill(
         card,
         h(
@@ -181,9 +197,14 @@ function mapCard(first: Card, select: (id: string) => void): LiveRow<Card> {
           { dir: 'auto' },
           () => work ?? (next && joined(t('overview_nextRun'), timeText(next))),
         ),
-      );
-    });
+      ),
+    );
   }
+
   update(first);
+  near.watch(row, () => {
+    isNear = true;
+    fillCard();
+  });
   return { row, update };
 }
