@@ -13,8 +13,9 @@ const BELOW = '0px 300px 300px';
 const ABOVE = '300px 300px 0px';
 const BESIDE = '300px';
 
-/** How many steps a list grows at a time after the End key. */
+/** How many steps a list grows at first after the End key, then twice as many while that takes less than this. */
 const STEPS_TO_END = 5;
+const QUICK_MS = 150;
 /** A list that hasn't grown for this long after the End key has reached its end. */
 const GROWS_WITHIN_MS = 10_000;
 
@@ -40,13 +41,18 @@ export function nearEnd(grow: (steps: number) => void, near = BELOW) {
   const goesDown = near === BELOW;
   let last: Element | undefined;
   let goesOn = false;
+  let stepsToEnd = STEPS_TO_END;
+  let grownAt = -Infinity;
 
   function onChange(changes: IntersectionObserverEntry[]) {
     const { isIntersecting, target } = changes.at(-1)!;
     if (!isIntersecting || !target.isConnected) return; // the list may have been rebuilt meanwhile
     goesOn = goesDown && goesToEnd();
     if (goesOn) goOnToEnd();
-    grow(goesOn ? STEPS_TO_END : 1);
+    const isQuick = performance.now() - grownAt < QUICK_MS; // includes the time for layout and painting
+    stepsToEnd = isQuick ? 2 * stepsToEnd : Math.max(STEPS_TO_END, Math.floor(stepsToEnd / 2));
+    grownAt = performance.now();
+    grow(goesOn ? stepsToEnd : 1);
   }
   const observer = nearnessObserver(onChange, near);
   return {

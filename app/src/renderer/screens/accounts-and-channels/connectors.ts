@@ -122,8 +122,8 @@ export function connectorsTab(tab: Tab, connectInApps: ConnectorActions['connect
   }
 
   let room = ROWS_AT_ONCE;
-  const growing = nearEnd(() => {
-    room += ROWS_AT_ONCE;
+  const growing = nearEnd((steps) => {
+    room += ROWS_AT_ONCE * steps;
     narrow();
   });
 
