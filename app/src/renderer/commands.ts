@@ -112,7 +112,7 @@ const others = {
   'btn-agents-home': { label: 'agents', keys: 'MOD+1' },
   'btn-apps-home': { label: 'apps_title', icon: 'grid', palette: [4, 'apps studio'], keys: 'MOD+2' },
   'btn-search-agents': { label: 'agents', icon: 'team', palette: [2, 'agents teams'] },
-  'btn-commands': { label: 'kb_palette', keys: 'MOD+K', also: 'MOD+Shift+K' },
+  'btn-commands': { label: 'commands_title', keys: 'MOD+K', also: 'MOD+Shift+K' },
   'btn-shortcuts': {
     label: 'kb_help',
     icon: 'list',

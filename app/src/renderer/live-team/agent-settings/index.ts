@@ -15,7 +15,7 @@ export function openSettings(agentId: string) {
   leaveLayers('linking', 'menu');
   const agent = S.byId.get(agentId);
   if (!agent || isManager(agent)) return;
-  if (convLocal()) return toast(t('waDemo'));
+  if (convLocal()) return toast(t('demoNote'));
   leaveLayers('command-box');
   void sheet.open(({ agsOpen }) => agsOpen(agent));
 }

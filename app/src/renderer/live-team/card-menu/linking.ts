@@ -215,7 +215,7 @@ export async function lkSave(agentId: string, parentId: string): Promise<boolean
   const agent = S.byId.get(agentId);
   if (!agent) return false;
   if (FIXTURE) {
-    toast(t('waDemo'));
+    toast(t('demoNote'));
     return false;
   }
   try {

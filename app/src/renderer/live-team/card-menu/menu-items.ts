@@ -22,8 +22,8 @@ export function menuItems(agentId: string, { x, y }: { x: number; y: number }): 
   const agent = S.byId.get(agentId);
   if (!agent) {
     return [
-      entry('plus', t('cm_new'), () => openNewAgent()),
-      entry('people', t('cm_team'), () => openNewAgent({ team: true })),
+      entry('plus', t('na_btn'), () => openNewAgent()),
+      entry('people', t('na_team'), () => openNewAgent({ team: true })),
     ];
   }
   return [
@@ -32,6 +32,6 @@ export function menuItems(agentId: string, { x, y }: { x: number; y: number }): 
     entry('plus', t('cm_newUnder', { name: sayName(agent) }), () => openNewAgent({ parent: agentId })),
     entry('link', t('cm_link'), () => lkStart(agentId, x, y)),
     ...(S.parentOf.has(agentId) ? [entry('close', t('cm_unlink'), () => lkSave(agentId, ''))] : []),
-    ...(FIXTURE ? [] : ['divider' as const, entry('gear', t('cm_settings'), () => openSettings(agentId))]),
+    ...(FIXTURE ? [] : ['divider' as const, entry('gear', t('ag_title'), () => openSettings(agentId))]),
   ];
 }

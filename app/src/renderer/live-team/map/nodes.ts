@@ -170,7 +170,7 @@ function paintEph(node: MapNode) {
   writeText(node, 'nm', name);
   writeText(node, 'rl', record.goal);
   write(node, 'status', status, () => setChip(node.refs.chip!, status));
-  const ticker = liveOf(node.key)?.ticker || t(status === 'queued' ? 'tk_queued' : 'tk_working');
+  const ticker = liveOf(node.key)?.ticker || t(status === 'queued' ? 's_queued' : 'tk_working');
   setTick(node, ticker, status !== 'failed' && status !== 'blocked');
   writeLabel(node, t('ephAria', { name, status: t(`s_${status}`) }));
 }

@@ -17,7 +17,7 @@ import { pendingDels, scheduleFollow, setMissionTicker, snippet } from './missio
 const WAIT_FOR_NAME = 1800;
 
 export const goalTick = (goal: string) => (goal ? t('tk_on', { goal: clip(goal, 90) }) : t('tk_working'));
-export const queuedTick = (goal: string) => clip(goal, 90) || t('tk_queued');
+export const queuedTick = (goal: string) => clip(goal, 90) || t('s_queued');
 
 /** Id of the agent with this name, preferably one that reports to `parentId`. Empty if there is none. */
 export function matchMate(parentId: string, name: string): string {

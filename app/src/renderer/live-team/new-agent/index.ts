@@ -16,7 +16,7 @@ const dialog = late(() => import('./dialog.ts'));
 
 export function openNewAgent(wish: NewAgentWish = {}) {
   leaveLayers('linking', 'menu', 'palette', 'command-box');
-  if (convLocal()) return toast(t('waDemo'));
+  if (convLocal()) return toast(t('demoNote'));
   void dialog.open(({ naOpen }) => naOpen(wish));
 }
 

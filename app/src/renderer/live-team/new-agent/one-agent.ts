@@ -80,8 +80,8 @@ function readyStep(): Parts {
   const onchange = ({ target }: Event) => (NA.parent = (target as HTMLSelectElement).value);
   const body = [
     h('p', t('na_ready')),
-    field(t('na_role'), NA.role, (text) => (NA.role = text), role, 1),
-    field(t('na_name'), NA.name, (name) => (NA.name = name), { maxLength: 80 }),
+    field(t('ag_role'), NA.role, (text) => (NA.role = text), role, 1),
+    field(t('ag_name'), NA.name, (name) => (NA.name = name), { maxLength: 80 }),
     NA.plan?.description && h('p.muted', { dir: 'auto' }, NA.plan.description),
     h('h3', t('na_who')),
     h(

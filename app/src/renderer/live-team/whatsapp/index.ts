@@ -41,7 +41,7 @@ type Say = (word: 'waBtn' | 'waSending' | 'waSent') => void;
 async function waContinue(agentId: string, say: Say, move = false) {
   const agent = S.byId.get(agentId);
   if (!agent) return;
-  if (convLocal()) return toast(t('waDemo'));
+  if (convLocal()) return toast(t('demoNote'));
   say('waSending');
   let answer: LinkAnswer;
   try {

@@ -15,7 +15,7 @@ async function agentSetStatus(agentId: string, status: 'active' | 'paused'): Pro
   const agent = S.byId.get(agentId);
   if (!agent) return false;
   if (convLocal()) {
-    toast(t('waDemo'));
+    toast(t('demoNote'));
     return false;
   }
   try {

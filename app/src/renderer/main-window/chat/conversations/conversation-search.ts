@@ -62,7 +62,7 @@ export function endSearch() {
 }
 
 function paintScope() {
-  const scope = localize($('conv-scope'), () => t(convSearchAll ? 'nav_search_all' : 'nav_search_here'));
+  const scope = localize($('conv-scope'), () => t(convSearchAll ? 'all_agents' : 'nav_search_here'));
   scope.ariaPressed = String(convSearchAll);
 }
 

@@ -100,7 +100,7 @@ function exportCard({ aspect, path, view_url, duration_s, size_bytes, width, hei
   const showFile = button('ghost tiny-btn', undefined, () => qv2.activityShow(path));
   showFile.append(
     iconEl('folder', 14),
-    el('span', '', () => t('video_show_folder')),
+    el('span', '', () => t('show_in_folder')),
   );
   const caption = el('figcaption');
   caption.append(

@@ -98,7 +98,7 @@ function connections() {
   if (!all) return [];
   const broken = all.filter(({ status }) => status && !/^(active|connected|ready)$/i.test(status)).length;
   return [
-    heading('work_connections'),
+    heading('connections_title'),
     drawRow({
       key: 'connections',
       icon: 'plug',
@@ -113,8 +113,8 @@ function connections() {
 function made() {
   const all = surroundings().made ?? [];
   if (!all.length) return [];
-  const more = all.length > mostMade ? smallButton('work_show_all', openArtifacts) : undefined;
-  return [heading('side_made', more), ...all.slice(0, mostMade).map(madeRow).map(drawRow)];
+  const more = all.length > mostMade ? smallButton('show_all', openArtifacts) : undefined;
+  return [heading('artifacts_title', more), ...all.slice(0, mostMade).map(madeRow).map(drawRow)];
 }
 
 function madeRow(artifact: Artifact): Row {

@@ -92,7 +92,7 @@ export function row<Value = never>(data: RowData<Value>): Row {
   const parts = settingRow(
     () => t(label),
     about && (() => t(about)),
-    data.local ? () => t('set_this_computer') : undefined,
+    data.local ? () => t('device_label') : undefined,
   );
   const element = parts.row;
   if (data.id) element.id = data.id;

@@ -204,7 +204,7 @@ function buildSearch() {
 function buildApiKeys() {
   const way = button('list-row', undefined, () => leaveTo('btn-page-api-keys'));
   way.id = 'settings-api-keys';
-  way.append(iconLabel('lock', () => t('set_api_keys')));
+  way.append(iconLabel('lock', () => t('page_api_keys')));
   showOnceOffered(way, 'btn-page-api-keys');
   return way;
 }

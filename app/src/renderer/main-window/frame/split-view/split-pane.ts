@@ -28,7 +28,7 @@ export function buildSplitPane(on: Record<'swap' | 'close' | 'send' | 'typed', (
   activity.append(el('span', 'spinner'), doing);
 
   const input = withId('split-input', el('textarea'));
-  const placeholder = () => t('split_placeholder');
+  const placeholder = () => t('composer_placeholder');
   localize(localize(input, placeholder, 'placeholder'), placeholder, 'ariaLabel').rows = 1;
   const send = iconButton('send', () => t('send'), on.send, 16);
   send.className = 'primary';

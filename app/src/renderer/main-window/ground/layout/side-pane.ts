@@ -165,7 +165,7 @@ function build() {
   $('chat-pane').after(pane);
 
   built = { pane, strip, grip, browserNote: el('p', 'empty', () => t('side_browser_empty')) };
-  addTab({ id: 'made', title: () => t('side_made'), icon: 'image' }).body.append(
+  addTab({ id: 'made', title: () => t('artifacts_title'), icon: 'image' }).body.append(
     el('p', 'empty', () => t('side_made_empty')),
   );
   addTab({ id: 'browser', title: () => t('side_browser'), icon: 'globe' }).body.append(built.browserNote);

@@ -114,7 +114,7 @@ function filterTabs(onChosen: () => unknown): HTMLElement {
     tf('activity_filter_agent', { agent: inOwnDirection(agentName() || t('activity_open_agent')) });
   const all = button(
     '',
-    () => t('activity_filter_all'),
+    () => t('all_agents'),
     () => choose(false),
   );
   const one = button('', onlyOne, () => choose(true));

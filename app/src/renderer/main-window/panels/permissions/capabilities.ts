@@ -35,7 +35,7 @@ function capabilityRow(name: CapabilityName, readAgain: () => Promise<void>) {
   const { row, text, slot } = settingRow(
     () => t(label),
     () => t(`${label}_hint`),
-    () => t('set_this_computer'),
+    () => t('device_label'),
   );
   row.dataset.capability = name;
   const notes = el('div');

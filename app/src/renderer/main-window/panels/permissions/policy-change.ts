@@ -56,5 +56,5 @@ export function removeButton(remove: () => Promise<PolicyView>): HTMLButtonEleme
 }
 
 export function whoMay(agentId: string): string {
-  return !agentId || agentId === EVERY_AGENT ? t('perm_all_agents') : agentName(agentId) || agentId;
+  return !agentId || agentId === EVERY_AGENT ? t('all_agents') : agentName(agentId) || agentId;
 }

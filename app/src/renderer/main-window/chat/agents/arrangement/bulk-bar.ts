@@ -53,7 +53,7 @@ function makeBar() {
     ),
     button(
       'ghost tiny-btn',
-      () => t('activate_selected'),
+      () => t('activate'),
       () => setStatus('active'),
     ),
   ];

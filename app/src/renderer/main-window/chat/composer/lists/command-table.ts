@@ -76,7 +76,7 @@ const commands = (): Command[] => [
   placeRow('new', 'btn-new-chat'),
   { name: 'plan', icon: 'list', label: 'composer_cmd_plan', run: () => chooseMode('plan'), on: planOn() },
   { name: 'ask', icon: 'shield', label: 'composer_cmd_ask', run: () => chooseMode('ask') },
-  { name: 'edits', icon: 'file', label: 'composer_cmd_edits', run: () => chooseMode('accept_edits') },
+  { name: 'edits', icon: 'file', label: 'perm_mode_accept_edits', run: () => chooseMode('accept_edits') },
   { name: 'auto', icon: 'bolt', label: 'composer_cmd_auto', run: () => chooseMode('bypass') },
   { name: 'model', icon: 'sparkle', label: 'composer_cmd_model', run: openModelMenu },
   { name: 'depth', icon: 'layers', label: 'composer_cmd_depth', run: openDepthMenu },

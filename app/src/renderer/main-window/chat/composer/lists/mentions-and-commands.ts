@@ -61,7 +61,7 @@ async function documentsAndContacts(wanted: string): Promise<PopItem[]> {
   const { docs, contacts } = await qv2OfOpenBusiness().composerMentions(wanted, place.agentId);
   return [
     ...docs.map(({ title, notebook }): PopItem => {
-      return { group: 'composer_group_brain', icon: 'layers', detail: notebook, ...named(title) };
+      return { group: 'brain_title', icon: 'layers', detail: notebook, ...named(title) };
     }),
     ...contacts.map(({ name, detail }): PopItem => {
       return { group: 'composer_group_contacts', icon: 'person', detail, ...named(name) };

@@ -84,7 +84,7 @@ function standingApprovalsRow() {
     const tool = el('bdi', '', () => rule.label || t('approval_title'));
     tool.dataset.tip = rule.tool;
     tool.dataset.rowName = '';
-    const whose = () => (rule.scope === 'all' ? t('set_all_agents') : rule.agentName || rule.agentId);
+    const whose = () => (rule.scope === 'all' ? t('all_agents') : rule.agentName || rule.agentId);
     const remove = iconButton(
       'trash',
       () => t('remove'),

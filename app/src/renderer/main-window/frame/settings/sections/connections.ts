@@ -14,7 +14,7 @@ export function connectionRows(): Row[] {
       about: 'perm_keys_hint',
       leads: { id: 'settings-keys', to: 'btn-keys' },
     }),
-    row({ label: 'set_api_keys', about: 'set_api_keys_desc', leads: { to: 'btn-page-api-keys' } }),
+    row({ label: 'page_api_keys', about: 'set_api_keys_desc', leads: { to: 'btn-page-api-keys' } }),
     ...localAiRows(),
   ];
 }

@@ -47,7 +47,7 @@ export const sections: Section[] = [
     rows: notificationRows,
   },
   { name: 'agents', icon: 'team', title: 'agents', rows: agentRows },
-  { name: 'connections', icon: 'plug', title: 'set_connections', rows: connectionRows, mayBeEmpty: true },
+  { name: 'connections', icon: 'plug', title: 'connections_title', rows: connectionRows, mayBeEmpty: true },
   { name: 'privacy', icon: 'shield', title: 'set_privacy', rows: privacyRows, endsGroup: true },
   { name: 'desktop', icon: 'display', title: 'set_desktop', rows: desktopRows },
 ];
