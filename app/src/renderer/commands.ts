@@ -106,7 +106,7 @@ const others = {
   'btn-team-live': { label: 'team_live_title', icon: 'team', keys: 'MOD+Shift+T' },
   'btn-keys': { label: 'perm_keys_title' },
   'btn-plan': { label: 'plan_manage' },
-  'btn-plan-upgrade': { label: 'plan_upgrade' },
+  'btn-plan-upgrade': { label: 'upgrade' },
   'btn-open-updates': { label: 'updates_title' },
   'btn-diagnostics': { label: 'diagnostics', icon: 'gauge', palette: [9, 'diagnostics'] },
   'btn-agents-home': { label: 'agents', keys: 'MOD+1' },

@@ -73,7 +73,7 @@ export function connectForms({ ctx, say, send }: Around) {
       noValidate: true,
       onsubmit: submitting(connectMcp, async () => {
         const body = { url: url.value.trim(), token: mcpToken.value.trim() };
-        if (!body.url) return say(t('facebookCard.needMcpUrl'));
+        if (!body.url) return say(t('connectorsCard.errNoMcpUrl'));
         if (!(await send('errConnectMcp', () => ctx.api('POST', `${FACEBOOK}/connect-mcp`, body)))) return;
         url.value = mcpToken.value = '';
         show(false);

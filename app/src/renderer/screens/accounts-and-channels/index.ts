@@ -26,7 +26,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
 
   const kinds: Record<string, [label: string, build: (tab: Tab) => TabPane]> = {
     whatsapp: [t('acc_channels_tab_whatsapp'), whatsAppTab],
-    mail: [t('acc_channels_tab_mail'), mailboxesTab],
+    mail: [t('mailboxCard.title'), mailboxesTab],
     social: [t('acc_channels_tab_social'), socialTab],
     drive: ['Google Drive', driveTab],
     apps: [t('apps'), appsTab],

@@ -139,7 +139,7 @@ export function mailboxesTab(tab: Tab): TabPane {
       agents: sharedLists.agents,
       read: () => sharedLists.inTurn(() => readMailboxAgents(ctx, id)),
       change: (agent, isShared) => shareMailbox(ctx, id, agent, isShared),
-      noAgents: t('mailboxCard.shareNoAgents'),
+      noAgents: t('secretsCard.noAgents'),
       sayFailed: (failure) => sayFailed(failure, t('mailboxCard.shareFailed')),
     });
     text.append(
@@ -316,7 +316,7 @@ function connectForm({ ctx }: Tab, { close, onConnected }: Around) {
     field(t('mailboxCard.emailLabel'), email),
     field(t('mailboxCard.passwordLabel'), password),
     teaching,
-    field(t('mailboxCard.nameLabel'), label),
+    field(t('name_optional'), label),
     line,
     h('.ns-row.ns-end', button('', t('cancel'), cancel), submit),
     h('p.ns-faint', t('mailboxCard.submitHint')),

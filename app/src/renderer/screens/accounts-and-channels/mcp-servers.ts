@@ -34,7 +34,7 @@ export function mcpServers({ ctx }: Tab, around: ConnectorActions) {
     { hidden: true, noValidate: true, onsubmit: submitting(submit, send) },
     h('h2', t('plugins_mcp_add')),
     field(t('plugins_mcp_url'), url),
-    field(t('plugins_mcp_name'), name),
+    field(t('name_optional'), name),
     field(t('plugins_mcp_token'), token),
     h('p.ns-faint', t('connectorsCard.mcpStored')),
     line,
@@ -78,11 +78,7 @@ export function mcpServers({ ctx }: Tab, around: ConnectorActions) {
       'section.ns-stack',
       h(
         '.ns-row',
-        h(
-          '.ns-grow',
-          h('h3.ns-row', t('connectorsCard.mcpTitle'), count),
-          h('p.muted', t('connectorsCard.mcpSubtitle')),
-        ),
+        h('.ns-grow', h('h3.ns-row', t('mcp_servers'), count), h('p.muted', t('connectorsCard.mcpSubtitle'))),
         toggle,
       ),
       list,

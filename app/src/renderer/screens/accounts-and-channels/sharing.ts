@@ -107,7 +107,7 @@ export function sharingTab({ ctx, sharedLists, line, clear, sayFailed }: Tab): T
         clear();
         return shareWith(ctx, id, agentId, isShared);
       },
-      noAgents: t('agentSharing.noAgents'),
+      noAgents: t('no_active_agents'),
       isOff: () => !isActive,
       sayFailed: (failure) => sayFailed(failure, t('agentSharing.errUpdate')),
       onChange(agents) {

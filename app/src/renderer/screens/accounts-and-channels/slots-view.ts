@@ -13,7 +13,7 @@ export const upgradeCard = ({ upgradeSlots, upgradePlan }: Slots, openPlans: () 
     { type: 'button', onclick: openPlans },
     h('strong', t('socialConnect.card.upgradeBenefit', { slots: upgradeSlots })),
     h('span.muted', t('socialConnect.card.upgradePlanLine', { plan: inOwnDirection(upgradePlan) })),
-    h('span', badge(t('socialConnect.card.upgradeCta'), 'accent')),
+    h('span', badge(t('upgrade'), 'accent')),
   );
 
 /** The view keeps the chosen quantity when it is repainted. */

@@ -122,7 +122,7 @@ export function socialTab(tab: Tab): TabPane {
         h('strong', t('socialConnect.card.linkAgentsTitle', { account: inOwnDirection(account.name) })),
         h('p.muted', t('socialConnect.card.linkAgentsHint')),
       ),
-      checks(agents, chosen, t('socialConnect.card.linkAgentsNone')),
+      checks(agents, chosen, t('secretsCard.noAgents')),
       failed,
       h('.ns-row.ns-end', button('', t('cancel'), close), save),
     );

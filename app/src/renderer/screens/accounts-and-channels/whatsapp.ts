@@ -177,7 +177,7 @@ export function whatsAppTab({ ctx, wait, line, clear, sayFailed }: Tab): TabPane
               { alias: now.name, description: now.about },
               () => editor?.account === account && (editor = undefined), // another account's editor may be open by now
             ),
-          nameOf: (key) => t(key === 'name' ? 'name' : 'whatsappIdentity.descriptionLabel'),
+          nameOf: (key) => t(key === 'name' ? 'name' : 'description'),
           signal: ctx.signal,
         });
         return !!saved;
@@ -199,7 +199,7 @@ export function whatsAppTab({ ctx, wait, line, clear, sayFailed }: Tab): TabPane
       'form.ns-card.ns-stack',
       { onsubmit },
       field(t('name'), name),
-      field(t('whatsappIdentity.descriptionLabel'), about),
+      field(t('description'), about),
       h('p.ns-faint', t('whatsappIdentity.aliasNote')),
       failed,
       h('.ns-row.ns-end', button('', t('cancel'), close), save),

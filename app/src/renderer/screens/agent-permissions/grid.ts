@@ -46,7 +46,7 @@ export function grid(
   empty: string,
   drawn: ReturnType<typeof drawnGrid>,
 ) {
-  if (!agents.length) return { node: h('p.empty', t('acc_perms_no_agents')), paint() {} };
+  if (!agents.length) return { node: h('p.empty', t('no_active_agents')), paint() {} };
   type Cell = { button: HTMLElement; state(): CellState };
   const { withCells } = drawn;
   if (!withCells.size) for (const { id } of rows.slice(0, drawn.down.step)) withCells.add(id);

@@ -110,7 +110,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     { id: 'log', label: t('acc_perms_tab_log'), paint: system.paintLog },
   ]);
   const count = h('p.ns-grow', { role: 'status' });
-  const save = busyButton('primary', t('acc_perms_save'), saveAll);
+  const save = busyButton('primary', t('save_changes'), saveAll);
   const discard = button('', t('acc_perms_discard'), () => {
     staged = nothingStaged();
     changed();
@@ -178,7 +178,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     if (!matrix || isSaving || !countOf(staged)) return;
     isSaving = true;
     frame.node.inert = discard.disabled = true; // changes made during the save would be lost
-    fill(save, t('acc_perms_saving'));
+    fill(save, t('saving'));
     const part = { failing: '' };
     const sent = structuredClone(staged);
     const before = matrix;
@@ -196,7 +196,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     staged = left;
     isSaving = false;
     frame.node.inert = discard.disabled = false;
-    fill(save, t('acc_perms_save'));
+    fill(save, t('save_changes'));
     paint(matrix); // shows the saved values until the new answer arrives
     ctx.forget('matrix');
     await load();

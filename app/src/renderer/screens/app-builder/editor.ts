@@ -54,7 +54,7 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
       read = await fileNow(path);
     } catch (failure) {
       if (!isWanted()) return;
-      const note = errorNote(failure, () => open(path), t('cr_st_file_failed'));
+      const note = errorNote(failure, () => open(path), t('ck_file_load_failed'));
       if (!file) return close(note);
       fill(trouble, note);
       saysChanged = false;

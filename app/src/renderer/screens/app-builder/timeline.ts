@@ -36,7 +36,7 @@ export function dayTitle(date: Date | null, now = new Date()): string {
   if (!date) return t('w:studio.set.ver.noDate');
   const days = daysAgo(date, now);
   if (days === 0) return t('w:studio.set.today');
-  if (days === 1) return t('w:studio.set.yesterday');
+  if (days === 1) return t('yesterday');
   const year = date.getFullYear() === now.getFullYear() ? undefined : 'numeric';
   return fmtDate(date, { weekday: 'long', day: 'numeric', month: 'long', year });
 }

@@ -55,8 +55,8 @@ export function proposalForm(hub: Hub, tenderId: string, onSent: () => void): HT
   const node: HTMLElement = h(
     '.ns-card.ns-stack',
     h('h3', t('acc_hub_p_heading')),
-    field(t('acc_hub_p_title'), title),
-    field(t('acc_hub_f_desc'), description),
+    field(t('title'), title),
+    field(t('description'), description),
     h('.app-hub-pair', field(t('acc_hub_p_price'), price), field(t('acc_hub_p_type'), type)),
     h('.app-hub-pair', field(t('acc_hub_p_link'), app), field(t('acc_hub_p_demo'), demo)),
     h(

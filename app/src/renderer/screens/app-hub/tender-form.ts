@@ -60,8 +60,8 @@ export function tenderForm({ ctx, routes, changed, goTo }: Hub): HTMLElement {
   const node = h(
     '.ns-stack.app-hub-form',
     h('div', h('h2', t('acc_hub_create_title')), h('p.muted', t('acc_hub_create_sub'))),
-    field(t('acc_hub_f_title'), title),
-    field(t('acc_hub_f_desc'), description),
+    field(t('title'), title),
+    field(t('description'), description),
     features.node,
     h('.app-hub-pair', field(t('acc_hub_f_budget'), budget), field(t('acc_hub_f_deadline'), deadline)),
     h('p.ns-faint', t('acc_hub_info')),

@@ -40,7 +40,7 @@ export async function askForKey({ ctx, routes }: Library): Promise<boolean> {
     body: h(
       '.ns-stack',
       h('p.muted', t('a:avatarCopy.connectionHelp')),
-      field(t('a:avatarCopy.key'), key),
+      field(t('ck_api_key'), key),
       problem,
     ),
     actions: [button(t('close'), () => dialog.close(), { kind: 'plain' }), confirm],

@@ -15,8 +15,8 @@ export function libraryView(library: Library, editor: Editor) {
   const search = input({
     type: 'search',
     value: memory.query,
-    placeholder: t('a:avatarCopy.search'),
-    ariaLabel: t('a:avatarCopy.search'),
+    placeholder: t('ck_search_avatars'),
+    ariaLabel: t('ck_search_avatars'),
     oninput() {
       memory.query = search.value;
       all.search();

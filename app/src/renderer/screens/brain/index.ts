@@ -66,7 +66,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   });
   const recorder = recorderPanel(brain);
   const recordView: View = {
-    node: h('.ns-page', h('div', h('h2', t('record_title')), h('p.muted', t('record_sub'))), recorder.node),
+    node: h('.ns-page', h('div', h('h2', t('record_meeting')), h('p.muted', t('record_sub'))), recorder.node),
   };
   let meetings: ReturnType<typeof meetingsView> | undefined;
   let notebook: NotebookView | undefined;

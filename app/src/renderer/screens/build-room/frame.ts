@@ -146,11 +146,7 @@ export function roomFrame(room: Room): HTMLElement {
   async function choose(id: string): Promise<boolean> {
     if (id && id === open?.conversation.state.id) return true;
     if (reviews.ids().length) {
-      const isSure = await ctx.confirmDo(
-        t('cr_wr_lib_title'),
-        t('cr_wr_unsaved_replace'),
-        t('cr_wr_continue'),
-      );
+      const isSure = await ctx.confirmDo(t('cr_wr_library'), t('cr_wr_unsaved_replace'), t('cr_wr_continue'));
       if (!isSure) return false;
       reviews.ids().forEach(reviews.delete);
     }

@@ -11,7 +11,7 @@ const words: Record<CopyStatus, () => string> = {
   previous: () => t('cr_gr_cloud_previous'),
   'load-error': () => t('cr_gr_cloud_load_error'),
   pending: () => t('cr_gr_cloud_pending'),
-  saving: () => t('cr_gr_cloud_saving'),
+  saving: () => t('saving'),
   saved: () => t('cr_gr_cloud_saved'),
   error: () => t('cr_gr_cloud_error'),
   conflict: () => t('cr_gr_cloud_conflict'),

@@ -39,7 +39,7 @@ export function secretForm(ctx: ScreenContext, { reloadList, onClose }: Around) 
 
   function showValue(isShown: boolean) {
     value.type = isShown ? 'text' : 'password';
-    fill(toggle, t(isShown ? 'acc_keys_hide' : 'show'));
+    fill(toggle, t(isShown ? 'hide' : 'show'));
   }
 
   function open() {

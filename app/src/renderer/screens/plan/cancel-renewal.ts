@@ -44,7 +44,7 @@ export function cancelRenewal(ctx: ScreenContext, { say, onCanceled }: Around) {
     const content = [h('p', t('acc_plan_cx_explanation')), field(t('acc_plan_cx_reason'), reason)];
     const isSure = await ctx.confirm(content, {
       title: t('acc_plan_cx_title'),
-      ok: t('acc_plan_cx_confirm'),
+      ok: t('acc_plan_cx_open'),
       cancel: t('acc_plan_cx_back'),
       danger: true,
     });

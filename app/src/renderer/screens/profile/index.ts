@@ -33,7 +33,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     tab('profile', t('profile.50'), () => profile.node),
     tab('security', t('acc_profile_sec_page_title'), () => securityTab(ctx, record)),
     tab('email', t('acc_profile_email_title'), () => emailTab(ctx)),
-    tab('recipients', t('acc_profile_tab_recipients'), () => recipientsTab(ctx)),
+    tab('recipients', t('profile.verifiedRecipients.title'), () => recipientsTab(ctx)),
     tab('data', t('acc_profile_tab_data'), () => dataTab(ctx)),
   ]);
   root.append(h('.ns-page', sections.node));

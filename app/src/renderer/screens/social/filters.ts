@@ -15,7 +15,7 @@ const chip = (isPressed: boolean, press: () => void, ...label: Child[]) =>
   h('button.ns-chip', { type: 'button', ariaPressed: String(isPressed), onclick: press }, label);
 
 export function filterBar(hub: Hub) {
-  const businesses = h('.hub-chips', { role: 'group', ariaLabel: t('businesses') });
+  const businesses = h('.hub-chips', { role: 'group', ariaLabel: t('nav_businesses') });
   const networks = h('.hub-chips', { role: 'group', ariaLabel: t('allPlatforms') });
   const adding = addBusiness(hub);
   const businessRow = h('.hub-filter-row', businesses, adding);

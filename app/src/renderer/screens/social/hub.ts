@@ -279,4 +279,4 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
 
 const textOf = ({ title, brief, messages }: Item) => searchable([title, brief, ...messages].join('\n'));
 
-const labelOf = (id: string, name: string) => name || (id === 'default' ? t('mainBusiness') : id);
+const labelOf = (id: string, name: string) => name || (id === 'default' ? t('business_main') : id);

@@ -47,9 +47,9 @@ export function topBar(hub: Hub) {
       search.node,
       only('team', t('header.accounts'), () => hub.openSheet('accounts', undefined)),
       only('gear', t('settings'), () => hub.openSheet('settings', undefined)),
-      withIcon('', icon('calendar'), t('series.button'), () => hub.openSheet('series', undefined)),
+      withIcon('', icon('calendar'), t('series.title'), () => hub.openSheet('series', undefined)),
       withIcon('', icon('lightbulb'), t('newIdea'), () => hub.openSheet('idea', undefined)),
-      withIcon('primary', iconEl('plus', 16), t('sched.compose.button'), () => hub.openSheet('schedule', {})),
+      withIcon('primary', iconEl('plus', 16), t('newPost'), () => hub.openSheet('schedule', {})),
     ),
   );
 

@@ -90,7 +90,7 @@ function requestForm(ctx: ScreenContext, requests: LoadedView<SupportTicket[]>) 
     'form.ns-card.ns-stack',
     { noValidate: true, onsubmit, oninput: enable },
     h('p', t('feature.description')),
-    field(t('feature.form.titleLabel'), title),
+    field(t('title'), title),
     field(t('feature.form.detailsLabel'), details),
     pictures.node,
     h('.ns-row', send, line),

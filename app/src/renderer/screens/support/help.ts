@@ -83,7 +83,7 @@ function contactForm(ctx: ScreenContext, tickets: LoadedView<SupportTicket[]>) {
     'select',
     CATEGORIES.map((value) => h('option', { value }, t(`helpPage.category.${value}`))),
   );
-  const subject = h('input', { dir: 'auto', placeholder: t('helpPage.subjectPlaceholder') });
+  const subject = h('input', { dir: 'auto', placeholder: t('feature.form.titlePlaceholder') });
   const message = h('textarea', {
     rows: 4,
     dir: 'auto',

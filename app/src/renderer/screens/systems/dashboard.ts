@@ -50,7 +50,7 @@ export const RANGES = [
 
 export const SORTS = {
   name: 'name',
-  published: 'systemsDashboard.status',
+  published: 'status',
   shared_with: 'systemsDashboard.colSharing',
   visitors_24h: 'systemsDashboard.h24',
   visitors_7d: 'systemsDashboard.d7',

@@ -42,7 +42,7 @@ export function openShareDialog(
   });
   const role = roleChoice('editor');
   role.title = t('systemsDashboard.permissionLevel');
-  const add = h('button.primary', { type: 'submit' }, t('systemsDashboard.invite'));
+  const add = h('button.primary', { type: 'submit' }, t('invite'));
   let sharing: AppSharing | undefined;
   let isBusy = false;
   let isOpen = true;

@@ -76,7 +76,7 @@ export function choiceRows(
       row('approvalMode', t('label_approval'), DECIDING, (way) => t(`approval_${way}`)),
     ],
     now.mode === 'chat' && row('persona', t('label_persona'), PERSONAS, (persona) => t(`persona_${persona}`)),
-    row('voice', t('label_voice'), VOICES, (voice) => t(`voice_${voice}`)),
+    row('voice', t('voice'), VOICES, (voice) => t(`voice_${voice}`)),
   ];
 }
 

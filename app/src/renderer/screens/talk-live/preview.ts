@@ -42,7 +42,7 @@ export function buildPreview(builds: Builds) {
     return h(
       '.vt-screen',
       iconEl('display', 32),
-      h('p', t(state === 'ready' ? 'preview_ready' : 'preview_empty')),
+      h('p', t(state === 'ready' ? 'resume_done' : 'preview_empty')),
       state === 'ready' && openButton('primary'),
     );
   }

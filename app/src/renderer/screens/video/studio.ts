@@ -221,7 +221,7 @@ export function openStudio(
       () => routes.checkout(cents),
       async (address) => {
         if (isWebAddress(address)) return ctx.openOutside(address);
-        say(t('w:videoStudio.err.noCheckoutUrl'));
+        say(t('w:videoStudio.err.checkoutFailed'));
         return false;
       },
     );

@@ -49,11 +49,7 @@ export function waitlist(ctx: MakingContext, hasAsked: boolean): HTMLElement {
       isJoined
         ? h('p.ck-ok', { role: 'status' }, t('w:videoStudio.waitlist.registered'))
         : [
-            h(
-              '.vd-pair',
-              field(t('w:videoStudio.waitlist.nameLabel'), name),
-              field(t('w:videoStudio.waitlist.emailLabel'), email),
-            ),
+            h('.vd-pair', field(t('w:videoStudio.waitlist.nameLabel'), name), field(t('email'), email)),
             failure,
             h('.ns-row', button(t('w:videoStudio.waitlist.cta'), join, { kind: 'primary' })),
             h('p.ns-faint', t('w:videoStudio.waitlist.privacy')),

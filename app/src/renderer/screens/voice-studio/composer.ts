@@ -164,7 +164,7 @@ export function composer(studio: Studio, columns: HTMLElement) {
   function paintFooter() {
     const words = {
       none: () => (studio.speaker() ? '' : t('w:voiceStudio.selectVoice')),
-      asked: () => t('w:voiceStudio.quoteLoading'),
+      asked: () => t('ck_price_checking'),
       known: () => t('w:voiceStudio.cost', { credits: quote.state === 'known' ? quote.credits : '' }),
       failed: () => (quote.state === 'failed' ? quote.why : ''),
     };

@@ -12,7 +12,7 @@ export function library(studio: Studio): HTMLElement {
   const changed = whenDifferent();
 
   async function remove(voice: Voice) {
-    const word = t('w:voiceStudio.remove');
+    const word = t('w:common.delete');
     if (await ctx.confirmDo(t('w:voiceStudio.removeTitle'), t('w:voiceStudio.removeBody'), word))
       await studio.remove(voice);
   }
@@ -37,7 +37,7 @@ export function library(studio: Studio): HTMLElement {
       ),
       button('', () => remove(voice), {
         icon: 'trash',
-        title: t('w:voiceStudio.remove'),
+        title: t('w:common.delete'),
         small: true,
         disabled: !state.isConfigured,
       }),

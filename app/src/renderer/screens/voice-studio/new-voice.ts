@@ -67,7 +67,7 @@ export function newVoice({ ctx, create, hearRefused, isCreating }: Studio) {
 
   function paintPicker() {
     const seconds = Math.round(duration);
-    const told = h('p.ns-faint', t('w:voiceStudio.sourceDuration', { seconds }));
+    const told = h('p.ns-faint', t('ck_sample_length', { seconds }));
     const trim = (isOn: boolean) => () => {
       isTrimmed = isOn;
       if (!isOn) segment = { start: 0, end: duration };
@@ -79,7 +79,7 @@ export function newVoice({ ctx, create, hearRefused, isCreating }: Studio) {
       return void fill(
         picker,
         told,
-        h('.ns-row', button(t('w:voiceStudio.chooseSegment'), trim(true), { small: true, kind: 'plain' })),
+        h('.ns-row', button(t('ck_sample_choose_part'), trim(true), { small: true, kind: 'plain' })),
       );
     const summary = h('p.ns-faint', { role: 'status' });
     const edge = (key: 'start' | 'end', label: string) => {
@@ -98,7 +98,7 @@ export function newVoice({ ctx, create, hearRefused, isCreating }: Studio) {
     function summarize() {
       const { start, end } = segment;
       summary.textContent = isValidSegment(segment, duration)
-        ? t('w:voiceStudio.selectionSummary', {
+        ? t('ck_sample_part_chosen', {
             start: fixed(start, 1),
             end: fixed(end, 1),
             seconds: fixed(end - start, 1),
@@ -113,20 +113,13 @@ export function newVoice({ ctx, create, hearRefused, isCreating }: Studio) {
     fill(
       picker,
       told,
-      h('h3', t('w:voiceStudio.selectionTitle')),
-      h(
-        'p.ns-faint',
-        t(duration > LONGEST_SAMPLE ? 'w:voiceStudio.longSampleHint' : 'w:voiceStudio.selectionHint'),
-      ),
-      h(
-        '.vo-pair',
-        edge('start', t('w:voiceStudio.selectionStart')),
-        edge('end', t('w:voiceStudio.selectionEnd')),
-      ),
+      h('h3', t('ck_sample_part')),
+      h('p.ns-faint', t(duration > LONGEST_SAMPLE ? 'ck_sample_part_needed' : 'w:voiceStudio.selectionHint')),
+      h('.vo-pair', edge('start', t('ck_sample_from')), edge('end', t('ck_sample_to'))),
       summary,
       h(
         '.ns-row',
-        button(t('w:voiceStudio.previewSelection'), play, { small: true, kind: 'plain', icon: 'play' }),
+        button(t('ck_sample_play_part'), play, { small: true, kind: 'plain', icon: 'play' }),
         duration <= LONGEST_SAMPLE && button(t('w:voiceStudio.useWholeSample'), trim(false), { small: true }),
       ),
     );
@@ -222,8 +215,8 @@ export function newVoice({ ctx, create, hearRefused, isCreating }: Studio) {
         h('summary', t('w:voiceStudio.readSample')),
         h('p.vo-passage', t('w:voiceStudio.passage')),
       ),
-      h('label.vo-consent', consent, h('span', t('w:voiceStudio.consent'))),
-      h('p.ns-faint', t('w:voiceStudio.privacy')),
+      h('label.vo-consent', consent, h('span', t('ck_sample_consent'))),
+      h('p.ns-faint', t('ck_sample_privacy')),
       failure,
     ),
     actions: [button(t('cancel'), () => opened.close(), { kind: 'plain' }), submit],

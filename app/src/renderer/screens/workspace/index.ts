@@ -24,7 +24,7 @@ type AccountWorkspace = Record<string, unknown>;
 const SAVED_MS = 3000;
 const LABELS = {
   name: 'workspacePage.nameLabel',
-  description: 'workspacePage.descriptionLabel',
+  description: 'description',
   billing_email: 'workspacePage.billingEmailLabel',
 } as const;
 const FIELDS = ['name', 'description', 'billing_email'] as const;
@@ -93,7 +93,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     begun,
     h('h2', t('workspacePage.basicInfo')),
     field(t('workspacePage.nameLabel'), boxes.name),
-    field(t('workspacePage.descriptionLabel'), boxes.description),
+    field(t('description'), boxes.description),
     field(t('workspacePage.billingEmailLabel'), boxes.billing_email),
     h('.ns-row', save, line, waits),
   );

@@ -17,7 +17,7 @@ export async function openVerifyModal(): Promise<boolean> {
     { title: () => t('verify_phone_title'), body: () => t('verify_phone_hint') },
     'phone-check',
   );
-  const phone = numberField('verify-phone', 'phone_placeholder', { type: 'tel', value: typedPhone });
+  const phone = numberField('verify-phone', 'phone_number', { type: 'tel', value: typedPhone });
   const code = numberField('verify-code', 'code_placeholder', { inputMode: 'numeric' });
   const codeStep = step(
     code,

@@ -173,7 +173,7 @@ function answerForm({ choices, allow_freeform }: Question, view: QuestionView, {
 
   function paint() {
     element.disabled = view.sending || view.resolved;
-    localize(sendButton, () => t(view.sending ? 'input_sending' : 'send'));
+    localize(sendButton, () => t(view.sending ? 'sending' : 'send'));
     for (const { choice, button } of buttons) button.classList.toggle('picked', choice.value === view.picked);
   }
 

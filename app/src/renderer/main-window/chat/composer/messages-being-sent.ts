@@ -146,6 +146,6 @@ function draw(one: Outgoing, into: Transcript) {
   if (one.kind === 'answer') return; // an answer's card shows that it is being sent
   const bubble = into.append({ role: 'user', content: one.words });
   one.bubble = bubble;
-  bubble.dataset['state'] = t('input_sending');
+  bubble.dataset['state'] = t('sending');
   setTimeout(() => bubble.classList.toggle('sending', all.has(one.id)), one.at + saidAfterMs - Date.now());
 }

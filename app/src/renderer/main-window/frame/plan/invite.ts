@@ -100,7 +100,7 @@ function shareButton(target: string, name: string, share: (target: string) => un
   made.dataset.share = target;
   if (name) return made;
   made.append(iconEl('mail', 16));
-  return localize(made, () => t('email_label'), 'ariaLabel');
+  return localize(made, () => t('email'), 'ariaLabel');
 }
 
 function earnings(card: InviteCard) {

@@ -84,11 +84,11 @@ function buildCard() {
   hide.classList.add('plan-close');
   const upgrade = button(
     'tiny-btn',
-    () => t('plan_upgrade'),
+    () => t('upgrade'),
     () => runChoice('btn-plan-upgrade'),
   );
   upgrade.id = 'btn-plan-upgrade';
-  const invite = button('tiny-btn', () => t('share_button'), openInvite);
+  const invite = button('tiny-btn', () => t('invite'), openInvite);
   invite.id = 'btn-invite';
   const actions = el('div', 'plan-actions');
   actions.append(upgrade, invite);

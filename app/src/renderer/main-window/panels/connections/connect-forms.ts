@@ -61,7 +61,7 @@ export function mcpForm(afterVerified: () => Promise<void>) {
     heading: () => t('plugins_mcp_add'),
     fields: [
       labelled(() => t('plugins_mcp_url'), url),
-      labelled(() => t('plugins_mcp_name'), label),
+      labelled(() => t('name_optional'), label),
       labelled(() => t('plugins_mcp_token'), token),
     ],
     submit: () => t('connect'),

@@ -89,7 +89,7 @@ export function conversationList({ ctx, routes }: Library, avatarId: string, { m
     return h(
       '.av-filters',
       { dataset: { passing: '' } },
-      field(t('a:operationsCopy.conversationStatus'), status),
+      field(t('status'), status),
       field(t('a:operationsCopy.from'), from),
       field(t('a:operationsCopy.to'), to),
     );

@@ -37,7 +37,7 @@ export function caseRow(first: Case, around: Around) {
         one.failures > 0 &&
           h('span.ns-badge.bad', `${t('a:operationsCopy.failures')}: ${formatNumber(one.failures)}`),
         one.needsAttention && h('span.ns-badge.warn', t('a:operationsCopy.needsAttention')),
-        h('span.ns-faint', t(isOpen ? 'a:operationsCopy.hide' : 'show')),
+        h('span.ns-faint', t(isOpen ? 'hide' : 'show')),
       ),
       isOpen && details(one, around),
     ]);
@@ -50,11 +50,7 @@ function details(one: Case, around: Around): Child {
   const captured = capturedIn(one);
   return h(
     '.ns-stack.av-case-body',
-    h(
-      'div',
-      h('h4', t('a:operationsCopy.summary')),
-      h('p', { dir: 'auto' }, one.summary || t('a:operationsCopy.noSummary')),
-    ),
+    h('div', h('h4', t('summary')), h('p', { dir: 'auto' }, one.summary || t('a:operationsCopy.noSummary'))),
     h(
       'div',
       h('h4', t('a:operationsCopy.capture')),
@@ -105,7 +101,7 @@ function reviewForm(one: Case, around: Around): Child {
     !isSaving && earlierChangesNote(reviews.begunOn(one), showSaved),
     h(
       '.av-pair',
-      field(t('a:operationsCopy.status'), state),
+      field(t('status'), state),
       field(t('a:operationsCopy.followUp'), followUp, t('a:operationsCopy.localTime')),
     ),
     field(t('a:operationsCopy.note'), text),
@@ -113,7 +109,7 @@ function reviewForm(one: Case, around: Around): Child {
     outcome === 'stale' && staleNote(one, around),
     h(
       '.ns-row',
-      button(t(isSaving ? 'a:operationsCopy.saving' : 'save'), () => save(one), {
+      button(t(isSaving ? 'saving' : 'save'), () => save(one), {
         kind: 'primary',
         small: true,
       }),

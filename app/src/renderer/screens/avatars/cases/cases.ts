@@ -133,10 +133,10 @@ export function casesCsv(cases: readonly Case[]): Blob {
   const head = [
     t('a:operationsCopy.cases'),
     t('a:operationsCopy.from'),
-    t('a:operationsCopy.status'),
+    t('status'),
     t('a:operationsCopy.note'),
     t('a:operationsCopy.followUp'),
-    t('a:operationsCopy.summary'),
+    t('summary'),
   ];
   return csvFile([
     [...head, ...labels],

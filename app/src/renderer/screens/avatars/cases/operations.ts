@@ -135,7 +135,7 @@ export function operationsPanel(
     { tabIndex: -1 },
     h(
       '.ns-row',
-      h('h3.ns-grow', t('a:operationsCopy.operations')),
+      h('h3.ns-grow', t('a:operationsCopy.cases')),
       h('div', period),
       button(t('refresh'), () => load(), { icon: 'refresh', small: true }),
     ),
@@ -204,7 +204,7 @@ function figures({ totals, isPartial, hasLegacyContacts, daily }: Report): Child
     h(
       '.av-tiles',
       tile(t('a:operationsCopy.cases'), totals.cases),
-      tile(t('a:operationsCopy.contacts'), totals.contacts, isPartial || hasLegacyContacts),
+      tile(t('a:operationsCopy.withContact'), totals.contacts, isPartial || hasLegacyContacts),
       tile(t('a:operationsCopy.failures'), totals.failures),
       tile(t('a:operationsCopy.attention'), totals.needsAttention),
     ),

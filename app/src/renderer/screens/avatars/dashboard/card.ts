@@ -76,8 +76,8 @@ export function avatarCard(
       h('span.ns-faint', label),
     ];
     const attention = figures?.needsAttention
-      ? `${t('a:operationsCopy.operations')} · ${formatNumber(figures.needsAttention)}`
-      : t('a:operationsCopy.operations');
+      ? `${t('a:operationsCopy.cases')} · ${formatNumber(figures.needsAttention)}`
+      : t('a:operationsCopy.cases');
     return [
       h(
         '.av-card-photo',
@@ -116,12 +116,16 @@ export function avatarCard(
       figures?.hasMoreLeads && h('p.ns-faint', t('a:dashboardCopy.legacy')),
       h(
         '.ns-row',
-        button(t('a:dashboardCopy.allCalls'), work('conversations'), {
+        button(t('a:interactionCopy.conversations'), work('conversations'), {
           kind: 'plain',
           icon: 'message',
           small: true,
         }),
-        button(t('a:dashboardCopy.log'), work('actions'), { kind: 'plain', icon: 'list', small: true }),
+        button(t('a:interactionCopy.actionLog'), work('actions'), {
+          kind: 'plain',
+          icon: 'list',
+          small: true,
+        }),
         button(attention, work('operations'), { small: true }),
       ),
       sharing(avatar),

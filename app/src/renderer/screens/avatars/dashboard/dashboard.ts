@@ -114,10 +114,10 @@ export function dashboard(library: Library, { edit }: Acts) {
           buttons(
             t('a:dashboardCopy.title'),
             [
-              ['operations', t('a:operationsCopy.operations')],
-              ['conversations', t('a:dashboardCopy.allCalls')],
-              ['requests', t('a:dashboardCopy.requests')],
-              ['actions', t('a:dashboardCopy.log')],
+              ['operations', t('a:operationsCopy.cases')],
+              ['conversations', t('a:interactionCopy.conversations')],
+              ['requests', t('a:interactionCopy.activity')],
+              ['actions', t('a:interactionCopy.actionLog')],
             ],
             view,
             (next) => choose(id, next),
@@ -169,7 +169,7 @@ export function dashboard(library: Library, { edit }: Acts) {
   const filters = h(
     '.ns-row',
     pick(
-      t('a:operationsCopy.libraryFilter'),
+      t('status'),
       statuses.map((one) => [
         one,
         t(one === 'all' ? 'a:operationsCopy.allAvatars' : `a:operationsCopy.${one}`),

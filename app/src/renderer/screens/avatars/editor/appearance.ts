@@ -176,7 +176,7 @@ export function appearanceTab(editor: Editor, preparation: Preparation) {
           t('a:avatarCopy.appearance'),
           [
             ['image', t('a:avatarCopy.image')],
-            ['video', t('a:avatarCopy.video')],
+            ['video', t('artifact_kind_video')],
             ['existing', t('a:avatarCopy.existing')],
           ],
           current,

@@ -120,8 +120,8 @@ export function editorView(editor: Editor, openMinutes: () => unknown) {
         h('p', t('a:avatarCopy.newerHelp')),
         h(
           '.ns-row',
-          button(t('a:avatarCopy.takeNewer'), editor.takeNewer, { kind: 'plain', disabled: open().isBusy }),
-          button(t('a:avatarCopy.saveOver'), editor.saveOverNewer, {
+          button(t('clash_theirs'), editor.takeNewer, { kind: 'plain', disabled: open().isBusy }),
+          button(t('clash_mine'), editor.saveOverNewer, {
             kind: 'danger',
             disabled: open().isBusy,
           }),

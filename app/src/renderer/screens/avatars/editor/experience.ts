@@ -73,14 +73,14 @@ export function experienceTab(editor: Editor) {
   return [
     h('div', h('h2', t('cr_av_exp_title')), hint(t('cr_av_exp_intro'))),
     field(
-      t('cr_av_exp_language'),
+      t('a:avatarCopy.language'),
       languageChoice(language, (code) => change('language', code, { isDrawn: true }), isRivedo()),
     ),
     field(
-      t('cr_av_exp_greeting'),
+      t('a:avatarCopy.greeting'),
       textBox('greeting', greeting, (value) => change('greeting', value), { rows: 3, maxLength: 600 }),
     ),
-    fold('preview', t('a:operationsCopy.preview'), false, hint(t('a:operationsCopy.previewHint')), preview),
+    fold('preview', t('cr_gr_preview'), false, hint(t('a:operationsCopy.previewHint')), preview),
     fold(
       'starting',
       t('cr_av_exp_starting'),

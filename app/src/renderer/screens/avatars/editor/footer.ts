@@ -70,7 +70,7 @@ export function editorFooter(editor: Editor, preparation: Preparation, openMinut
     const isNamed = !!editor.name().trim();
     const isThere = isRivedo ? memory.hasRivedo : memory.isConnected;
     const publishing = isRivedo
-      ? t('a:rivedoCopy.publish')
+      ? t('a:avatarCopy.publish')
       : t(hasRecording() ? 'a:avatarCopy.createVoice' : 'a:avatarCopy.publish');
     const working = voice.stage ? t(`a:avatarCopy.${voice.stage}`) : t('a:avatarCopy.working');
     const act = (name: string, label: string, work: () => unknown, options: Parameters<typeof button>[2]) => {

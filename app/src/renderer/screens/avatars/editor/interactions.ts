@@ -138,7 +138,7 @@ export function interactionsTab(editor: Editor) {
           }),
         ),
         field(
-          t('a:interactionCopy.fieldType'),
+          t('type'),
           choice(
             `${name}.type`,
             fieldTypes.map((one) => ({ value: one, label: t(`a:interactionCopy.fieldTypes.${one}`) })),
@@ -164,7 +164,7 @@ export function interactionsTab(editor: Editor) {
     };
     const contact = () => [
       newField('text', t('a:interactionCopy.presetName')),
-      newField('email', t('a:interactionCopy.presetEmail')),
+      newField('email', t('email')),
       newField('phone', t('a:interactionCopy.presetPhone')),
     ];
     return [

@@ -18,8 +18,8 @@ const labels: Record<string, () => string> = {
   language: () => t('a:avatarCopy.language'),
   source: () => t('a:avatarCopy.appearance'),
   media_url: () => t('a:avatarCopy.media'),
-  voice_name: () => t('a:avatarCopy.voice'),
-  voice_id: () => t('a:avatarCopy.voice'),
+  voice_name: () => t('voice'),
+  voice_id: () => t('voice'),
   face_id: () => t('a:avatarCopy.face'),
   rights_confirmed: () => t('cr_av_field_rights'),
   interaction: () => t('a:interactionCopy.interactions'),
@@ -150,7 +150,7 @@ export function reviewTab(editor: Editor) {
     );
     return fold(
       'duplicate',
-      t('a:operationsCopy.duplicate'),
+      t('ck_duplicate'),
       false,
       hint(t('a:operationsCopy.duplicateHelp')),
       field(t('a:operationsCopy.duplicateName'), name),

@@ -81,7 +81,7 @@ export function newVoiceForm(editor: Editor) {
       };
       await player.play().catch(() => (summary.textContent = t('a:avatarCopy.voiceSample.error.preview')));
     };
-    const preview = button(t('a:avatarCopy.voiceSample.previewSelection'), play, {
+    const preview = button(t('ck_sample_play_part'), play, {
       kind: 'plain',
       icon: 'play',
       small: true,
@@ -90,7 +90,7 @@ export function newVoiceForm(editor: Editor) {
       const isValid = isValidSegment(now, duration);
       preview.disabled = !isValid;
       summary.textContent = isValid
-        ? t('a:avatarCopy.voiceSample.selectionSummary', {
+        ? t('ck_sample_part_chosen', {
             start: clock(now.start),
             end: clock(now.end),
             seconds: rounded(now.end - now.start),
@@ -113,19 +113,9 @@ export function newVoiceForm(editor: Editor) {
     }
     tell();
     return group(
-      t('a:avatarCopy.voiceSample.selectionTitle'),
-      hint(
-        t(
-          duration > LONGEST_SAMPLE
-            ? 'a:avatarCopy.voiceSample.longSampleHint'
-            : 'a:avatarCopy.voiceSample.selectionHint',
-        ),
-      ),
-      h(
-        '.av-pair',
-        edge('start', t('a:avatarCopy.voiceSample.selectionStart')),
-        edge('end', t('a:avatarCopy.voiceSample.selectionEnd')),
-      ),
+      t('ck_sample_part'),
+      hint(t(duration > LONGEST_SAMPLE ? 'ck_sample_part_needed' : 'a:avatarCopy.voiceSample.selectionHint')),
+      h('.av-pair', edge('start', t('ck_sample_from')), edge('end', t('ck_sample_to'))),
       summary,
       h(
         '.ns-row',
@@ -146,8 +136,7 @@ export function newVoiceForm(editor: Editor) {
     if (file && file !== played) void measure(file);
     repaint(facts, () => {
       if (isBroken) return h('p.failure', { role: 'alert' }, t('a:avatarCopy.voiceSample.error.preview'));
-      const told =
-        duration > 0 && hint(t('a:avatarCopy.voiceSample.sourceDuration', { seconds: rounded(duration) }));
+      const told = duration > 0 && hint(t('ck_sample_length', { seconds: rounded(duration) }));
       if (isTooShort({ duration }))
         return [told, h('p.failure', { role: 'alert' }, t('a:avatarCopy.voiceSample.error.sample_duration'))];
       if (segment) return [told, segmentPart(segment)];
@@ -156,7 +145,7 @@ export function newVoiceForm(editor: Editor) {
         told,
         h(
           '.ns-row',
-          button(t('a:avatarCopy.voiceSample.chooseSegment'), () => trim({ start: 0, end }), {
+          button(t('ck_sample_choose_part'), () => trim({ start: 0, end }), {
             kind: 'plain',
             small: true,
           }),
@@ -237,8 +226,8 @@ export function newVoiceForm(editor: Editor) {
           ),
       ),
       picker,
-      hint(t('a:avatarCopy.voiceUploadPrivacy')),
-      check('voice_consent', t('a:avatarCopy.voiceConsent'), recording.hasConsent, (isOn) =>
+      hint(t('ck_sample_privacy')),
+      check('voice_consent', t('ck_sample_consent'), recording.hasConsent, (isOn) =>
         changeRecording({ hasConsent: isOn }),
       ),
       foot,

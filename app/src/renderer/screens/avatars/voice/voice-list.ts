@@ -116,7 +116,7 @@ export function voiceList(editor: Editor, preparation: Preparation, onChoice: ()
       h(
         '.ns-row',
         buttons(
-          t('a:avatarCopy.voice'),
+          t('voice'),
           [
             ['stock', t('a:avatarCopy.stockVoices')],
             ['user', t('a:avatarCopy.personalVoices')],
@@ -139,7 +139,7 @@ export function voiceList(editor: Editor, preparation: Preparation, onChoice: ()
         hint(t('a:avatarCopy.personalVoiceHelp')),
         h(
           '.ns-row',
-          button(t('a:avatarCopy.previewInTavus'), () => openedOutside(ctx, site.providerConsole), {
+          button(t('a:avatarCopy.openTavusAccount'), () => openedOutside(ctx, site.providerConsole), {
             icon: 'external',
             small: true,
           }),

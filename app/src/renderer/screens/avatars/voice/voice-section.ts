@@ -79,8 +79,8 @@ export function voiceSection(editor: Editor, preparation: Preparation) {
       paint();
       return h(
         'section.ns-stack',
-        { ariaLabel: t('a:avatarCopy.voice') },
-        h('div', h('h3', t('a:avatarCopy.voice')), hint(t('a:avatarCopy.voiceHelp'))),
+        { ariaLabel: t('voice') },
+        h('div', h('h3', t('voice')), hint(t('a:avatarCopy.voiceHelp'))),
         chosen,
         isConnected
           ? [!editor.isLocked() && form.node(), list.draw()]

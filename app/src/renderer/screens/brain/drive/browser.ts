@@ -77,7 +77,7 @@ export function driveBrowser(
       if (!page) ticks.clear();
       const found = answer.files.map(itemRow);
       if (page) rows.append(...found);
-      else fill(rows, found.length ? found : h('li.empty', t(search ? 'no_match' : 'drive_empty')));
+      else fill(rows, found.length ? found : h('li.empty', t(search ? 'no_match' : 'folder_empty')));
       if (answer.next)
         fill(
           more,

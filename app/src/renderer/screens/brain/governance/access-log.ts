@@ -59,7 +59,7 @@ export function openAccessLog({ ctx, box, routes }: Brain, notebook = '') {
   choose('all');
   ctx.sheet({
     over: box,
-    title: t(notebook ? 'access_log' : 'access_log_all'),
+    title: t('access_log'),
     body: h('.ns-stack', chips.node, list),
   });
 }

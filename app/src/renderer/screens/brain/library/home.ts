@@ -133,7 +133,7 @@ export function libraryHome(brain: Brain, changes: Changes, acts: HomeActs) {
     const { enabled, items } = library.held.bin;
     return [
       { label: t('webhooks'), icon: 'bolt', run: acts.openWebhooks },
-      { label: t('access_log_all'), icon: 'list', run: acts.openAccessLog },
+      { label: t('access_log'), icon: 'list', run: acts.openAccessLog },
       brain.administrator.is && { label: t('failed_docs'), icon: 'warning', run: acts.openFailedSources },
       enabled && {
         label: t('trash'),
@@ -156,7 +156,7 @@ export function libraryHome(brain: Brain, changes: Changes, acts: HomeActs) {
     '.ns-page.wide.brain-home',
     h('div', h('h2', t('home_title')), h('p.muted', t('home_sub'))),
     h('.ns-row', search.node, newNotebook, button('', t('new_folder'), changes.newFolder), more),
-    dropArea(ctx, { title: t('drop_home'), hint: t('drop_home_sub'), onFiles: batches.take }),
+    dropArea(ctx, { title: t('drop_here'), hint: t('drop_home_sub'), onFiles: batches.take }),
     batches.node,
     path,
     view.node,

@@ -89,7 +89,7 @@ export function addSources(brain: Brain, book: OpenNotebook) {
   const node = h(
     'section.ns-stack',
     h('h3', t('add_sources')),
-    dropArea(ctx, { title: t('drop_notebook'), hint: t('drop_notebook_sub'), onFiles: send }),
+    dropArea(ctx, { title: t('drop_here'), hint: t('drop_notebook_sub'), onFiles: send }),
     h(
       '.ns-row',
       way('file', t('paste_text'), pasteText),

@@ -208,7 +208,7 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
 
   const form = h(
     '.ns-card.ns-stack',
-    h('label.field', h('span', t('meeting_title')), title),
+    h('label.field', h('span', t('title')), title),
     into
       ? h('p.muted', t('rec_into', { name: into.title || t('untitled') }))
       : h('label.field', h('span', t('rec_target')), target),

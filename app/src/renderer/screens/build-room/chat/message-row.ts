@@ -30,7 +30,7 @@ export function messageRow({ message: first }: Said, sendAgain: (message: Messag
     else answer.show(message.text);
     row.dataset.message = message.id;
     row.classList.toggle('failed', isFailed);
-    say(state, message.state === 'sending' ? t('cr_wr_sending') : '');
+    say(state, message.state === 'sending' ? t('sending') : '');
     say(why, isFailed ? message.trouble || t(isOwn ? 'cr_wr_message_failed' : 'cr_wr_exec_failed') : '');
     again.hidden = !isFailed || !isOwn;
     foot.hidden = !isFailed && state.hidden;

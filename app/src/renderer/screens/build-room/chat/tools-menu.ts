@@ -19,12 +19,12 @@ export function toolsMenu(room: Room, actions: Pick<RoomActions, 'compose' | 'op
   const list = h('.wr-tools-list');
   const menu = h(
     '.wr-tools',
-    { popover: 'auto', ariaLabel: t('cr_wr_tools'), role: 'dialog' },
+    { popover: 'auto', ariaLabel: t('tools'), role: 'dialog' },
     query,
     list,
     button(t('cr_wr_library'), openLibrary, { kind: 'plain', icon: 'list', small: true }),
   );
-  const toggle = button('', undefined, { kind: 'plain', icon: 'plus', title: t('cr_wr_tools') });
+  const toggle = button('', undefined, { kind: 'plain', icon: 'plus', title: t('tools') });
   toggle.popoverTargetElement = menu;
   toggle.ariaHasPopup = 'dialog';
 

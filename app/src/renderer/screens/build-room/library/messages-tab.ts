@@ -55,7 +55,7 @@ export function messagesTab(window: LibraryWindow): TabView {
 
   async function copy(text: string) {
     const isCopied = await qv2.copyText(text).catch(() => false);
-    say(isCopied ? t('w:common.copied') : t('cr_wr_lib_copy_failed'));
+    say(isCopied ? t('w:common.copied') : t('ck_copy_failed'));
   }
 
   function handOff() {

@@ -33,7 +33,7 @@ export function notebookTab({ room, conversation, say, askBeforeLeaving, useText
   const chooser = select([], '', { onchange: choose, ariaLabel: t('cr_wr_nb_choose') });
   const save = button(t('save'), write, { kind: 'primary' });
   const insert = (box: HTMLTextAreaElement) =>
-    button(t('cr_wr_nb_insert'), () => box.value.trim() && useText(box.value), {
+    button(t('cr_wr_lib_insert'), () => box.value.trim() && useText(box.value), {
       kind: 'plain',
       small: true,
     });
@@ -53,7 +53,7 @@ export function notebookTab({ room, conversation, say, askBeforeLeaving, useText
   });
   function changed() {
     copy.change(written());
-    say(copy.isBegun() ? t('cr_wr_nb_unsaved') : '');
+    say(copy.isBegun() ? t('cr_wr_unsaved') : '');
     paintSave();
   }
   function fillIn(value: ReturnType<typeof written>) {
@@ -162,7 +162,7 @@ export function notebookTab({ room, conversation, say, askBeforeLeaving, useText
       h('.ns-row', insert(brief)),
       id
         ? [
-            field(t('cr_wr_nb_notes'), notes),
+            field(t('cr_wr_dl_notes'), notes),
             h('.ns-row', insert(notes)),
             h('h3', t('cr_wr_nb_tasks')),
             list,

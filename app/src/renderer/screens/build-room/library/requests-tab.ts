@@ -131,7 +131,7 @@ export function requestsTab(window: LibraryWindow): TabView {
         '.ns-row',
         button(t('cr_wr_lib_insert'), () => showFilling(request), { ...small, kind: 'plain' }),
         button(t('edit'), () => startEditing(request), small),
-        button(t('cr_wr_lib_duplicate'), () => duplicate(request), { ...small, disabled: isFull() }),
+        button(t('ck_duplicate'), () => duplicate(request), { ...small, disabled: isFull() }),
         button(t('w:common.remove'), () => remove(request), { ...small, kind: 'danger' }),
       ),
     );
@@ -212,7 +212,7 @@ export function requestsTab(window: LibraryWindow): TabView {
 function packSection({ room: { library }, kept }: LibraryWindow, onAdded: () => void) {
   const line = h('p', { role: 'status' });
   const held = h('div');
-  const save = button(t('cr_wr_pk_export'), savePack, { kind: 'plain', small: true });
+  const save = button(t('cr_wr_lib_export'), savePack, { kind: 'plain', small: true });
   const node = h(
     'details.wr-fold',
     h('summary', t('cr_wr_pk_title')),

@@ -12,7 +12,7 @@ export function resultsTab({ results, actions, close }: LibraryWindow): TabView 
   const kind = select(
     [{ value: '', label: t('cr_wr_all') }, ...kinds.map((value) => ({ value, label: kindWord(value) }))],
     '',
-    { onchange: paint, ariaLabel: t('cr_wr_dl_kind') },
+    { onchange: paint, ariaLabel: t('type') },
   );
   const none = h('p.ns-faint', { role: 'status' });
   const list = h('ul.wr-rows', { tabIndex: -1 });

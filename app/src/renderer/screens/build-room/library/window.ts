@@ -50,7 +50,7 @@ export function libraryWindow(
 
   async function mayLeave() {
     if (!guarded?.isBegun()) return true;
-    const isSure = await ctx.confirmDo(t('cr_wr_lib_title'), t('cr_wr_lib_discard'), t('cr_wr_continue'));
+    const isSure = await ctx.confirmDo(t('cr_wr_library'), t('cr_wr_lib_discard'), t('cr_wr_continue'));
     if (isSure) guarded.end();
     return isSure;
   }
@@ -62,7 +62,7 @@ export function libraryWindow(
     actions,
     kept: { ticked: new Set() },
     savesBoxText: initial === 'templates',
-    say: (text) => say(status, library.hasFailed ? t('cr_wr_lib_save_failed') : text),
+    say: (text) => say(status, library.hasFailed ? t('cr_wr_save_failed') : text),
     askBeforeLeaving(copy) {
       guarded?.leave();
       guarded = copy;
@@ -102,7 +102,7 @@ export function libraryWindow(
   );
   show(initial);
   const { node, close } = openDialog({
-    title: t('cr_wr_lib_title'),
+    title: t('cr_wr_library'),
     class: 'wide wr-library',
     body: h('.ns-stack', bar.node, search, body),
     actions: [h('span.ns-faint.ns-grow', t('cr_wr_lib_local')), status],

@@ -50,7 +50,7 @@ export function desk(
     applyFilter();
   };
   const count = h('span.ns-badge');
-  const kinds = picker('kind', t('cr_wr_dl_kind'));
+  const kinds = picker('kind', t('type'));
   const collections = picker('collection', t('cr_wr_dl_collection'));
   const favorites = button(t('cr_wr_dl_favorites'), toggleFavorites, {
     kind: 'plain',
@@ -92,7 +92,7 @@ export function desk(
   const empty = h('p.empty', t('cr_wr_empty_panel'));
   const content = h(
     '.wr-panel-page',
-    h('.ns-row', h('h3', t('cr_wr_dl_title')), count),
+    h('.ns-row', h('h3', t('cr_wr_lib_results')), count),
     search,
     h('.ns-row', kinds.node, collections.node, favorites),
     selectionRow,

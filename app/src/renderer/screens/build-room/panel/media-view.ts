@@ -84,10 +84,13 @@ export function mediaView(ctx: MakingContext, result: Result, { compose, onCue }
     onCue?.(media.currentTime || 0);
   }
 
-  const help = (word: 'cr_wr_md_slow' | 'cr_wr_md_failed') => [
+  const help = (word: 'cr_wr_md_slow' | 'ck_file_load_failed') => [
     h(
       'p',
-      { class: word === 'cr_wr_md_failed' && 'ck-error', role: word === 'cr_wr_md_failed' && 'alert' },
+      {
+        class: word === 'ck_file_load_failed' && 'ck-error',
+        role: word === 'ck_file_load_failed' && 'alert',
+      },
       t(word),
     ),
     h(
@@ -118,7 +121,7 @@ export function mediaView(ctx: MakingContext, result: Result, { compose, onCue }
       if (!isWanted()) return;
       stopSlow();
       stage.hidden = true;
-      fill(status, help('cr_wr_md_failed'));
+      fill(status, help('ck_file_load_failed'));
     }
     function show(text: string) {
       if (!isWanted()) return;

@@ -149,7 +149,7 @@ export function workPanel(
     if (isOpen) {
       tabs.show([
         { id: 'activity', label: t('cr_wr_activity'), count: urgent || cards.length, isUrgent: !!urgent },
-        { id: 'results', label: t('cr_wr_all_results'), count: allResults().length },
+        { id: 'results', label: t('cr_wr_lib_results'), count: allResults().length },
         ...opened.map((result) => ({ id: result.url, label: result.title || t('cr_wr_results'), result })),
       ]);
       outside.hidden = !current();

@@ -86,7 +86,7 @@ export function reviewView(
 
   function changed() {
     isChanged = true;
-    say(note, t('cr_wr_dl_unsaved'));
+    say(note, t('cr_wr_unsaved'));
     reviews.set(result.key, {
       review: {
         ...review,
@@ -236,7 +236,7 @@ export function reviewView(
     warning,
     field(t('name'), name),
     field(t('cr_wr_dl_collection'), collection),
-    field(t('cr_wr_dl_state'), status),
+    field(t('status'), status),
     field(t('cr_wr_dl_notes'), notes),
     cueForm,
     cueList,
@@ -248,7 +248,7 @@ export function reviewView(
       button(t('cr_wr_dl_save'), save, { kind: 'primary' }),
     ),
   );
-  say(note, begun ? t('cr_wr_dl_unsaved') : '');
+  say(note, begun ? t('cr_wr_unsaved') : '');
   note.hidden = false; // an empty note keeps its space
   paintCues();
   return { node, leave: () => media?.leave() };
@@ -267,7 +267,7 @@ const receipts = (list: Receipt[]) =>
         h('dd', { dir: 'ltr' }, runId || '-'),
         h('dt', t('cr_wr_dl_job')),
         h('dd', { dir: 'ltr' }, jobId || '-'),
-        h('dt', t('cr_wr_dl_state')),
+        h('dt', t('status')),
         h('dd', statusWord(status)),
       ),
     ),

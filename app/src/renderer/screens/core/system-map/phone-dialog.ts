@@ -65,8 +65,8 @@ export function phoneCalls(ctx: ScreenContext, systemCalls: SystemCalls, systems
         dir: 'ltr',
         maxLength: 24,
         required: true,
-        placeholder: t('numField'),
-        ariaLabel: t('numField'),
+        placeholder: t('phone_number'),
+        ariaLabel: t('phone_number'),
         value,
         'data-passing': '',
       });
@@ -160,7 +160,7 @@ export function phoneCalls(ctx: ScreenContext, systemCalls: SystemCalls, systems
         t('numAllowTitle'),
         line ? h('p.muted', { role: 'status' }, line) : null,
         h('p', text),
-        form(t('numAllowGo'), [], send),
+        form(t('numAllow'), [], send),
       );
     }
 

@@ -105,7 +105,7 @@ export function briefForm(studio: Studio): HTMLElement {
     );
     const isMaking = !!concepts?.thenImages || !!queue;
     nowChanged(isMaking, () =>
-      fill(now, isMaking ? t('cr_gr_generating_images') : t('w:creativeGen.action.generateImagesNow')),
+      fill(now, isMaking ? t('ck_creating_images') : t('w:creativeGen.action.generateImagesNow')),
     );
   }
 
@@ -128,9 +128,7 @@ export function briefForm(studio: Studio): HTMLElement {
                   'strong',
                   { dir: 'auto' },
                   name ||
-                    t(
-                      url ? 'w:creativeGen.reference.websiteImage' : 'w:creativeGen.reference.referenceImage',
-                    ),
+                    t(url ? 'w:creativeGen.reference.websiteImage' : 'w:creativeGen.field.referenceImage'),
                 ),
                 h(
                   'p.ns-faint',

@@ -34,7 +34,7 @@ export async function addReferences(studio: Studio) {
       taken.push({ id: newId(), name: file.name, dataUrl, assetId });
     }
   } catch {
-    status.error = t('cr_gr_ref_save_failed');
+    status.error = t('ck_images_upload_failed');
   }
   status.isUploading = false;
   work.batch.references = [...work.batch.references, ...taken].slice(0, MAX_REFERENCES);
@@ -147,7 +147,7 @@ export async function startRun(studio: Studio) {
   const made = items.filter((item) => item.status === 'done').length;
   if (!isFatal)
     status.notice = [
-      t('cr_gr_bulk_summary', { count: made }),
+      t('cr_gr_images_done', { count: made }),
       failed > 0 && t('cr_gr_bulk_summary_failed', { count: failed }),
       run.isStopping && t('cr_gr_bulk_summary_stopped'),
     ]

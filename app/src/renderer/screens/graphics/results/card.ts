@@ -82,7 +82,7 @@ export function conceptCard(
   const refine = h(
     'details.gr-fold',
     h('summary', t('cr_gr_refine')),
-    h('.ns-stack', field(t('cr_gr_refine_label'), notes), h('.ns-row', apply)),
+    h('.ns-stack', field(t('ck_what_should_change'), notes), h('.ns-row', apply)),
   );
   const updateApply = () => rest(studio.isBusy() || !notes.value.trim(), apply);
 
@@ -95,7 +95,7 @@ export function conceptCard(
   );
 
   const copy = button(
-    t('cr_gr_duplicate'),
+    t('ck_duplicate'),
     act(() => duplicate(studio, concept)),
     { icon: 'copy' },
   );

@@ -118,7 +118,7 @@ export function resultsView(studio: Studio, isHistory: boolean): HTMLElement {
         );
         progress.hidden = !queue;
         bar.style.setProperty('--done', `${Math.round((100 * (queue?.done ?? 0)) / (queue?.total || 1))}%`);
-        fill(stop, t(queue?.isStopping ? 'cr_gr_queue_stopping' : 'stop'));
+        fill(stop, t(queue?.isStopping ? 'cr_gr_stopping' : 'stop'));
         stop.disabled = !!queue?.isStopping;
         const [every, marked] = filters.node.children;
         fill(every!, `${t('cr_gr_filter_all')} · ${concepts.length}`);

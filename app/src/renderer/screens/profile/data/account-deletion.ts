@@ -13,7 +13,7 @@ const READING_MS = 900;
 export function accountDeletion(ctx: ScreenContext): HTMLElement {
   const word = h('input', { dir: 'ltr', autocomplete: 'off', placeholder: WORD, oninput: () => enable() });
   word.dataset.passing = '';
-  const remove = h('button.danger', { type: 'submit' }, t('profile.32'));
+  const remove = h('button.danger', { type: 'submit' }, t('delete_account'));
   const line = statusLine();
   const enable = () => void (remove.disabled = word.value !== WORD);
   enable();
@@ -29,11 +29,11 @@ export function accountDeletion(ctx: ScreenContext): HTMLElement {
     } catch (failure) {
       status(line, errorText(failure, t('profile.49')), 'error', failure);
       word.disabled = false;
-      fill(remove, t('profile.32'));
+      fill(remove, t('delete_account'));
       return enable();
     }
     status(line, t('profile.48'), 'ok');
-    fill(remove, t('profile.32')).disabled = true;
+    fill(remove, t('delete_account')).disabled = true;
     // the page's timer, not the screen's: the app must forget the owner even if the screen was left
     setTimeout(() => void leave(), READING_MS);
   }
@@ -48,7 +48,7 @@ export function accountDeletion(ctx: ScreenContext): HTMLElement {
     h(
       'form.ns-stack',
       { onsubmit },
-      h('h2', t('profile.32')),
+      h('h2', t('delete_account')),
       h('p', t('acc_profile_delete_text')),
       field(t('profile.34'), word),
       h('.ns-row', remove, line),

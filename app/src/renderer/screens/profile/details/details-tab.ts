@@ -47,7 +47,7 @@ export function detailsForm(ctx: ScreenContext, record: ProfileRecord): HTMLElem
     head,
     begun,
     field(t('profile.2'), name),
-    field(t('profile.3'), email, t('profile.4')),
+    field(t('email'), email, t('profile.4')),
     since,
     h(
       'section.ns-card.ns-stack',

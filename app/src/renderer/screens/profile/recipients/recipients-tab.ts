@@ -147,8 +147,7 @@ export function recipientsTab(ctx: ScreenContext): HTMLElement {
     );
   }
 
-  const sendWords = () =>
-    t(running === 'send' ? 'settings.notifications.sending' : 'settings.notifications.sendCode');
+  const sendWords = () => t(running === 'send' ? 'settings.notifications.sending' : 'send_code');
   const verifyWords = () =>
     t(running === 'verify' ? 'profile.verifiedRecipients.verifying' : 'settings.notifications.verify');
 

@@ -168,7 +168,7 @@ export function twoStepPanel(ctx: ScreenContext, actions: SecurityActions) {
     return h(
       'form.ns-stack',
       { onsubmit: pressing(go) },
-      field(t('acc_profile_sec_mfa_code'), box),
+      field(t('profile_code'), box),
       h('.ns-row', go, button('', t('cancel'), leave)),
     );
   }
@@ -227,7 +227,7 @@ export function twoStepPanel(ctx: ScreenContext, actions: SecurityActions) {
       h('code.ns-code.profile-secret', { dir: 'ltr' }, text),
       h(
         '.ns-row',
-        button('primary', t('acc_profile_sec_mfa_download'), () => saveCodes(text)),
+        button('primary', t('download'), () => saveCodes(text)),
         button('', t(isCopied ? 'copied' : 'copy'), copy),
         button('', t('acc_profile_sec_mfa_done'), () => forgetCodes(text)),
       ),

@@ -76,7 +76,7 @@ export function accountsSheet(hub: Hub, opened: SheetArguments['accounts']): Ope
     );
 
   function plannedRow(account: Account, isOpen: boolean) {
-    const link = button('', t('acc.connect'), () => accounts.connect(account.platform));
+    const link = button('', t('connectAccount'), () => accounts.connect(account.platform));
     link.disabled = !isOpen;
     const who = h('.hub-account-who', accountLine(account, { size: 40 }), badge(t('acc.planned')));
     return h('li.hub-account', who, link);
@@ -90,7 +90,7 @@ export function accountsSheet(hub: Hub, opened: SheetArguments['accounts']): Ope
     });
     toggle.ariaExpanded = String(showsMore);
     return [
-      h('h3', t('acc.connect')),
+      h('h3', t('connectAccount')),
       h(
         '.hub-connects',
         [...MAIN, ...(showsMore ? more : [])].map((network) => tile(network, isOpen)),

@@ -52,7 +52,7 @@ export function boardView(ctx: ScreenContext, hub: Hub): HubView {
       );
     if (state === 'nothing') return h('.empty', h('strong', t('nothingFound')));
     const idea = button('', t('newIdea'), () => hub.openSheet('idea', undefined));
-    const post = button('primary', t('sched.compose.button'), () => hub.openSheet('schedule', {}));
+    const post = button('primary', t('newPost'), () => hub.openSheet('schedule', {}));
     return emptyNote(t('emptyTitle'), t('emptyBody'), h('.ns-row', post, idea, upload.button), upload.status);
   }
 

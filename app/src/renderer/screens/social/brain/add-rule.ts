@@ -30,7 +30,7 @@ export function addRule(hub: Hub, business: string, saved: () => unknown) {
     dir: 'auto',
     maxLength: RULE_LENGTH,
     placeholder: t('brain.addPlaceholder'),
-    ariaLabel: t('brain.addTitle'),
+    ariaLabel: t('newRule'),
     oninput: changed,
   });
   const businesses = select([]);
@@ -99,11 +99,11 @@ export function addRule(hub: Hub, business: string, saved: () => unknown) {
 
   const node = h(
     'section.ns-card.ns-stack',
-    h('h2', t('brain.addTitle')),
+    h('h2', t('newRule')),
     body,
     h(
       '.hub-pair',
-      labelled(t('brain.business'), businesses),
+      labelled(t('details.business'), businesses),
       labelled(t('brain.channel'), channel),
       labelled(t('brain.style'), style),
       labelled(t('brain.topic'), topic),

@@ -29,7 +29,7 @@ function entry(one: Evidence, openItem: (id: string) => unknown) {
         '.ns-row',
         h('span', t('brain.onVideo', { t: title || t('chat.aVideo'), n: version })),
         seconds !== null && h('span', t('brain.atSecond', { t: formatSeconds(seconds) })),
-        button('ghost tiny-btn', t('brain.openItem'), () => openItem(item)),
+        button('ghost tiny-btn', t('openContent'), () => openItem(item)),
       ),
     excerpt && h('blockquote', { dir: 'auto', 'data-row-name': '' }, excerpt),
   );

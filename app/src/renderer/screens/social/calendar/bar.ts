@@ -109,12 +109,12 @@ export function calendarBar(hub: Hub, ways: Ways) {
       box.checked = settings?.autopublish === true;
       toggleWord.textContent = settings
         ? t(settings.autopublish ? 'gantt.autopublishOn' : 'gantt.autopublishOff')
-        : t('gantt.autopublishUnknown');
+        : t('settings.autopublish');
       zone.textContent = hub.zone();
       whenOtherAccounts(known?.connected, () =>
         repaint(accounts, () =>
           known && !known.connected.length
-            ? button('ghost tiny-btn', t('gantt.connect'), () => hub.openSheet('accounts', undefined))
+            ? button('ghost tiny-btn', t('connectAccount'), () => hub.openSheet('accounts', undefined))
             : known?.connected
                 .slice(0, MOST_ACCOUNTS)
                 .map((account) => accountPicture(account, { size: 24 })),

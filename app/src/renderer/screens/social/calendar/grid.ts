@@ -110,8 +110,7 @@ function viewGrid(hub: Hub, view: CalendarViewName, ways: CellWays, nameOf: (day
 
   function drawHead({ days, today }: Drawn) {
     whenOtherHead([days.map(({ key }) => key), today], () => {
-      const corner =
-        view !== 'month' && h('.gantt-network', { role: 'columnheader' }, t('gantt.platformCol'));
+      const corner = view !== 'month' && h('.gantt-network', { role: 'columnheader' }, t('platform'));
       const heads: Child[] =
         view === 'day'
           ? HOURS.map((hour) => h('.gantt-column', { role: 'columnheader' }, hhmm({ h: hour, mi: 0 })))

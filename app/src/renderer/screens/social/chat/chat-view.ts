@@ -22,7 +22,7 @@ export function chatView(ctx: ScreenContext, hub: Hub): HubView {
     onchange: () => void chat.start(select.value),
     'data-passing': '',
   });
-  const choice = labelled(t('chat.business'), select);
+  const choice = labelled(t('details.business'), select);
   const whenOthers = whenDifferent();
 
   function update() {

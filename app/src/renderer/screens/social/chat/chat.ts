@@ -99,7 +99,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
     { type: 'button', ariaLabel: t('send'), onclick: () => void whileBusy(send, submit) },
     iconEl('send', 16),
   );
-  const attach = iconButton('clip', () => t('attach.add'), choose, 16);
+  const attach = iconButton('clip', () => t('attach'), choose, 16);
   const node = h(
     '.hub-chat',
     { class: item && 'compact' },

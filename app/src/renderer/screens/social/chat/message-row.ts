@@ -28,7 +28,7 @@ export function messageRow(hub: Hub, first: ChatMessage, ways: MessageWays): Liv
 }
 
 const toItem = (item: string, { openItem }: MessageWays) =>
-  item && button('ghost tiny-btn', t('brain.openItem'), () => openItem(item));
+  item && button('ghost tiny-btn', t('openContent'), () => openItem(item));
 
 function fact(message: ChatMessage, ways: MessageWays): Child {
   return [

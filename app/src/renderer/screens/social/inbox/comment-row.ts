@@ -196,7 +196,7 @@ export function commentRow(
         openButtons.set(kind, made);
         return made;
       };
-      const hideButton = button('ghost tiny-btn', t('reply.hide'), hide);
+      const hideButton = button('ghost tiny-btn', t('hide'), hide);
       hideButton.disabled = isBusy;
       return [
         state === 'replied' && h('span.hub-replied', t('reply.replied')),

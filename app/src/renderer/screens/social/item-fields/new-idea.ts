@@ -56,14 +56,14 @@ export function newIdea(hub: Hub, prefill: IdeaPrefill | undefined): OpenDialog 
   }
 
   const sheet = ctx.sheet({
-    title: t('dialog.title'),
+    title: t('newIdea'),
     over: hub.over,
     body: h(
       '.ns-stack',
       labelled(t('details.title'), title),
       labelled(t('details.brief'), brief),
       labelled(t('details.messages'), messages),
-      h('.hub-pair', business.node, labelled(t('details.kind'), kind)),
+      h('.hub-pair', business.node, labelled(t('type'), kind)),
       platforms.node,
       rating.node,
       refused,

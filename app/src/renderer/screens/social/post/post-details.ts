@@ -201,7 +201,7 @@ export function postSheet(hub: Hub, id: string): OpenDialog {
     const isFailed = status === 'failed';
     return [
       item &&
-        button('', t('post.openContent'), () => {
+        button('', t('openContent'), () => {
           sheet.close();
           hub.openItem(item);
         }),

@@ -56,7 +56,7 @@ export function reviewView(
 
   function draw() {
     if (!review.state.detail) {
-      const back = button('ghost', t('review.back'), () => hub.go({}));
+      const back = button('ghost', t('title'), () => hub.go({}));
       return void fill(node, h('.fail-note', h('p.empty', { role: 'alert' }, review.state.trouble), back));
     }
     if (!layout) {
@@ -153,7 +153,7 @@ function reviewBar(review: Review) {
   const acts = h('.ns-row');
   const node = h(
     'header.review-bar',
-    backButton(t('review.back'), () => hub.go({})),
+    backButton(t('title'), () => hub.go({})),
     h('.review-title', title, facts),
     h('.ns-row.review-acts', versions, acts),
   );

@@ -69,7 +69,7 @@ export function newPostFields(ctx: ScreenContext, post: Planning) {
     ...{ dir: 'auto', rows: 5, maxLength: CAPTION_MAX, autofocus: true, value: post.state.draft.text },
     oninput: () => void post.write(text.value),
   });
-  const textField = labelled(t('sched.compose.text'), text);
+  const textField = labelled(t('copy.caption'), text);
   textField.append(h('span.ns-faint', t('sched.compose.textHint')));
   const list = h('ol.hub-picked');
   const add = button('', t('sched.compose.addMedia'), async () =>

@@ -30,7 +30,7 @@ export function draftTrouble({ text, files }: Draft): string {
 export function draftTitle({ text, files }: Draft): string {
   const [line = ''] = text.trim().split('\n');
   const name = files[0]?.name.replace(/\.[^.]*$/, '') ?? '';
-  return [...(line.trim() || name || t('sched.compose.untitled'))].slice(0, TITLE_MAX).join('');
+  return [...(line.trim() || name || t('newPost'))].slice(0, TITLE_MAX).join('');
 }
 
 /** Adds the picked files. A video replaces all other files; pictures replace a video. */

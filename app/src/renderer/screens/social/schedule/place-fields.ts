@@ -57,7 +57,7 @@ export function placeFields(hub: Hub, post: Planning, mayChange: boolean) {
       );
       whenOther.accounts([own, account, p, phase], () =>
         repaint(accounts, () => [
-          h('legend', t('sched.account')),
+          h('legend', t('account')),
           own.length > 0 &&
             h(
               '.hub-chips',
@@ -77,7 +77,7 @@ export function placeFields(hub: Hub, post: Planning, mayChange: boolean) {
               h(
                 'button.hub-link',
                 { type: 'button', disabled: !!phase, onclick: connect },
-                t('sched.connect'),
+                t('connectAccount'),
               ),
             ),
         ]),
@@ -85,7 +85,7 @@ export function placeFields(hub: Hub, post: Planning, mayChange: boolean) {
       whenOther.formats([refusals, format, phase], () => {
         const first = refusals.find(Boolean);
         repaint(formats, () => [
-          h('legend', t('sched.format')),
+          h('legend', t('type')),
           h(
             '.hub-chips',
             FORMATS.map((one, at) =>

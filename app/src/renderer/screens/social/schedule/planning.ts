@@ -27,7 +27,7 @@ const APPROVED = ['approved', 'scheduled', 'published', 'measured'];
 const fieldsOf = ({ platform, account, format, at }: Slot) => ({ network: platform, account, format, at });
 
 const NAMES: Record<string, HubWord> = {
-  ...{ network: 'sched.platform', account: 'sched.account', format: 'sched.format', at: 'sched.when' },
+  ...{ network: 'sched.platform', account: 'account', format: 'type', at: 'sched.when' },
 };
 
 const NOTHING: Draft = { text: '', files: [] };

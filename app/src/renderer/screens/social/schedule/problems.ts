@@ -35,7 +35,7 @@ export function problemList(problems: readonly PostProblem[], fixes: Fixing): Ch
     (isAsking || (version && !version.isReady)) && h('p', { role: 'status' }, t('sched.fixing')),
     version?.isReady && [
       h('p', { role: 'status' }, t('sched.fixedReady', { n: version.number })),
-      busyButton('primary', t('sched.approveFixed', { n: version.number }), fixes.approve),
+      busyButton('primary', t('review.approve', { n: version.number }), fixes.approve),
     ],
   ];
 }

@@ -83,7 +83,7 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
   function paint() {
     if (ctx.signal.aborted) return;
     const { item, phase } = post.state;
-    const title = t(slot ? 'sched.titleEdit' : item ? 'sched.title' : 'sched.compose.title');
+    const title = t(slot ? 'sched.titleEdit' : item ? 'sched.title' : 'newPost');
     whenOtherTitle(title, () => fill(sheet.heading, title));
     content.show();
     newPost?.show();
@@ -102,9 +102,9 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
     submit.disabled = !post.mayBeSent();
     submit.textContent =
       phase === 'creating'
-        ? t('sched.compose.creatingShort')
+        ? t('saving')
         : phase === 'checking'
-          ? t('sched.checking')
+          ? t('checking')
           : t(slot ? 'save' : post.isOnlyWarned() ? 'sched.anyway' : 'sched.schedule');
     preview.update(previewOf());
   }

@@ -229,8 +229,8 @@ export function seriesSheet(hub: Hub): OpenDialog {
     body: h(
       '.ns-stack',
       h('fieldset.hub-picker', legend, all, none, list),
-      labelled(t('series.platform'), network),
-      labelled(t('series.account'), account),
+      labelled(t('platform'), network),
+      labelled(t('account'), account),
       h('.hub-pair', labelled(t('series.start'), start), h('label.field', timeName, time)),
       labelled(t('series.every'), every),
       preview,

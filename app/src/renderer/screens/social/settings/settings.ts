@@ -133,7 +133,7 @@ export function settingsSheet(hub: Hub): OpenDialog {
       },
       oninput: () => void (send.disabled = !phone.value.trim()),
     });
-    const send = busyButton('primary', t('settings.sendCode'), async () => {
+    const send = busyButton('primary', t('send_code'), async () => {
       const wanted = phone.value.trim();
       if (!wanted) return;
       say('');

@@ -103,7 +103,7 @@ export function meetingView(ctx: ScreenContext, calls: Calls, { agents, config: 
       picked.map(({ id, name, voice, color }) => {
         const select = h(
           'select',
-          { ariaLabel: `${t('meeting_voice')}: ${name}` },
+          { ariaLabel: `${t('voice')}: ${name}` },
           [...new Set([...meeting.voices(), voice])].map((one) => h('option', { value: one }, one)),
         );
         select.value = voice;
@@ -112,7 +112,7 @@ export function meetingView(ctx: ScreenContext, calls: Calls, { agents, config: 
           'label.vt-pick',
           h('i', { style: { background: color } }),
           h('span', { dir: 'auto' }, name),
-          h('span.ns-faint', t('meeting_voice')),
+          h('span.ns-faint', t('voice')),
           select,
         );
       }),
@@ -133,7 +133,7 @@ export function meetingView(ctx: ScreenContext, calls: Calls, { agents, config: 
     return [
       button('pause', isPaused ? 'play' : 'pause', t(isPaused ? 'resume' : 'pause'), meeting.togglePause),
       button('end', 'stop', t('meeting_end'), end, { class: 'danger' }),
-      button('talk', 'mic', t(isListening ? 'meeting_listening' : 'meeting_talk'), listening.listen, {
+      button('talk', 'mic', t(isListening ? 'status_listening' : 'meeting_talk'), listening.listen, {
         ariaPressed: String(isListening),
       }),
       h(

@@ -83,18 +83,8 @@ export function avatarPickers(studio: Studio) {
       });
       return h(
         '.ns-card.ns-stack',
-        picker(
-          t('w:videoStudio.heygen.avatar'),
-          t('w:videoStudio.heygen.searchAvatar'),
-          people.avatars,
-          'avatarId',
-        ),
-        picker(
-          t('w:videoStudio.heygen.voice'),
-          t('w:videoStudio.heygen.searchVoice'),
-          people.voices,
-          'voiceId',
-        ),
+        picker(t('w:videoStudio.heygen.avatar'), t('ck_search_avatars'), people.avatars, 'avatarId'),
+        picker(t('voice'), t('w:videoStudio.heygen.searchVoice'), people.voices, 'voiceId'),
         h('.ns-stack', speedLabel, speed),
         field(
           t('w:videoStudio.heygen.captions'),

@@ -119,7 +119,7 @@ export function modelChoices(studio: Studio): LivePart[] {
     return h(
       '.ns-card.ns-stack',
       note(t(provider === 'fal' ? 'w:videoStudio.fal.needKey' : 'w:videoStudio.bfl.needKey'), 'warn'),
-      field(t('cr_vd_key'), box, t('w:videoStudio.key.storedNote')),
+      field(t('ck_api_key'), box, t('w:videoStudio.key.storedNote')),
       h('.ns-row', button(t('w:videoStudio.key.save'), save, { kind: 'plain' })),
     );
   });

@@ -51,7 +51,7 @@ export function videoForm(studio: Studio) {
       if (modelOf(state.meta, state.choices).provider === 'heygen')
         return h('p.ns-faint', t('w:videoStudio.quote.heygenBilled'));
       if (state.quote.state === 'unknown') return h('p.ns-faint', t('cr_vd_price_unknown'));
-      if (state.quote.state === 'loading') return h('p.ns-faint', { role: 'status' }, t('cr_vd_price_asked'));
+      if (state.quote.state === 'loading') return h('p.ns-faint', { role: 'status' }, t('ck_price_checking'));
       const known = studio.quoted();
       if (!known) return null;
       const { usd, duration, model, resolution, segments } = known;

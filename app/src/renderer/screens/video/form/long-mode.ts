@@ -97,7 +97,7 @@ export function longMode(studio: Studio) {
         max: longMost,
         step: longStep,
         value: state.choices.longDuration,
-        ariaLabel: t('w:videoStudio.long.targetLength'),
+        ariaLabel: t('w:videoStudio.duration.label'),
         oninput: () => void (shown.textContent = shots(Number(slider.value))),
         onchange() {
           state.choices.longDuration = Number(slider.value);
@@ -106,7 +106,7 @@ export function longMode(studio: Studio) {
         },
       });
       return [
-        h('.ns-row', h('h4', t('w:videoStudio.long.targetLength')), shown),
+        h('.ns-row', h('h4', t('w:videoStudio.duration.label')), shown),
         slider,
         h(
           '.ns-row.vd-range',

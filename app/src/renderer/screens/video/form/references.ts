@@ -36,7 +36,7 @@ export function referenceStrip(studio: Studio) {
       '.ck-tile',
       type === 'image'
         ? h('img', { src: ctx.shown(url), alt: name })
-        : h('span', { title: () => name }, t('w:videoStudio.ref.voiceSample')),
+        : h('span', { title: () => name }, t('voice')),
       h('span.vd-tag', { dir: 'ltr' }, `@${type}${ofType(type).indexOf(reference) + 1}`),
       button('', () => studio.removeReference(url), { icon: 'close', title: t('remove'), small: true }),
     );

@@ -48,7 +48,7 @@ export function gallery(studio: Studio, play: (job: Job) => unknown): HTMLElemen
             'p',
             t('w:videoStudio.gallery.emptyLine2Prefix'),
             ' ',
-            h('strong', t('w:videoStudio.gallery.emptyGenerate')),
+            h('strong', t('w:videoStudio.generate.short')),
             '.',
           ),
         );
@@ -113,7 +113,7 @@ export function gallery(studio: Studio, play: (job: Job) => unknown): HTMLElemen
           ' ',
           time,
         ),
-        progress && h('span.ns-faint', t('w:videoStudio.gallery.metaLong')),
+        progress && h('span.ns-faint', t('w:videoStudio.long.label')),
       );
     }
     function update(next: Job) {

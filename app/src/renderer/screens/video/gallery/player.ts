@@ -19,7 +19,7 @@ export async function openPlayer(studio: Studio, job: Job, onReuse: () => void) 
     t('w:videoStudio.modal.points', { points: job.usagePoints.toLocaleString(ctx.lang) });
 
   async function remove() {
-    const word = t('w:videoStudio.modal.delete');
+    const word = t('w:common.delete');
     if (!(await ctx.confirmDo(word, t('w:videoStudio.modal.confirmDelete'), word))) return;
     opened.close();
     await studio.deleteJob(job);
@@ -49,11 +49,10 @@ export async function openPlayer(studio: Studio, job: Job, onReuse: () => void) 
       h('p.ns-faint', [factsLine(job, isAdmin), points].filter(Boolean).join(' ')),
       h(
         '.ns-row',
-        button(
-          t('w:videoStudio.modal.download'),
-          () => ctx.saveMade([{ address: job.videoUrl, name: `${job.id}.mp4` }]),
-          { icon: 'file', kind: 'plain' },
-        ),
+        button(t('download'), () => ctx.saveMade([{ address: job.videoUrl, name: `${job.id}.mp4` }]), {
+          icon: 'file',
+          kind: 'plain',
+        }),
         button(t('share_copy'), () => copyText(ctx.absolute(job.videoUrl)), {
           icon: 'link',
           kind: 'plain',
@@ -63,7 +62,7 @@ export async function openPlayer(studio: Studio, job: Job, onReuse: () => void) 
     ),
     keeps: publishing.keeps,
     actions: [
-      button(t('w:videoStudio.modal.delete'), remove, { kind: 'danger', icon: 'trash' }),
+      button(t('w:common.delete'), remove, { kind: 'danger', icon: 'trash' }),
       button(t('close'), () => opened.close(), { kind: 'plain' }),
       button(t('w:videoStudio.modal.reuse'), reuse, { kind: 'plain', icon: 'refresh' }),
     ],

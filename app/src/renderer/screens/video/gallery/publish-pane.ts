@@ -38,7 +38,7 @@ export function publishPane(
   const time = input({
     type: 'datetime-local',
     dir: 'ltr',
-    ariaLabel: t('w:videoStudio.tiktok.scheduleLater'),
+    ariaLabel: t('ck_schedule_later'),
   });
 
   function tell(message: string, isTrouble = false) {
@@ -112,7 +112,7 @@ export function publishPane(
   async function sendPost() {
     const at = own.isScheduled ? new Date(time.value) : undefined;
     if (at && !(at.getTime() > Date.now() + 60_000)) {
-      tell(t('w:videoStudio.tiktok.msg.futureDate'), true);
+      tell(t('ck_time_too_soon'), true);
       return false;
     }
     let isTaken = false;
@@ -143,7 +143,7 @@ export function publishPane(
     () => {
       const { publisher } = state;
       const { isWorking, isScheduled, message, isTrouble, post, failure } = own;
-      const heading = h('h3', t('w:videoStudio.tiktok.publishTitle'));
+      const heading = h('h3', t('ck_tiktok_publish'));
       if (!publisher)
         return [
           heading,
@@ -158,8 +158,8 @@ export function publishPane(
       const { isConfigured, isConnected, username, mayPost } = publisher;
       const mode = select(
         [
-          { value: 'now', label: t('w:videoStudio.tiktok.publishNow') },
-          { value: 'schedule', label: t('w:videoStudio.tiktok.scheduleLater') },
+          { value: 'now', label: t('ck_publish_now') },
+          { value: 'schedule', label: t('ck_schedule_later') },
         ],
         isScheduled ? 'schedule' : 'now',
         { ariaLabel: t('w:videoStudio.tiktok.when') },
@@ -179,14 +179,10 @@ export function publishPane(
         !isConnected &&
           h(
             '.ns-row',
-            button(
-              t(isWorking ? 'w:videoStudio.tiktok.connecting' : 'w:videoStudio.tiktok.connect'),
-              connect,
-              {
-                kind: 'plain',
-                disabled: isWorking || !isConfigured,
-              },
-            ),
+            button(t(isWorking ? 'w:videoStudio.tiktok.connecting' : 'ck_tiktok_connect'), connect, {
+              kind: 'plain',
+              disabled: isWorking || !isConfigured,
+            }),
           ),
         isConnected && [
           caption,
@@ -211,7 +207,7 @@ export function publishPane(
             note(t('w:videoStudio.tiktok.permissionMissing'), 'warn'),
             button(t('w:videoStudio.tiktok.reconnect'), connect, { kind: 'plain', small: true }),
           ),
-        !isConfigured && h('p.ns-faint', t('w:videoStudio.tiktok.notConfigured')),
+        !isConfigured && h('p.ns-faint', t('ck_tiktok_not_set_up')),
         message &&
           h('p', { role: isTrouble ? 'alert' : 'status', class: isTrouble ? 'ck-error' : '' }, message),
         post &&
@@ -225,7 +221,7 @@ export function publishPane(
             ),
             post.scheduledFor && h('span.ns-faint', fmtDate(post.scheduledFor, IN_WORDS)),
             post.url &&
-              button(t('w:videoStudio.tiktok.openPost'), () => ctx.openOutside(post.url), {
+              button(t('ck_open_post'), () => ctx.openOutside(post.url), {
                 icon: 'external',
                 small: true,
               }),

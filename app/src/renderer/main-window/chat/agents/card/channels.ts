@@ -33,7 +33,7 @@ function emailRows(address: string, aliases: string[]) {
       setTimeout(() => localize(copy, () => t('copy')), copiedShownMs);
     },
   );
-  const row = channelRow(iconEl('mail', 15), () => t('email_label'), address);
+  const row = channelRow(iconEl('mail', 15), () => t('email'), address);
   row.append(copy);
   return aliases.length ? [row, note(() => `${t('aliases_label')}: ${aliases.join(', ')}`)] : [row];
 }

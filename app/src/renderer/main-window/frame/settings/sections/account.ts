@@ -35,7 +35,7 @@ export function accountRows(): Row[] {
         },
       },
     }),
-    row({ label: 'email_label', reads: email, says: { id: 'settings-email', text: isolate } }),
+    row({ label: 'email', reads: email, says: { id: 'settings-email', text: isolate } }),
     row({
       label: 'set_security',
       about: 'set_security_desc',

@@ -36,7 +36,7 @@ export function billingRows(): Row[] {
     row({
       label: 'share_title',
       about: 'share_sub',
-      leads: { id: 'settings-invite', label: 'share_button', to: openInvite },
+      leads: { id: 'settings-invite', label: 'invite', to: openInvite },
     }),
   ];
 }

@@ -68,7 +68,7 @@ export function localAiRows(): Row[] {
     }
   }
 
-  return [switchRow, { element: list, keys: ['set_local_ai', 'set_local_ai_servers', 'set_local_ai_add'] }];
+  return [switchRow, { element: list, keys: ['set_local_ai', 'mcp_servers', 'set_local_ai_add'] }];
 }
 
 function action(label: WordKey, run: () => unknown, fallback?: WordKey) {
@@ -91,10 +91,7 @@ const noProgramsRow = () => plainRow('set_local_ai_programs', () => t('set_local
 function serversRow(servers: McpServer[]) {
   const named = ({ name, source }: McpServer) =>
     `${isolate(name)} (${tf('set_local_ai_from', { source: isolate(source) })})`;
-  return plainRow(
-    'set_local_ai_servers',
-    () => servers.map(named).join(' · ') || t('set_local_ai_servers_none'),
-  ).row;
+  return plainRow('mcp_servers', () => servers.map(named).join(' · ') || t('set_local_ai_servers_none')).row;
 }
 
 function addingRow(readAgain: () => Promise<void>) {

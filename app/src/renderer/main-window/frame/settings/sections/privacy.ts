@@ -44,7 +44,7 @@ export function privacyRows(): Row[] {
       leads: { id: 'btn-diagnostics', to: 'btn-diagnostics' },
     }),
     row({
-      label: 'set_delete_account',
+      label: 'delete_account',
       about: 'set_delete_account_desc',
       leads: { id: 'settings-delete-account', to: 'btn-page-profile' },
     }),

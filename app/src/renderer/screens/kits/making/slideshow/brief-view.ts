@@ -211,7 +211,7 @@ function salesBridge({ brief, change, isStory, isResearched, whenPainted }: Brie
 function look(fields: BriefFields) {
   const { maker, brief, change, hasPhotos, isStory, shown, oneOf, chips, live } = fields;
   const lengths = oneOf('countMode', t('cr_gr_ss_count_label'), [
-    ['random', t('cr_gr_ss_random')],
+    ['random', t('cr_gr_automatic')],
     ['fixed', t('choose')],
   ]);
   const count = livePart(
@@ -237,7 +237,7 @@ function look(fields: BriefFields) {
     },
   });
   fields.whenPainted(() => {
-    reword(lengths.querySelector('button')!, t(isStory() ? 'cr_gr_ss_random_story' : 'cr_gr_ss_random'));
+    reword(lengths.querySelector('button')!, t(isStory() ? 'cr_gr_ss_random_story' : 'cr_gr_automatic'));
     accent.value = brief().accent.toLowerCase();
   });
   const voice = livePart(
@@ -294,7 +294,7 @@ function look(fields: BriefFields) {
     h(
       '.ns-stack',
       oneOf('textStyle', t('cr_gr_sx_text_style'), [
-        ['auto', t('cr_gr_sx_auto')],
+        ['auto', t('cr_gr_automatic')],
         ['overlay', t('cr_gr_sx_overlay')],
         ['chip', t('cr_gr_sx_chip')],
       ]),

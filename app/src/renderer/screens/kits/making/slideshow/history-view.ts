@@ -23,7 +23,7 @@ export function historyView(maker: Maker, onLoad: () => void): HTMLElement {
   const { state, ctx } = maker;
 
   async function remove(item: HistoryItem) {
-    const word = t('w:waTpl.delete');
+    const word = t('w:common.delete');
     if (await ctx.confirmDo(word, item.goal, word)) await maker.remove(item);
   }
   async function load(item: HistoryItem) {
@@ -50,7 +50,7 @@ export function historyView(maker: Maker, onLoad: () => void): HTMLElement {
     const save = button('', () => maker.savePictures(item.slides), {
       icon: 'file',
       small: true,
-      title: t('w:studio.ui.download'),
+      title: t('download'),
     });
     const run = button(t('cr_gr_ss_hist_load_run'), () => maker.load(item, true), {
       icon: 'refresh',
@@ -84,7 +84,7 @@ export function historyView(maker: Maker, onLoad: () => void): HTMLElement {
           ],
           run,
           button(t('cr_gr_ss_hist_load'), () => load(item), { kind: 'plain', small: true }),
-          button('', () => remove(item), { icon: 'trash', small: true, title: t('w:waTpl.delete') }),
+          button('', () => remove(item), { icon: 'trash', small: true, title: t('w:common.delete') }),
         ),
       ),
       update(next) {

@@ -29,11 +29,11 @@ export function publishingView(maker: Maker) {
   function when(on: Outlet, time: HTMLElement) {
     const mode = select(
       [
-        { value: 'now', label: t('w:videoStudio.tiktok.publishNow') },
-        { value: 'schedule', label: t('w:videoStudio.tiktok.scheduleLater') },
+        { value: 'now', label: t('ck_publish_now') },
+        { value: 'schedule', label: t('ck_schedule_later') },
       ],
       on.isScheduled ? 'schedule' : 'now',
-      { ariaLabel: t('w:videoStudio.tiktok.scheduleLater'), disabled: on.isWorking },
+      { ariaLabel: t('ck_schedule_later'), disabled: on.isWorking },
     );
     mode.onchange = () => {
       on.isScheduled = mode.value === 'schedule';
@@ -45,8 +45,7 @@ export function publishingView(maker: Maker) {
   const said = ({ message, isTrouble }: Outlet) =>
     message && h('p', { role: isTrouble ? 'alert' : 'status', class: isTrouble ? 'ck-error' : '' }, message);
   const openPost = (url: string) =>
-    url &&
-    button(t('cr_gr_tk_open_post'), () => maker.ctx.openOutside(url), { icon: 'external', small: true });
+    url && button(t('ck_open_post'), () => maker.ctx.openOutside(url), { icon: 'external', small: true });
 
   function tikTokAccount() {
     const username = asText(state.connection?.username).replace(/^@/, '');
@@ -59,12 +58,12 @@ export function publishingView(maker: Maker) {
     const { isWorking, isScheduled } = tikTok;
     const [label, act] = {
       publish: [
-        t(isScheduled ? 'cr_gr_tk_schedule' : 'cr_gr_tk_publish'),
+        t(isScheduled ? 'cr_gr_tk_schedule' : 'ck_tiktok_publish'),
         () => publish.publishTikTok(show),
       ] as const,
       draft: [t('cr_gr_tk_send'), () => publish.sendDraft(show)] as const,
       reconnect: [t('cr_gr_tk_reconnect'), publish.connectTikTok] as const,
-      connect: [t('cr_gr_tk_connect'), publish.connectTikTok] as const,
+      connect: [t('ck_tiktok_connect'), publish.connectTikTok] as const,
     }[way];
     return h(
       '.ns-card.ns-stack',
@@ -80,7 +79,7 @@ export function publishingView(maker: Maker) {
           disabled: isWorking || isUnavailable || (isLinked && !picturesOf(show.slides).length),
         }),
       ),
-      isUnavailable && h('p.ns-faint', t('cr_gr_tk_not_configured')),
+      isUnavailable && h('p.ns-faint', t('ck_tiktok_not_set_up')),
       way === 'draft' && !isUnavailable && h('p.ns-faint', t('cr_gr_tk_direct_scope_hint')),
       said(tikTok),
       postLine(),
@@ -93,11 +92,7 @@ export function publishingView(maker: Maker) {
     const isBad = ['failed', 'partial', 'cancelled'].includes(post.status) || !!post.error;
     return h(
       '.ns-row',
-      h(
-        'span.ns-badge',
-        { class: isBad ? 'bad' : 'ok' },
-        `${t('cr_gr_tk_status')}: ${post.status || 'pending'}`,
-      ),
+      h('span.ns-badge', { class: isBad ? 'bad' : 'ok' }, `${t('status')}: ${post.status || 'pending'}`),
       post.scheduledFor && h('span.ns-faint', fmtDate(post.scheduledFor, IN_WORDS)),
       openPost(post.url) || (post.status === 'published' && h('span.ns-faint', t('cr_gr_tk_link_pending'))),
       post.error && post.error !== tikTok.message && h('span.ck-error', post.error),

@@ -171,7 +171,7 @@ export function publishing(maker: Maker) {
 
   async function publishTikTok(show: Slideshow) {
     const scheduledFor = scheduleOf(tikTok.isScheduled, tikTok.time);
-    if (scheduledFor === undefined) return refuse(tikTok, t('cr_gr_tk_invalid_schedule'));
+    if (scheduledFor === undefined) return refuse(tikTok, t('ck_time_too_soon'));
     const request = { caption: tikTok.caption.trim(), scheduledFor };
     await working(
       tikTok,
@@ -194,7 +194,7 @@ export function publishing(maker: Maker) {
   async function publishInstagram(show: Slideshow) {
     const scheduledFor = scheduleOf(instagram.isScheduled, instagram.time);
     if (!state.chosen.length) return refuse(instagram, t('w:carousel.publish.selectAccount'));
-    if (scheduledFor === undefined) return refuse(instagram, t('cr_gr_tk_invalid_schedule'));
+    if (scheduledFor === undefined) return refuse(instagram, t('ck_time_too_soon'));
     const request = { caption: instagram.caption.trim(), scheduledFor };
     state.outcomes = [];
     await working(

@@ -65,7 +65,7 @@ export function resultView(maker: Maker): HTMLElement {
           show.hasCharacter && h('span.ns-badge', t('cr_gr_sx_character_locked')),
         ),
         historyId && rate,
-        button(t('cr_gr_ss_preview'), () => previewSlides(maker, slides, show.outputFormat), {
+        button(t('cr_gr_preview'), () => previewSlides(maker, slides, show.outputFormat), {
           icon: 'play',
           small: true,
           disabled: !picturesOf(slides).length,
@@ -87,7 +87,7 @@ export function resultView(maker: Maker): HTMLElement {
           warning(t('cr_gr_sx_quality_notes'), unresolved),
           button(
             edits.state.busy === 'render'
-              ? t('cr_gr_sx_rendering')
+              ? t('ck_creating_images')
               : t('cr_gr_sx_render', { count: slides.length }),
             edits.render,
             { kind: 'primary', disabled: edits.state.busy === 'render' },

@@ -61,7 +61,7 @@ export function scriptCard(maker: Maker, edits: Editing, first: Row): LiveRow<Ro
   const save = button(t('save'), edits.save, { kind: 'primary', small: true });
   const cancel = button(t('cancel'), edits.closeText, { small: true });
   const editor = h('.ns-stack', text, subtext, h('.ns-row', save, cancel));
-  const own = instruction(edits, t('cr_gr_sx_slide_ph'), t('cr_gr_sx_improve_slide'), () => slide);
+  const own = instruction(edits, t('ck_what_should_change'), t('cr_gr_sx_improve_slide'), () => slide);
   async function edit() {
     await edits.openText(slide);
     if (!editor.hidden) text.focus();

@@ -41,7 +41,7 @@ export function slideCard(maker: Maker, edits: Editing, first: Row): LiveRow<Row
     icon: 'refresh',
     small: true,
   });
-  const save = button('', savePicture, { icon: 'file', small: true, title: t('w:studio.ui.download') });
+  const save = button('', savePicture, { icon: 'file', small: true, title: t('download') });
   const before = button('', () => insert('before'), {
     icon: 'plus',
     small: true,
@@ -111,7 +111,7 @@ export function slideCard(maker: Maker, edits: Editing, first: Row): LiveRow<Row
           slide.url
             ? h(
                 'button.ss-open',
-                { type: 'button', ariaLabel: t('cr_gr_ss_preview'), onclick: preview },
+                { type: 'button', ariaLabel: t('cr_gr_preview'), onclick: preview },
                 h('img', { src: ctx.shown(slide.url), alt: '', loading: 'lazy' }),
               )
             : h('span.ss-missing', icon('image', 18), t('cr_gr_ss_slide_failed')),

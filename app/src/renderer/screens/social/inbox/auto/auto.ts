@@ -95,7 +95,7 @@ export function autoTab(ctx: ScreenContext, hub: Hub): HubView {
     },
   });
   const add = button('primary', undefined, () => edit());
-  add.append(iconEl('plus', 16), t('inbox.auto.newRule'));
+  add.append(iconEl('plus', 16), t('newRule'));
   const guides = guidesView(ctx, hub, { isEmbedded: true });
 
   return {

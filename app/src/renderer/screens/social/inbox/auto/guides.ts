@@ -33,7 +33,7 @@ const tones: Record<string, 'ok' | 'bad'> = { sent: 'ok', failed: 'bad', unknown
 export function guidesView(ctx: ScreenContext, hub: Hub, { isEmbedded = false } = {}): HubView {
   const refused = failureLine();
   const checkIcon = iconEl('refresh', 16);
-  const checkWord = h('span', t('dm.checkNow'));
+  const checkWord = h('span', t('request_check_now'));
   const check: HTMLButtonElement = h(
     'button',
     { type: 'button', onclick: () => whileBusy(check, checkNow) },
@@ -43,7 +43,7 @@ export function guidesView(ctx: ScreenContext, hub: Hub, { isEmbedded = false } 
 
   async function checkNow() {
     refused.textContent = '';
-    checkWord.textContent = t('dm.checking');
+    checkWord.textContent = t('checking');
     check.disabled = true;
     try {
       view.repaint(await hub.calls.checkGuides());
@@ -51,7 +51,7 @@ export function guidesView(ctx: ScreenContext, hub: Hub, { isEmbedded = false } 
       sayFailed(refused, failure, failureText(failure, t('genericError')));
     }
     check.disabled = false;
-    checkWord.textContent = t('dm.checkNow');
+    checkWord.textContent = t('request_check_now');
   }
 
   const timeOf = (at: string) => (at ? fmtDate(at, { ...TIME, timeZone: hub.zone() }) : '');

@@ -21,7 +21,7 @@ const fieldsOf = ({ isKeywords, keywords, item, platform, action, reply, message
 });
 
 const NAMES: Record<string, HubWord> = {
-  ...{ match: 'inbox.rule.when', words: 'inbox.rule.wordsLabel', on: 'inbox.rule.on' },
+  ...{ match: 'inbox.auto.cols.when', words: 'inbox.rule.wordsLabel', on: 'inbox.rule.on' },
   ...{ item: 'inbox.rule.pickPost', network: 'inbox.rule.platform', action: 'inbox.rule.action' },
   ...{ reply: 'inbox.rule.replyText', message: 'inbox.rule.dmText' },
 };
@@ -62,9 +62,9 @@ export function ruleSheet(hub: Hub, rule: AutoReply | undefined, onSaved: () => 
   const { ctx, leave } = partOf(hub.ctx);
   let latest = rule;
   const match = choices(
-    t('inbox.rule.when'),
+    t('inbox.auto.cols.when'),
     [
-      ['any', t('inbox.rule.any')],
+      ['any', t('inbox.auto.any')],
       ['keywords', t('inbox.rule.words')],
     ] as const,
     rule?.isKeywords ? 'keywords' : 'any',
@@ -110,7 +110,7 @@ export function ruleSheet(hub: Hub, rule: AutoReply | undefined, onSaved: () => 
   const network = h(
     'select',
     { value: rule?.platform ?? '', onchange: paint },
-    h('option', { value: '' }, t('inbox.rule.allPlatforms')),
+    h('option', { value: '' }, t('inbox.auto.allPlatforms')),
     networks.map((id) => h('option', { value: id }, networkLabel(id))),
   );
 

@@ -17,7 +17,7 @@ import type { OpenTab } from './tab.ts';
 
 const CAPTION_LENGTH = 2200;
 
-const nameOf = (platform: string) => (platform === 'default' ? t('copy.default') : networkLabel(platform));
+const nameOf = (platform: string) => (platform === 'default' ? t('allPlatforms') : networkLabel(platform));
 
 /** The hashtags in a text: "#sale, summer #new" are three. */
 const hashtagsOf = (text: string) =>
@@ -28,7 +28,7 @@ const hashtagsOf = (text: string) =>
 
 export const copyTab: OpenTab = (_, review) => {
   let platform = 'default';
-  const networks = h('.hub-chips', { role: 'group', ariaLabel: t('copy.platform') });
+  const networks = h('.hub-chips', { role: 'group', ariaLabel: t('platform') });
   const text = (maxLength: number, more = {}) =>
     h('input', { type: 'text', dir: 'auto', maxLength, oninput: typed, ...more });
   const inputs = {

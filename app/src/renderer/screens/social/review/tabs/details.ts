@@ -41,7 +41,7 @@ export const detailsTab: OpenTab = (_, review) => {
   const rating = ratingPicker(first.rating, typed);
   let toldStage = '';
   const note = h('span', { role: 'status' });
-  const save = busyButton('', t('details.save'), send);
+  const save = busyButton('', t('save_changes'), send);
 
   function say(words: string, isFailure = false) {
     note.className = isFailure ? 'failure' : 'muted';

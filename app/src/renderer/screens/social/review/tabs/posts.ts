@@ -12,7 +12,7 @@ import { named, t } from '../../words.ts';
 import type { OpenTab } from './tab.ts';
 
 export const postsTab: OpenTab = (_, { id, state, hub }) => {
-  const plan = button('primary', t('review_slots.plan'), () => hub.openSheet('schedule', { item: id }));
+  const plan = button('primary', t('sched.title'), () => hub.openSheet('schedule', { item: id }));
   const none = h('p.muted', t('review_slots.none'));
   const list = h('ul.panel-rows');
   const rows = keptRows<Post>(list, (post) => {

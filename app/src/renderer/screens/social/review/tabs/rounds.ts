@@ -42,7 +42,7 @@ function describe({ number, source, created, note, fixed, comments, open, isAppr
   return [
     h(
       '.panel-row-title.ns-row',
-      h('span', { 'data-row-name': '' }, t('rounds.round', { n: number })),
+      h('span', { 'data-row-name': '' }, t('version', { n: number })),
       isApproved && badge(t('rounds.approved'), 'ok'),
     ),
     h('.panel-row-line', joined(named('rounds.by', source, ''), time && inOwnDirection(time))),

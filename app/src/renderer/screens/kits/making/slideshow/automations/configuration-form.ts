@@ -113,7 +113,7 @@ export function configurationForm(planner: Planner) {
           ['tools', t('cr_gr_ss_research_tools')],
           ['tips', t('cr_gr_ss_research_tips')],
         ]),
-        choice('promotion_mode', t('cr_gr_au_placement'), [
+        choice('promotion_mode', t('cr_gr_ss_promotion_mode_label'), [
           ['editorial', t('cr_gr_ss_editorial_mode')],
           ['subtle', t('cr_gr_ss_subtle_mode')],
         ]),
@@ -143,8 +143,8 @@ export function configurationForm(planner: Planner) {
           [true, t('cr_gr_au_with_bridge')],
           [false, t('cr_gr_au_without_bridge')],
         ]),
-        choice('count_mode', t('cr_gr_au_count_mode'), [
-          ['random', t('cr_gr_au_random')],
+        choice('count_mode', t('cr_gr_ss_count_label'), [
+          ['random', t('cr_gr_automatic')],
           ['fixed', t('cr_gr_au_fixed')],
         ]),
         choice(
@@ -166,7 +166,7 @@ export function configurationForm(planner: Planner) {
           [true, t('cr_gr_sx_authentic')],
         ]),
         choice('text_style', t('cr_gr_sx_text_style'), [
-          ['auto', t('cr_gr_sx_auto')],
+          ['auto', t('cr_gr_automatic')],
           ['overlay', t('cr_gr_sx_overlay')],
           ['chip', t('cr_gr_sx_chip')],
         ]),
@@ -177,11 +177,11 @@ export function configurationForm(planner: Planner) {
           select([{ value: '', label: t('cr_gr_au_format_default') }, ...optionsOf(FORMATS, 'fmt')]),
         ),
         line('collection', t('cr_gr_au_collection'), 60, { dir: 'ltr', placeholder: 'business-desk' }),
-        fixed('accent_color', t('cr_gr_au_accent'), h('input.ss-accent', { type: 'color' })),
+        fixed('accent_color', t('cr_gr_sx_accent'), h('input.ss-accent', { type: 'color' })),
       ),
       fixed(
         'voice_spec',
-        t('cr_gr_au_voice_spec'),
+        t('cr_gr_sx_clone'),
         textarea({ rows: 3, maxLength: 6000, placeholder: t('cr_gr_au_voice_spec_ph') }),
       ),
     ),

@@ -117,7 +117,7 @@ export function formView(planner: Planner) {
         draft().verifiedPhone = list.value;
         planner.paint();
       };
-      return field(t('cr_gr_au_verified_number'), list);
+      return field(t('phone_number'), list);
     },
   );
   const sender = livePart(
@@ -251,7 +251,7 @@ export function formView(planner: Planner) {
   updates.push(() => {
     const { isBusy, readiness } = state;
     const isEdit = !!draft().id;
-    const label = t(isEdit ? 'cr_gr_au_update' : 'cr_gr_au_save');
+    const label = t(isEdit ? 'save_changes' : 'cr_gr_au_save');
     if (save.textContent !== label) fill(save, icon(isEdit ? 'edit' : 'clock', 15), label);
     const lacks = planner.missing();
     save.disabled = isBusy || !!lacks;

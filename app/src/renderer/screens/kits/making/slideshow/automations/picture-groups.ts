@@ -47,7 +47,7 @@ export function pictureGroups(planner: Planner) {
       for (const file of taken) {
         const id = await routes.addPicture(file);
         if (!id) {
-          failure = t('cr_gr_au_upload_failed');
+          failure = t('ck_images_upload_failed');
           break;
         }
         made.push(id);
@@ -56,7 +56,7 @@ export function pictureGroups(planner: Planner) {
     } catch (refused) {
       failure = Object(refused).status
         ? planner.reasonOf(refused)
-        : errorText(refused, t('cr_gr_au_upload_failed'));
+        : errorText(refused, t('ck_images_upload_failed'));
     }
     uploading = '';
     planner.paint();

@@ -103,7 +103,7 @@ export function savedView(planner: Planner, onEdit: () => void) {
         { ...small, icon: 'edit' },
       ),
       button(
-        t('cr_gr_au_duplicate'),
+        t('ck_duplicate'),
         async () => {
           if (await planner.duplicate(item)) onEdit();
         },
@@ -141,7 +141,7 @@ export function savedView(planner: Planner, onEdit: () => void) {
         status && ` · ${statusWord(status)}`,
         error && [' · ', h('bdi', error)],
       ),
-      outcome === 'published' && link(url, 'cr_gr_au_open_post'),
+      outcome === 'published' && link(url, 'ck_open_post'),
     );
   }
 
