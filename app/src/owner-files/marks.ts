@@ -9,7 +9,7 @@ import { unlessMissing } from '../foundation/file-errors.ts';
 import { mapFewAtOnce } from '../shared/few-at-once.ts';
 import { modeOf } from './folder-permissions.ts';
 import { isSameTime, repositoryAmong, type FolderSurvey } from './folder-survey.ts';
-import { savedCopy } from './point-store.ts';
+import { ownedAs, savedCopy, type Checkpoint } from './point-store.ts';
 import type { ChangedMark } from './step-changes.ts';
 import { checkoutMark, isOfCheckout, isPassing, makeWhole } from './repositories.ts';
 
@@ -24,6 +24,25 @@ const USUAL = [0o644, 0o664, 0o666];
 const SMALL = 64 * 1024;
 const MOST_AT_ONCE = 3;
 const OTHER_HISTORY = /^\.(hg|svn)$/i;
+const MODE = 0o7777;
+
+interface Permissions {
+  mode: number;
+  /** Missing in older restore points. */
+  uid?: number;
+  gid: number;
+}
+
+/** A folder as it was when it was last compared. */
+interface Known {
+  folder: string;
+  marks: Marks;
+  /** The known marks of repositories' `HEAD`s. */
+  checkouts: Marks;
+  /** The ids of restore points from which a missing mark of a `HEAD` can be read. */
+  points: string[];
+  repositories: string[];
+}
 
 /** The marks of everything in a folder, quick to make. Compare them with each other, not with `markAt`. */
 export async function marksOf(folder: string, found: FolderSurvey): Promise<Marks> {
@@ -32,7 +51,7 @@ export async function marksOf(folder: string, found: FolderSurvey): Promise<Mark
   for (const each of found.folders)
     if (!isInRepository(each.rel)) marks.set(each.rel, permissionsOf(join(folder, each.rel), each));
   for (const each of found.files)
-    if (!USUAL.includes(each.mode & 0o7777) || each.uid !== (process.getuid?.() ?? each.uid))
+    if (!USUAL.includes(each.mode & MODE) || each.uid !== (process.getuid?.() ?? each.uid))
       marks.set(each.rel, permissionsOf(join(folder, each.rel), each));
   for (const rel of found.repositories) await markFiles(folder, rel, marks);
   return marks;
@@ -55,22 +74,23 @@ export const isRepositoryYounger = (marks: Marks, time: number) =>
   [...marks.values()].some((mark) => Number(mark.split(' ')[2]) > time);
 
 /**
- * Compares two results of `marksOf`. Each difference has the path by which a restore would list it, and its present
- * `markAt`. `checkouts` has the known marks of repositories' `HEAD`s, and is brought up to date. A missing one is read
- * from a restore point in `points`: asking git about every repository beforehand would take seconds.
+ * Compares a folder's marks with its present ones. Each difference has the path by which a restore would list it, and
+ * its present `markAt`. Brings `checkouts` up to date; asking git about every repository beforehand would take seconds.
  */
 export async function marksChanged(
-  folder: string,
-  was: Marks,
+  { folder, marks: was, checkouts, points, repositories }: Known,
   now: Marks,
-  checkouts: Marks,
-  points: string[],
+  { repositories: present }: Pick<FolderSurvey, 'repositories'>,
 ): Promise<ChangedMark[]> {
+  const repositoryOf = repositoryAmong([...repositories, ...present]);
   const changed = [...new Set([...was.keys(), ...now.keys()])].filter((rel) => was.get(rel) !== now.get(rel));
   const listed = new Set(changed.flatMap((rel) => listedAs(rel, was.has(rel) ? was : now)));
   const found = await mapFewAtOnce(MOST_AT_ONCE, [...listed], async (rel): Promise<ChangedMark> => {
-    const mark = await markAt(folder, rel);
-    const earlier = checkouts.get(rel) ?? (await savedCheckout(rel, was, points));
+    const isInRepository = Boolean(repositoryOf(rel));
+    const mark = await markAt(folder, rel, isInRepository);
+    const earlier = isInRepository
+      ? (checkouts.get(rel) ?? (await savedCheckout(rel, was, points)))
+      : was.get(rel);
     return earlier === undefined ? [rel, mark] : [rel, mark, earlier];
   });
   for (const [rel, mark] of found) if (basename(rel) === 'HEAD') checkouts.set(rel, mark);
@@ -111,16 +131,41 @@ function listedAs(rel: string, marks: Marks): string[] {
   return isPassing(file) ? [] : [rel];
 }
 
-/** The present mark of a link, folder or file; empty if nothing is at the path. */
-export async function markAt(folder: string, rel: string): Promise<string> {
+/**
+ * The present mark of a link, folder or file; empty if nothing is at the path. The content of a file only counts in a
+ * repository, since other files are compared by their content anyway.
+ */
+export async function markAt(folder: string, rel: string, isInRepository: boolean): Promise<string> {
   const path = join(folder, rel);
   const found = await unlessMissing(lstat(path)).catch(() => undefined);
   if (!found) return '';
   if (found.isSymbolicLink()) return readlink(path);
   if (found.isDirectory()) return OTHER_HISTORY.test(basename(rel)) ? 'history' : permissionsOf(path, found);
+  if (!isInRepository) return permissionsOf(path, found);
   if (basename(rel) === 'HEAD') return checkoutMark(dirname(path));
   return `${permissionsOf(path, found)} ${found.size > SMALL ? '' : await sha256File(path)}`;
 }
 
-const permissionsOf = (path: string, found: { mode: number; uid?: number; gid: number }) =>
-  [modeOf(path, found), found.uid, found.gid].join(' ');
+/** The mark that a link, folder or file had when the restore point was taken. */
+export async function savedMark(point: Checkpoint, rel: string, isInRepository: boolean): Promise<string> {
+  const link = point.links?.find((each) => each.rel === rel);
+  if (link) return link.target;
+  const folder = point.folders?.find((each) => each.rel === rel);
+  if (folder) return textOf(folder);
+  const copy = savedCopy(point.id, rel);
+  if (isInRepository) return markAt(dirname(copy), basename(copy), true);
+  const found = await unlessMissing(lstat(copy));
+  if (!found) return '';
+  const { mode, uid = found.uid, gid = found.gid } = ownedAs(point, rel, found);
+  return textOf({ mode, uid, gid });
+}
+
+/** The mode in a file's or folder's mark; undefined for a link, and if nothing was there. */
+export function modeIn(mark: string): number | undefined {
+  const mode = /^(\d+) \d+ \d+( |$)/.exec(mark)?.[1];
+  return mode === undefined ? undefined : Number(mode);
+}
+
+const permissionsOf = (path: string, { uid, gid, mode }: Permissions) =>
+  textOf({ mode: modeOf(path, { mode }), uid, gid });
+const textOf = ({ mode, uid, gid }: Permissions) => [mode & MODE, uid, gid].join(' ');

@@ -1,5 +1,5 @@
 /** Tells the owner's changes from those of agents. Changes by this app count as an agent's. */
-import { basename, dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { lstat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isFolder } from '../foundation/file-errors.ts';
@@ -14,8 +14,9 @@ import {
   type FileState,
   type StepChanges,
 } from './step-changes.ts';
-import type { SurveyedFile, SurveyedLink } from './folder-survey.ts';
-import { markAt } from './marks.ts';
+import { repositoryAmong, type SurveyedFile, type SurveyedLink } from './folder-survey.ts';
+import { markAt, modeIn, savedMark } from './marks.ts';
+import type { Saved } from './point-store.ts';
 import { catchUp } from './step-watch.ts';
 
 const MOST_ROWS = 5000;
@@ -105,8 +106,6 @@ interface Change {
   beside: boolean;
   /** The owner restored the file or undid a change to it. */
   isBack: boolean;
-  /** The file's mode before the change; see `FileChange`. */
-  mode?: number | undefined;
   /** The file was deleted while a program had it open; see `FileChange`. */
   wasOpen?: true | undefined;
   /** The app itself had written the version before the change; see `FileChange`. */
@@ -130,10 +129,11 @@ interface OwnersChanges {
 }
 
 /**
- * Finds the owner's changes since a time. `folder` is a real path. If some program's changes weren't recorded, any file
- * may contain the owner's work; if the whole folder is gone, none does.
+ * Finds the owner's changes since a restore point. If some program's changes weren't recorded, any file may contain the
+ * owner's work; if the whole folder is gone, none does.
  */
-export async function ownersChanges(folder: string, since: number): Promise<OwnersChanges> {
+export async function ownersChanges({ point, folder }: Saved): Promise<OwnersChanges> {
+  const since = point.at_ms;
   await catchUp();
   const isBelow = (path: string) => Boolean(pathBelow(folder, path));
   const steps = await changesSince(
@@ -169,19 +169,22 @@ export async function ownersChanges(folder: string, since: number): Promise<Owne
     }
   }
 
+  const repositoryOf = repositoryAmong(point.repositories);
   /** Compares the marks of links, folders, permissions and the repositories' own files. */
-  async function byMark(place: string, saved: string): Promise<Version['yours']> {
-    const digest = await sha256File(place);
+  async function byMark(place: string): Promise<Version['yours']> {
+    const rel = pathBelow(folder, place);
+    const isInRepository = Boolean(repositoryOf(rel));
+    const digest = isInRepository && (await sha256File(place));
     if (digest && changes.get(place)?.some(({ now }) => now.digest === digest)) return undefined;
     const known = new Map<string, Version['yours']>();
     const changed = marks.get(place) ?? [];
-    if (changed.some(({ was }) => was)) known.set(await markAt(dirname(saved), basename(saved)), undefined);
+    if (changed.some(({ was }) => was)) known.set(await savedMark(point, rel, isInRepository), undefined);
     for (const { mark, was, step } of changed) {
       const earlier = !was || known.has(was) ? known.get(was ?? '') : 'yes';
       const yours = isByOwner(step) ? known.get(mark) : (earlier ?? (step.beside && 'maybe'));
       known.set(mark, yours);
     }
-    const present = await markAt(dirname(place), basename(place));
+    const present = await markAt(folder, rel, isInRepository);
     return known.has(present) ? known.get(present) : 'yes';
   }
 
@@ -193,7 +196,7 @@ export async function ownersChanges(folder: string, since: number): Promise<Owne
   ): Promise<Pick<Version, 'yours' | 'deleted'>> {
     // undefined also if the file's folder can no longer be read
     const found = await lstat(place).catch(() => undefined);
-    if (isMarked || (found && !found.isFile())) return { yours: await byMark(place, saved) };
+    if (isMarked || (found && !found.isFile())) return { yours: await byMark(place) };
     const known: Version[] = [saved ? { state: await stateNow(saved), copy: saved } : { state: null }];
     const replaced: Version[] = [];
     for (const { was, now, beside, isBack, wasOpen, wasWritten } of inOrder(place)) {
@@ -221,12 +224,17 @@ export async function ownersChanges(folder: string, since: number): Promise<Owne
     const known = inOrder(place);
     if (!steps.length && !known.length) return undefined;
     const ofSteps = (marks.get(place) ?? []).filter(({ step }) => !isByOwner(step));
-    const byAgents = new Set(ofSteps.map(({ mark }) => parseInt(mark)));
+    const byAgents = new Set(ofSteps.map(({ mark }) => modeIn(mark)));
     let last = mode & PERMISSIONS;
-    // copies of earlier versions have the modes that the file had
-    for (const { was, mode: noted } of [...known, { was: { copy: place }, mode: undefined }]) {
-      const found = was.copy ? await lstat(was.copy).catch(() => undefined) : undefined;
-      const had = noted ?? (found?.isFile() ? found.mode : undefined);
+    const versions = [
+      ...known.map(({ at, was }) => ({ at, copy: was.copy, mark: '' })),
+      ...ofSteps.map(({ step, was = '' }) => ({ at: step.at, copy: '', mark: was })),
+      { at: Infinity, copy: place, mark: '' },
+    ];
+    for (const { copy, mark } of versions.sort((a, b) => a.at - b.at)) {
+      // copies of earlier versions have the modes that the file had
+      const found = copy ? await lstat(copy).catch(() => undefined) : undefined;
+      const had = found?.isFile() ? found.mode : modeIn(mark);
       if (had !== undefined && !byAgents.has(had & MODE)) last = had & PERMISSIONS;
     }
     const isNarrower = last !== (mode & PERMISSIONS) && (last & mode) === last;

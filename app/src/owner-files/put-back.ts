@@ -12,7 +12,7 @@ import { dropJournals, isDatabase, JOURNALS, PARTS, restoreInUse } from './datab
 import { discard, recycle } from './discard.ts';
 import { waysBack, writeInPlace, type WayBack } from './files-in-use.ts';
 import { inOpenFolder, makeFolder, settleFolders } from './folder-permissions.ts';
-import { isSameTime, isSince } from './folder-survey.ts';
+import { isSameTime, isSince, repositoryAmong } from './folder-survey.ts';
 import {
   laterCopy,
   noted,
@@ -198,6 +198,7 @@ export async function putBack(
     tell('a restore was not noted'),
   );
   await noteTouched();
+  const repositoryOf = repositoryAmong(point.repositories);
   // records the marks of restored links, folders and permissions, or a later restore would take them for the owner's
   const marks = await mapFewAtOnce(
     MOST_AT_ONCE,
@@ -207,7 +208,7 @@ export async function putBack(
         (besides.some((other) => other.rel === rel) ||
           !touched.some((file) => file.rel === rel && file.was?.size !== file.now?.size)),
     ),
-    async (rel): Promise<[string, string]> => [rel, await markAt(folder, rel)],
+    async (rel): Promise<[string, string]> => [rel, await markAt(folder, rel, Boolean(repositoryOf(rel)))],
   );
   if (marks.length) await noteChanges({ folder, owner_id: point.owner_id, files: [], marks });
   return {

@@ -232,6 +232,36 @@ test.skipIf(process.platform === 'win32')('what the owner has closed to others s
   expect(modes()).toEqual(['600', '600', '600']);
 });
 
+test.skipIf(process.platform === 'win32')(
+  'what the owner has closed or led elsewhere is asked about, also after an agent changed it again',
+  async () => {
+    const { folder, at, agentRuns, planOf, newest } = await setUp({ wages: 'old', bonus: 'old', 'd/a': 'a' });
+    const relink = (target: string) => {
+      rmSync(at('link'), { force: true });
+      symlinkSync(target, at('link'));
+    };
+    const setModes = (mode: number) => ['wages', 'bonus', 'd'].forEach((name) => chmodSync(at(name), mode));
+    setModes(0o755);
+    relink('wages');
+    await agentRuns(() => chmodSync(at('d/a'), 0o750));
+    const id = await newest();
+    setModes(0o700);
+    relink('bonus');
+    await agentRuns(() => {
+      setModes(0o744);
+      relink('d');
+    });
+    await agentRuns(() => fillFolder(folder, { bonus: 'by Maya' }));
+    const yours = 'yes';
+    const marked = [{ rel: 'd', yours }, { rel: 'd/a' }, { rel: 'link', yours }, { rel: 'wages', yours }];
+    const plan = await planOf(id);
+    expect(plan).toMatchObject([{ rel: 'bonus' }, ...marked]);
+    expect(plan[2]).not.toHaveProperty('yours');
+    await restore(id);
+    expect(statSync(at('bonus')).mode & 0o777).toBe(0o700);
+  },
+);
+
 test('a link comes back to where a folder with files stands, and photos get their dates back', async () => {
   const saved = { 'old/photo': 'photo', 'new/photo': 'photo' };
   const { folder, at, agentRuns, planOf, newest } = await setUp(saved);

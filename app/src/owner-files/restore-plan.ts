@@ -125,7 +125,7 @@ export async function planRestore(target: Restorable) {
         dated.push({ rel, does: 'replace' });
     }
   });
-  const owners = await ownersChanges(folder, point.at_ms);
+  const owners = await ownersChanges(target);
   const isSaved = new Set(point.manifest);
   const isInUnsavedSet = amongUnsavedSets(point);
   const newlyGone = new Set<string>();

@@ -15,8 +15,6 @@ export interface FileChange {
   rel: string;
   was: FileState;
   now: FileState;
-  /** The mode that a deleted file had, unless it was a usual one. */
-  mode?: number;
   /** The path of a copy of the earlier version. */
   earlier?: string;
   /** The file was deleted while a program had it open. `earlier` also has what that program wrote afterwards. */
@@ -47,7 +45,7 @@ export interface StepChanges {
   marks?: ChangedMark[];
 }
 
-/** A changed link, folder or file of a repository, with its mark (`marks.ts`); for `HEAD` also the one before. */
+/** A changed link, folder, mode or file of a repository: its mark (`marks.ts`), and the one before if it is known. */
 export type ChangedMark = [rel: string, mark: string, was?: string];
 
 let record = openLineLog('', LARGEST_RECORD);

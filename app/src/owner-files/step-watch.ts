@@ -382,15 +382,13 @@ async function compareWithLast(it: Watched): Promise<Found> {
   changes.push(...(await rewrittenAmong(found.files, it)));
   // with too many files only part of the folder was read, so a missing one may still exist
   for (const [rel, was] of found.complete ? it.files : [])
-    if (!files.has(rel)) changes.push({ rel, was, now: null, ...modeIn(it.marks, rel) });
+    if (!files.has(rel)) changes.push({ rel, was, now: null });
   changes = changes.filter(({ rel }) => !isSwapped(rel));
   const made = found.repositories.filter((rel) => !it.repositories.includes(rel) && !isSwapped(rel));
   const links = targetsOf(found.links);
   const madeLinks = [...links].filter(([rel, target]) => it.links.get(rel) !== target && !isSwapped(rel));
   const marks = await marksOf(it.folder, found);
-  const changedMarks = found.complete
-    ? await marksChanged(it.folder, it.marks, marks, it.checkouts, it.points)
-    : [];
+  const changedMarks = found.complete ? await marksChanged(it, marks, found) : [];
   const madeMarks = changedMarks.filter(([rel]) => !isSwapped(rel));
   const { remade, repositories } = found;
   const touchedAt = touchedAmong(found.files);
@@ -413,11 +411,6 @@ async function compareWithLast(it: Watched): Promise<Found> {
     dropLook(it);
   } else if (changes.length + madeMarks.length && it.note) noteLookSoon(it);
   return { files: changes, hasMore: madeMarks.length > 0 };
-}
-
-function modeIn(marks: Marks, rel: string): Pick<FileChange, 'mode'> {
-  const mode = parseInt(marks.get(rel) ?? '');
-  return isNaN(mode) ? {} : { mode };
 }
 
 /**
