@@ -7,21 +7,25 @@ import { countsWrittenBytes } from './mounts.ts';
 import { GROUP_MARK } from './process-identity.ts';
 import {
   holdersOf,
+  hasLeft,
   isOpenAnywhere,
   othersAreIn,
   ownersWriters,
   savedBeside,
+  seePrograms,
   writtenSoFar,
 } from './programs-there.ts';
 
 /** Starts a program that isn't a child of this process. */
-function startAside(command: string, cwd: string, env = {}) {
-  const pid = execFileSync('/bin/sh', ['-c', `${command} >&- 2>&- & echo $!`], {
+function startAside(command: string, cwd: string, env = {}): number {
+  const said = execFileSync('/bin/sh', ['-c', `${command} >&- 2>&- & echo $!`], {
     cwd,
     encoding: 'utf8',
     env: { ...process.env, ...env },
   });
-  onTestFinished(() => void process.kill(Number(pid)));
+  const pid = Number(said);
+  onTestFinished(() => void (existsSync(`/proc/${pid}`) && process.kill(pid)));
+  return pid;
 }
 
 const watching = `exec "${process.execPath}" -e 'fs.watch("site/pages")'`;
@@ -61,6 +65,21 @@ test.runIf(process.platform === 'linux')('a file manager that shows the folder i
   expect(await isThere()).toBe(!countsWrittenBytes(site)); // Linux doesn't count what is written to a disk in memory
   writeFileSync(join(home, 'save'), '');
   await expect.poll(() => isThere(), { timeout: 5000 }).toBe(true);
+});
+
+test.runIf(process.platform === 'linux')('an editor that has been closed meanwhile was there', async () => {
+  const home = makeFolder({ 'site/a.html': '', 'other/': '' });
+  const [site, other] = [join(home, 'site'), join(home, 'other')];
+  // like many editors, it neither keeps the file open nor stands in its folder
+  const pid = startAside(`exec "${process.execPath}" -e 'setTimeout(() => {}, 60_000)' site/a.html`, home);
+  await expect
+    .poll(async () => [...(await seePrograms(site)).keys()], { timeout: 5000 })
+    .toContain(String(pid));
+  const seen = await seePrograms(site);
+  expect(hasLeft(site, [], seen)).toBe(false);
+  process.kill(pid);
+  await expect.poll(() => hasLeft(site, [], seen)).toBe(true);
+  expect(hasLeft(other, [], seen)).toBe(false);
 });
 
 test.runIf(process.platform === 'linux')(

@@ -1,6 +1,6 @@
 // Finds programs that use the owner's files or folders. Works on Linux only, and for programs of this account.
 import { readdirSync, readFileSync, readlinkSync, statSync } from 'node:fs';
-import { dirname, sep } from 'node:path';
+import { dirname, resolve, sep } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { lstatSync, nameOf as textOf } from './exact-names.ts';
 import { countsWrittenBytes, diskAt, isOnNetwork, namesFor } from './mounts.ts';
@@ -10,6 +10,10 @@ import { GROUP_MARK } from './process-identity.ts';
 const LONGEST_TURN_MS = 8;
 /** Linux notes the time of typing in a terminal only in steps of 8 seconds. */
 const TERMINAL_STEP_MS = 8000;
+/** Programs that have run for less are hardly editors; an IDE starts many such programs to look at the folder. */
+const MOMENT_SECONDS = 1;
+/** Linux gives the start of a process in hundredths of a second. */
+const TICKS = 100;
 /** Bits in the flags of an open file. */
 const WRITABLE = 0o3;
 const APPENDING = 0o2000;
@@ -187,6 +191,44 @@ export async function othersAreIn(
   return wasMoved();
 }
 
+/** What a program has to do with files. */
+interface Traces {
+  /** Its working folder and its open files. */
+  places: string[];
+  /** The files with which it was started, as editors are. */
+  named: string[];
+  /** What it watches, in the form of `inodeOf`. */
+  watches: string[];
+}
+
+/** Programs of the owner by process id, with the traces that they leave even when they have ended. */
+export type ProgramsSeen = Map<string, Traces>;
+
+/** Adds to `seen` the programs of the owner that may be changing files in the folder now. */
+export async function seePrograms(folder: string, seen: ProgramsSeen = new Map()): Promise<ProgramsSeen> {
+  const upSince = parseFloat(readQuietly('/proc/uptime')) - MOMENT_SECONDS;
+  for await (const pid of process.platform === 'linux' ? runningPrograms() : []) {
+    const traces = tracesOf(pid);
+    const mayUseIt = traces.watches.length > 0 || [...traces.places, ...traces.named].some(isWithin(folder));
+    if (mayUseIt && Number(statOf(pid)[19]) / TICKS < upSince && !isInBackground(pid) && !isOurs(pid))
+      seen.set(pid, traces);
+  }
+  return seen;
+}
+
+/**
+ * Whether one of the programs in `seen` has ended that used the folder or watched one of the `changed` files: an editor
+ * may have saved a file before it was closed.
+ */
+export function hasLeft(folder: string, changed: string[], seen: ProgramsSeen): boolean {
+  const watched = watchedPlaces(folder, changed);
+  return [...seen].some(
+    ([pid, { places, named, watches }]) =>
+      !isRunning(pid) &&
+      ([...places, ...named].some(isWithin(folder)) || watches.some((inode) => watched.has(inode))),
+  );
+}
+
 /**
  * The most bytes that a single program has saved since `before`, among those that use the folder or watch one of the
  * `changed` files, such as a client that synchronises it. Infinite in network folders, where other computers save too.
@@ -305,24 +347,36 @@ interface Signs {
 
 /** Whether the program uses the folder. "watches" means that the program may only show the folder. */
 function isIn(pid: string, folder: string, { watched, since, hasWritten }: Signs): boolean | 'watches' {
-  const isBelow = (path: string) => path === folder || path.startsWith(folder + sep);
-  const watches = ({ path, facts }: OpenFile) =>
-    path === 'anon_inode:inotify' &&
-    [...facts().matchAll(/ ino:(\w+ sdev:\w+)/g)].some(([, inode = '']) => watched.has(inode));
   const open = openFilesOf(pid);
-  const stands = placesOf(pid).some(isBelow);
-  const isWatching = open.some(watches);
-  if (!isWatching && !stands && !open.some(({ path }) => isBelow(path))) return false;
-  // desktop search watches all files, but writes none
-  if (readQuietly(`/proc/${pid}/cgroup`).includes('/background.slice/')) return false;
+  const { places, named, watches } = tracesOf(pid, open);
+  const isThere = places.some(isWithin(folder));
+  const isWatching = watches.some((inode) => watched.has(inode)) || named.some(isWithin(folder));
+  if ((!isWatching && !isThere) || isInBackground(pid)) return false;
 
   const terminal = open.find(({ path }) => TERMINAL.test(path))?.path;
   const hasOtherInput = open.some(({ path }) => path.startsWith('socket:'));
-  if (!terminal || hasOtherInput)
-    return (stands || open.some(({ path }) => isBelow(path))) && hasWritten(pid)
-      ? true
-      : isWatching && 'watches';
+  if (!terminal || hasOtherInput) return isThere && hasWritten(pid) ? true : isWatching && 'watches';
   return quietly(() => statSync(terminal).atimeMs, Infinity) > since - TERMINAL_STEP_MS;
+}
+
+const isWithin = (folder: string) => (path: string) => path === folder || path.startsWith(folder + sep);
+
+/** Whether the program is one such as desktop search, which watches all files but writes none. */
+const isInBackground = (pid: string) => readQuietly(`/proc/${pid}/cgroup`).includes('/background.slice/');
+
+function tracesOf(pid: string, open = openFilesOf(pid)): Traces {
+  const folders = placesOf(pid).filter(Boolean);
+  const words = readQuietly(`/proc/${pid}/cmdline`).split('\0').slice(1);
+  const files = words
+    .filter((word) => word && !word.startsWith('-'))
+    .map((word) => textOf(Buffer.from(word, 'latin1')));
+  return {
+    places: [...folders, ...open.map(({ path }) => path)],
+    named: folders.flatMap((folder) => files.map((file) => resolve(folder, file))),
+    watches: open
+      .filter(({ path }) => path === 'anon_inode:inotify')
+      .flatMap(({ facts }) => [...facts().matchAll(/ ino:(\w+ sdev:\w+)/g)].map(([, inode = '']) => inode)),
+  };
 }
 
 const isMarked = (pid: string) => readQuietly(`/proc/${pid}/environ`).includes(`${GROUP_MARK}=`);
@@ -342,6 +396,8 @@ function statOf(pid: string): string[] {
   return stat.slice(stat.lastIndexOf(')') + 2).split(' ');
 }
 
+/** False also for a program that has ended and is only still listed. */
+const isRunning = (pid: string) => !['', 'Z'].includes(statOf(pid)[0] ?? '');
 const parentOf = (pid: string) => statOf(pid)[1] ?? '';
 
 /** The places that a program watches to learn of changes to these files: the files and their folders. */

@@ -26,12 +26,15 @@ import { foldersAbove, isSince, survey, type SurveyedFile, type SurveyedLink } f
 import { isRepositoryYounger, marksChanged, marksOf, type Marks } from './marks.ts';
 import { copyDatabase, laterCopy, readPoint, savedCopy } from './point-store.ts';
 import {
+  hasLeft,
   hasLeftRunning,
   othersAreIn,
   ownersOpenFiles,
   ownersWriters,
   savedBeside,
+  seePrograms,
   writtenSoFar,
+  type ProgramsSeen,
   type WrittenSoFar,
 } from '../foundation/programs-there.ts';
 import {
@@ -74,6 +77,8 @@ interface Step {
   beganAt: number;
   /** How much processes had written when the step began. Useless after a crash, when those processes are unknown. */
   before: WrittenSoFar;
+  /** Programs of the owner that used the folder during the step, maybe editors that are closed by now. */
+  seen: ProgramsSeen;
   /** The times between which the program ran, in milliseconds since 1970. */
   ran?: { from: number; until: number; wrote?: Written | undefined };
   /** Another program used the folder during the step. */
@@ -157,7 +162,8 @@ export async function watchStep(
   saveAgain?: (younger: Found) => Promise<unknown>,
 ): Promise<() => Promise<void>> {
   await stepLooks.clear();
-  const step: Step = { ...who, point: point?.id ?? '', beganAt: Date.now(), before: await writtenSoFar() };
+  const [before, seen] = [await writtenSoFar(), await seePrograms(folder)];
+  const step: Step = { ...who, point: point?.id ?? '', beganAt: Date.now(), before, seen };
   step.ran = { from: Infinity, until: Infinity };
   const younger = await turns.take([folder], () => begin(folder, step, point?.at_ms));
   await saveAgain?.(younger);
@@ -185,7 +191,8 @@ function overlapping(folder: string): Watched[] {
 }
 
 async function lookForOthers(folder: string, step: Step) {
-  const { beganAt: since, before } = step;
+  const { beganAt: since, before, seen } = step;
+  await seePrograms(folder, seen);
   if (!step.sawOthers && (await othersAreIn(folder, [], { since, before }))) step.sawOthers = true;
 }
 
@@ -478,7 +485,7 @@ async function rewrittenAmong(files: SurveyedFile[], it: Watched): Promise<FileC
 }
 
 async function noteFor(
-  { owner_id, conversation_id, point, beganAt, before, ran, sawOthers, hasEnded }: Step,
+  { owner_id, conversation_id, point, beganAt, before, seen, ran, sawOthers, hasEnded }: Step,
   it: Watched,
   changes: FileChange[],
   moved: Set<string>,
@@ -502,6 +509,7 @@ async function noteFor(
     it.wasKilled ||
     hasEnded ||
     sawOthers ||
+    hasLeft(it.folder, places, seen) ||
     overlapping(it.folder).some(({ running }) => [...running].some(isOthers)) ||
     (Date.now() - beganAt > MOMENT_MS &&
       (await othersAreIn(it.folder, places, {
