@@ -315,6 +315,20 @@ test('what the owner did between two commands of a run can be restored after bot
   expect(git(folder, 'log', '--format=%s')).toEqual(['Mine', 'Begin']);
 });
 
+test('what the owner may have saved during one command can be restored after the next', async () => {
+  const { folder } = await makePlace({ page: 'old', notes: 'old' });
+  openEditor(folder);
+  const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  fillFolder(folder, { page: 'by Maya', notes: 'a day of my notes' });
+  await end?.();
+  await agentRuns(folder, () => fillFolder(folder, { notes: 'old' }));
+  const [newest] = await list();
+  expect(await restore(newest!.id)).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({ page: 'by Maya', notes: 'a day of my notes' });
+});
+
 test('photos that the owner moves in between the first write of a run and its first command can be restored', async () => {
   const { computer, folder, at } = await makePlace({ notes: 'old' });
   await beforeStep(folder, origin, { kind: 'write_file', agent_id: 'maya', place: [folder] });
@@ -556,7 +570,7 @@ test('a run without a conversation is an agent’s too', async () => {
   fillFolder(folder, { unpacked: 'with an old time' });
   utimesSync(at('unpacked'), 1000, 1000);
   await endUnpacking?.();
-  const [point] = await list();
+  const point = (await list()).at(-1);
   expect(await preview(point!.id)).toMatchObject({
     files: [
       { rel: 'page', yours: 'maybe' },

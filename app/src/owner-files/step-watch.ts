@@ -110,6 +110,8 @@ interface Watched {
   running: Set<Step>;
   /** The versions that the app itself wrote while programs ran. */
   written: Map<string, FileState>;
+  /** Files that the owner may have changed while a program ran, and of which no copy is kept yet. */
+  doubtful: Set<string>;
   /** Copies of files newer than the restore point, which the next step may destroy. */
   kept: Map<string, { state: FileState; path: string }>;
   keptBytes: number;
@@ -219,7 +221,10 @@ export async function sawWrite(place: string) {
   }
 }
 
-/** Begins to watch a step. Returns the changes made since the restore point, except those of earlier steps. */
+/**
+ * Begins to watch a step. Returns the changes made since the restore point, except those that are certainly the work of
+ * earlier steps.
+ */
 async function begin(folder: string, step: Step, pointAt = Infinity): Promise<Found> {
   const known = watched.get(folder);
   clearTimeout(known?.forgetting);
@@ -234,10 +239,11 @@ async function begin(folder: string, step: Step, pointAt = Infinity): Promise<Fo
   const changed = new Set(found.files.map(({ rel }) => rel));
   // files that were written count even if size and time are the same, since a photo program may keep both
   const touched = [...it.files].flatMap(([rel, now]) =>
-    !changed.has(rel) && ((it.touchedAt.get(rel) ?? 0) > seenAt || isMovedHere(rel))
+    !changed.has(rel) && ((it.touchedAt.get(rel) ?? 0) > seenAt || isMovedHere(rel) || it.doubtful.has(rel))
       ? { rel, was: null, now }
       : [],
   );
+  it.doubtful.clear();
   const younger = { ...found, files: [...found.files, ...touched] };
   if (step.point) await keepVersions(it, step.point, younger.files);
   if (step.point) await holdOpenFiles(it, step.point);
@@ -301,6 +307,7 @@ async function compareAfterKill({ files, links, marks, checkouts, running, kept,
     checkouts: new Map(checkouts),
     running: new Set(running),
     written: new Map(),
+    doubtful: new Set<string>(),
     touchedAt: new Map(),
     disks: disksBelow(look.folder),
     kept: new Map(kept),
@@ -352,6 +359,7 @@ async function listFolder(folder: string): Promise<Watched> {
     points: [],
     running: new Set(),
     written: new Map(),
+    doubtful: new Set(),
     kept: new Map(),
     keptBytes: 0,
     held: new Map(),
@@ -533,6 +541,7 @@ async function noteFor(
   const who = { folder: it.folder, owner_id, conversation_id };
   if (others.size) await noteChanges({ ...who, beside: true, files: files.filter(isTheirs) });
   const own = files.filter((file) => !isTheirs(file));
+  for (const file of beside ? files : files.filter(isTheirs)) if (file.now) it.doubtful.add(file.rel);
   await noteChanges({ ...who, ...(beside && { beside }), ...more, files: own });
 }
 
