@@ -48,11 +48,12 @@ export function nearEnd(grow: (steps: number) => void, near = BELOW) {
     const { isIntersecting, target } = changes.at(-1)!;
     if (!isIntersecting || !target.isConnected) return; // the list may have been rebuilt meanwhile
     goesOn = goesDown && goesToEnd();
-    if (goesOn) goOnToEnd();
+    if (!goesOn) return grow(1);
+    goOnToEnd();
     const isQuick = performance.now() - grownAt < QUICK_MS; // includes the time for layout and painting
     stepsToEnd = isQuick ? 2 * stepsToEnd : Math.max(STEPS_TO_END, Math.floor(stepsToEnd / 2));
     grownAt = performance.now();
-    grow(goesOn ? stepsToEnd : 1);
+    grow(stepsToEnd);
   }
   const observer = nearnessObserver(onChange, near);
   return {
@@ -87,7 +88,8 @@ function leaveTop(list: HTMLElement) {
   if (box) box.scrollTop ||= 1;
 }
 
-function scrollerOf(part?: Element) {
+/** The box that scrolls this part; undefined if it is all in sight. */
+export function scrollerOf(part?: Element) {
   let box = part?.parentElement;
   while (box && (box.scrollHeight <= box.clientHeight || getComputedStyle(box).overflowY === 'visible'))
     box = box.parentElement;
