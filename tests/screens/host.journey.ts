@@ -32,13 +32,15 @@ test('a screen gets its argument once; a change it makes after it was left goes 
   const toasts = '.ns-toast';
   await ctx.evaluate((left) => void left.api('PUT', '/api/letters/1').catch(() => {}));
   await app.texts(toasts).toEqual([expect.stringMatching(/^הפעולה שהתחלת/)]);
+  app.platform.answer('PUT /api/letters/1', { status: 409, body: { detail: 'The letter is gone.' } });
   await ctx.evaluate((left) =>
     left
       .api('PUT', '/api/letters/1')
       .catch((failure: unknown) => left.toastFailure(failure, 'In its own words')),
   );
-  await app.texts(toasts).toContainEqual(expect.stringContaining('In its own words'));
-  expect(await app.page.locator(toasts).count()).toBeLessThanOrEqual(2); // the first one may have disappeared
+  await app
+    .texts(toasts)
+    .toSatisfy((texts: string[]) => /In its own words/.test(texts.join()) && !/is gone/.test(texts.join()));
   await ctx.evaluate(({ window }) => window.backToChat()); // a call of a screen that was closed changes nothing
   await app.text('#embed-host').toBe('null');
 });
