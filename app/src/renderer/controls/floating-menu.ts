@@ -24,7 +24,7 @@ export interface MenuEntry {
 /** `false` leaves an entry out, so that callers can write `condition && entry`. */
 export type MenuItem = MenuEntry | { heading: string } | { hint: string } | 'divider' | false;
 
-export interface MenuOptions extends MenuPlacing {
+interface MenuOptions extends MenuPlacing {
   /** Where the owner clicked. Without `at` the menu opens at its anchor. */
   at?: { x: number; y: number };
   label?: string;

@@ -2,7 +2,7 @@ import { el } from '../shared/element.ts';
 import { isComposing } from '../shared/keys.ts';
 import { hold } from './redraw-when-free.ts';
 
-export interface NameQuestion {
+interface NameQuestion {
   value: string;
   /** The field's accessible name and placeholder. */
   prompt: string;

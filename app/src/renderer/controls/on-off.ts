@@ -5,7 +5,7 @@ import { makeToggle } from './fields.ts';
 import { oneWrite, sayWhy } from './one-write.ts';
 import { secondClick } from './second-click.ts';
 
-export interface OnOff {
+interface OnOff {
   toggle: HTMLElement;
   box: HTMLInputElement;
   /** Shows the state in force. The switch is disabled until the first call. */

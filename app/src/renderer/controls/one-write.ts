@@ -16,7 +16,7 @@ const markStands = { saved: 1800, failed: 4000 };
 /** The title of the panel or dialog in which each control's change was started. */
 const begunIn = new WeakMap<HTMLElement, string>();
 
-export interface WriteOptions {
+interface WriteOptions {
   /** The text for a value that the platform refuses. */
   refusal?: WordKey;
   /** The text for an unknown kind of failure. */

@@ -9,7 +9,7 @@ export function panelSection(heading: Words, hint?: Words): HTMLElement {
   return section;
 }
 
-export interface PanelRow {
+interface PanelRow {
   /** The row's element. The element can take the focus of a removed button, but isn't reached by Tab. */
   row: HTMLElement;
   /** Holds a `.panel-row-title` and `.panel-row-line`s; `oneWrite` adds its explanation here. */

@@ -1,4 +1,4 @@
-export interface SecondClick {
+interface SecondClick {
   /** Call it on each click: the first click shows the question and returns false, the second returns true. */
   confirms(click: MouseEvent): boolean;
   /** Asks for a second click. Use it if only the first click shows that a confirmation is needed. */

@@ -39,13 +39,13 @@ let isAccountOver = false;
 
 export const sayName = (name: WorkName) => (typeof name === 'string' ? t(name) : name());
 
-export const nameToStore = (name: WorkName): StoredName => ({
+const nameToStore = (name: WorkName): StoredName => ({
   name: sayName(name),
   word: typeof name === 'string' ? name : undefined,
 });
 
 /** The stored name in the current language. Another version may have stored no key, or one that we don't know. */
-export const sayStoredName = ({ name, word = '' }: StoredName) => (isWordKey(word) ? t(word) : name);
+const sayStoredName = ({ name, word = '' }: StoredName) => (isWordKey(word) ? t(word) : name);
 
 /** Stores an editor's work. Call it at each change, and without a value once the work is saved or discarded. */
 export function keepWork(id: string, { name, at, value }: Work) {

@@ -3,12 +3,12 @@ import './tabs.css';
 import { h, type Child } from '../shared/h.ts';
 import { failedNote } from './load-notes.ts';
 
-export interface Tab {
+interface Tab {
   id: string;
   label: Child;
 }
 
-export interface TabBar {
+interface TabBar {
   node: HTMLElement;
   /** Selects the first tab if the id is unknown. */
   select(id: string): void;
@@ -61,22 +61,18 @@ export function tabBar<Item extends Tab>(
   return { node, select, current: () => current };
 }
 
-export interface PanelTab extends Tab {
+interface PanelTab extends Tab {
   /** Draws the panel. Called once, at the tab's first selection. */
   paint(panel: HTMLElement): unknown;
 }
 
-export interface Tabs extends TabBar {
+interface Tabs extends TabBar {
   /** The panel of a tab. Undefined until the tab was selected. */
   panel(id: string): HTMLElement | undefined;
 }
 
-/** Tabs with panels, at first `first` or the first one. Panels keep their state while another is shown. */
-export function tabs<Item extends PanelTab>(
-  items: Item[],
-  onSelect?: (item: Item) => void,
-  first = '',
-): Tabs {
+/** Tabs with panels, of which the first one is selected. Panels keep their state while another is shown. */
+export function tabs<Item extends PanelTab>(items: Item[], onSelect?: (item: Item) => void): Tabs {
   const panels = new Map<string, HTMLElement>();
   const body = h('.ns-body');
   const bar = tabBar(items, (item, tab) => {
@@ -98,6 +94,6 @@ export function tabs<Item extends PanelTab>(
   }
 
   const node = h('div', bar.node, body);
-  bar.select(first);
+  bar.select('');
   return { ...bar, node, panel: (id) => panels.get(id) };
 }

@@ -70,7 +70,7 @@ export function nearEnd(grow: (steps: number) => void, near = BELOW) {
   };
 }
 
-export interface GrownList<Item> {
+interface GrownList<Item> {
   /** `anew`: the items are another selection, so the list starts again with its first rows. */
   show(items: readonly Item[], how?: { anew?: boolean }): void;
   /** Makes sure that the row of this item is drawn. */

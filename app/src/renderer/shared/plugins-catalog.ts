@@ -1,7 +1,7 @@
 // Turns the platform's connectors into entries of a catalogue. Only sorts and labels what the platform reports.
 import type { CatalogConnector, ConnectionInstance } from '../../shared/records/connection.ts';
 
-export type Builtin = 'build_system' | 'create_image';
+type Builtin = 'build_system' | 'create_image';
 
 export interface CatalogEntry extends CatalogConnector {
   /** The id that all connectors merged into this entry share. */

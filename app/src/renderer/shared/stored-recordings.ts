@@ -3,7 +3,7 @@
 const DATABASE = 'recordings';
 const PARTS = 'parts';
 
-export interface RecordingFacts {
+interface RecordingFacts {
   title: string;
   type: string;
   /** The length in milliseconds; 0 while recording. */

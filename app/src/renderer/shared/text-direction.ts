@@ -1,7 +1,7 @@
 // Determines a text's direction by its words, not its first letter: a Hebrew sentence may begin with a brand.
 
 /** The direction of a text; empty if the text has no words. */
-export type Direction = 'rtl' | 'ltr' | '';
+type Direction = 'rtl' | 'ltr' | '';
 
 /** Counts can be added up, so that a growing text needn't be counted again. */
 export interface WordCount {

@@ -28,7 +28,7 @@ export const isLinked = ({ socialAccounts }: Agent, { platform, id }: Pick<Accou
   socialAccounts[platform.toLowerCase()]?.includes(id) ?? false;
 
 /** For each changed agent, by its id: whether to link the agent to the account. Other agents stay as they are. */
-export type LinkChanges = ReadonlyMap<string, boolean>;
+type LinkChanges = ReadonlyMap<string, boolean>;
 
 /** Collects the agents whose link was ever changed: an earlier save may have stored only part. */
 export function linkChanges(agents: Agent[], account: Account) {

@@ -8,7 +8,7 @@ import { badge, h, type Child } from '../host/index.ts';
 import type { MatrixAgent } from './matrix.ts';
 import { t } from './words.ts';
 
-export interface CellState {
+interface CellState {
   isOn: boolean;
   isStaged: boolean;
 }

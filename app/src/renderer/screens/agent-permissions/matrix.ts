@@ -5,7 +5,7 @@ import { scopeSummary } from '../kits/connections/scope-summary.ts';
 
 export type Matrix = ReturnType<typeof readMatrix>;
 export type MatrixAgent = Matrix['agents'][number];
-export type Risk = 'high' | 'medium' | 'low';
+type Risk = 'high' | 'medium' | 'low';
 
 const records = (list: unknown) => asList(list).map(asRecord);
 

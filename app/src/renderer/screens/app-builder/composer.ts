@@ -11,7 +11,7 @@ import { t } from './words.ts';
 export type Mode = 'build' | 'talk';
 
 /** What the owner is writing to the builder of an app. */
-export interface Draft {
+interface Draft {
   text: string;
   mode: Mode;
   /** The platform carries out requests with the same id only once, so sending again, even after a restart, is safe. */

@@ -22,7 +22,7 @@ interface Around {
   onBuild(): void;
 }
 
-export interface Conversation extends TabView {
+interface Conversation extends TabView {
   /** Shows the messages in the answer to a restore, if there are any, then reads the stored ones. */
   replace(messages: BuildMessage[] | undefined): Promise<void>;
   focus(): void;

@@ -115,11 +115,11 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
     return made;
   }
 
-  const hasChangedBeneath = (edit = file && edits.get(file.path)) => !!edit && edit.base !== saved;
-
   function paintState() {
-    save.disabled = !file || !edits.get(file.path);
-    if (saysChanged === hasChangedBeneath()) return; // or screen readers would repeat the note at each keystroke
+    const edit = file && edits.get(file.path);
+    save.disabled = !edit;
+    const hasChangedBeneath = !!edit && edit.base !== saved;
+    if (saysChanged === hasChangedBeneath) return; // or screen readers would repeat the note at each keystroke
     saysChanged = !saysChanged;
     const discard = button(t('cr_st_drop_edits'), dropEdits, { kind: 'plain' });
     fill(trouble, saysChanged && troubleNote(t('cr_st_changed_beneath'), discard));

@@ -33,7 +33,7 @@ export interface OpenFile {
   isGone?: boolean;
 }
 
-export interface BuildRequest {
+interface BuildRequest {
   prompt: string;
   isTalk: boolean;
   history: BuildMessage[];

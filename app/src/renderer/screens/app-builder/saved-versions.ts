@@ -5,7 +5,7 @@ import type { AppSnapshot } from './routes.ts';
 /** The longest gap between two outside changes of one group. */
 const BURST_GAP_MS = 150_000;
 
-export type VersionKind =
+type VersionKind =
   | 'plain'
   | 'backup'
   | 'image'

@@ -3,7 +3,7 @@ import { route } from '../../../shared/platform-path.ts';
 import { copiesIn } from '../../controls/working-copy.ts';
 import type { MakingContext } from '../kits/making/index.ts';
 
-export interface Edit {
+interface Edit {
   text: string;
   /** The file's text when the owner began to edit. */
   base: string;

@@ -7,7 +7,7 @@ import { readProposal, readStats, readTender, type AppTender, type TenderProposa
 const TENDERS = '/api/apphub/tenders';
 const PROPOSALS = '/api/apphub/proposals';
 
-export interface NewTender {
+interface NewTender {
   title: string;
   description: string;
   features: string[];
@@ -15,7 +15,7 @@ export interface NewTender {
   deadline: string | null;
 }
 
-export interface NewProposal {
+interface NewProposal {
   tender_id: string;
   title: string;
   description: string;

@@ -6,7 +6,7 @@ export const languages = ['he', 'en', 'ar', 'es', 'fr', 'de', 'ru'] as const;
 
 export type AvatarLanguage = (typeof languages)[number];
 
-export interface VisitorWords {
+interface VisitorWords {
   intro: string;
   disclosure: string;
   ended: string;

@@ -6,7 +6,7 @@ interface Page<Item> {
   total: number;
 }
 
-export interface Paged<Item> {
+interface Paged<Item> {
   items: Item[];
   /** The last page that was requested; a retry requests it again. */
   page: number;

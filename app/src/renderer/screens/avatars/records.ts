@@ -4,7 +4,7 @@ import { asNumber, asRecord, asText, listIn } from '../host/index.ts';
 
 export type Config = Readonly<Record<string, unknown>>;
 
-export interface Runtime {
+interface Runtime {
   /** "draft", "active", "inactive", "training", "face_not_ready", "needs_minutes". */
   status: string;
   engine: string;
@@ -23,7 +23,7 @@ export interface Runtime {
   isPublishingInteractions: boolean;
 }
 
-export interface Sharing {
+interface Sharing {
   status: string;
   embedId: string;
   /** The language of the published avatar. `experience` is also as published. */

@@ -46,7 +46,7 @@ export function roomFrame(room: Room): HTMLElement {
       open?.told.clearReady();
       open?.panel.showResult(result);
     },
-    showActivity: () => open?.panel.select('activity'),
+    showActivity: () => open?.panel.showActivity(),
     openLibrary: (tab) => open && libraryWindow(room, open.conversation, actions, tab, around),
     choose,
   };

@@ -28,7 +28,7 @@ export interface Opening {
   activeRuns: string[];
 }
 
-export interface Sending {
+interface Sending {
   text: string;
   conversationId: string;
   requestId: string;

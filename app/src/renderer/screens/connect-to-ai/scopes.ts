@@ -35,7 +35,7 @@ export const GROUPS = (
   ] as const
 ).map(([id, scopes, accountOnly = false]) => ({ id, scopes: scopes.split(' '), accountOnly }));
 
-export type Group = (typeof GROUPS)[number];
+type Group = (typeof GROUPS)[number];
 
 const scopesOf = (groups: Group[]) => groups.flatMap(({ scopes }) => scopes);
 
@@ -87,7 +87,7 @@ export function switchMode(selected: string[], next: Mode): string[] {
   return left.length ? left : [...allowedFor(next)];
 }
 
-export type Access =
+type Access =
   | { level: 'none' | 'full' | 'read' }
   /** Some groups, and the number of scopes outside any group. */
   | { level: 'some'; groups: Group['id'][]; others: number };

@@ -9,10 +9,10 @@ const UNITS = [
 ] as const;
 
 /** How long ago, in the largest fitting unit; after 30 days the date. `at` and `now` are in seconds. */
-export function sinceText(at: number, now: number, language = lookupLanguage()): string {
+export function sinceText(at: number, now: number): string {
   const past = Math.max(0, now - at);
   if (past >= 30 * 86_400) return fmtDate(new Date(at * 1000), { dateStyle: 'medium' });
   const [unit, seconds] = UNITS.find(([, length]) => past >= length) ?? ['minute', 60];
-  const format = new Intl.RelativeTimeFormat(language, { numeric: 'auto' });
+  const format = new Intl.RelativeTimeFormat(lookupLanguage(), { numeric: 'auto' });
   return format.format(-Math.floor(past / seconds) || 0, unit);
 }

@@ -9,7 +9,7 @@ export interface Client {
   seenAt: number;
 }
 
-export type Token = ReturnType<typeof readToken>;
+type Token = ReturnType<typeof readToken>;
 export type TokenRow = ReturnType<typeof rowOf>;
 
 const ORDER = ['active', 'expired', 'revoked', 'replaced'];

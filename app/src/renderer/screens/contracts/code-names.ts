@@ -175,5 +175,5 @@ export const recipientState = (state = 'waiting') =>
 export const lifecycleState = (state: string) => wordIn(LIFECYCLE_STATES, state) ?? t('Start date required');
 
 /** The options of a choice: all codes with their words, in the table's order. */
-export const choicesOf = (table: Table, word = t) =>
-  Object.entries(table).map(([value, label]) => ({ value, label: word(label) }));
+export const choicesOf = (table: Table) =>
+  Object.entries(table).map(([value, label]) => ({ value, label: t(label) }));

@@ -6,7 +6,7 @@ import type { contractsApi } from './routes.ts';
 import type { ShellState } from './shell-state.ts';
 import { isActive } from './code-names.ts';
 
-export interface OpenOptions {
+interface OpenOptions {
   /** Also requests the signing links that are missing. */
   share?: boolean;
   /** Signing links that are already known, by recipient. */

@@ -30,7 +30,7 @@ export const copyInWorkspace = ({ copyOf }: ScreenContext, wid: string, part: st
 
 const id = encodeURIComponent;
 
-export type Query = Record<string, string | number | boolean | undefined>;
+type Query = Record<string, string | number | boolean | undefined>;
 
 export interface BulkAnswer {
   preview: boolean;
@@ -90,7 +90,7 @@ export interface QueueItem {
   hours: number | null;
 }
 
-export interface Finding {
+interface Finding {
   text: string;
   citations: { document_name: string; page: string; quote: string }[];
 }
@@ -125,7 +125,7 @@ export interface RowAnswer {
   error: string;
 }
 
-export interface Intake {
+interface Intake {
   enabled: boolean;
   public_title: string;
   revision: number;

@@ -18,7 +18,7 @@ export type CopyStatus =
 
 const PAUSE_MS = 700;
 
-export interface CopyDoor {
+interface CopyDoor {
   /** Writes the text and returns its new revision. Fails with status 409 if the platform's isn't `revision`. */
   write(revision: number, text: string): Promise<number>;
   /** The platform's revision, and whether it holds a given text. */

@@ -1,6 +1,6 @@
 // Creates concepts: made by the platform's model from a brief, written by the owner, or copied.
 import { asList, asRecord, asText } from '../host/index.ts';
-import { clamp, newId, refusalOf } from '../kits/making/index.ts';
+import { clampCount, newId, refusalOf } from '../kits/making/index.ts';
 import { generateAll } from './images.ts';
 import { adaptedPrompt, directionOf, ownPrompt } from './prompts.ts';
 import type { Result } from './records.ts';
@@ -20,7 +20,7 @@ export async function generateBlocks(studio: Studio, thenImages: boolean) {
   if (hasNoMood(form)) return studio.say('', t('cr_gr_vibe_missing'));
   if (!form.goal.trim()) return studio.say('', t('w:creativeGen.error.describeGoal'));
 
-  const count = clamp(form.count, 1, MAX_BLOCKS, DEFAULT_BLOCKS);
+  const count = clampCount(form.count, MAX_BLOCKS, DEFAULT_BLOCKS);
   const progress = (status.concepts = { thenImages, done: 0, count, elapsed: 0 });
   studio.say('');
   const begun = Date.now();

@@ -1,6 +1,6 @@
 // The picture that images are made from: uploaded, or found on the owner's landing page, which also fills the brief.
 import { asRecord, asText } from '../host/index.ts';
-import { clamp, languageOf, pickFiles, readDataUrl } from '../kits/making/index.ts';
+import { clampCount, languageOf, pickFiles, readDataUrl } from '../kits/making/index.ts';
 import type { Brief } from './records.ts';
 import { sitePictures } from './routes.ts';
 import type { Studio } from './studio.ts';
@@ -93,7 +93,7 @@ function filledBrief(form: Brief, analysis: unknown): Partial<Brief> {
   const found = asRecord(analysis);
   return {
     goal: [asText(found.goal) || form.goal, asText(found.example)].filter(Boolean).join('\n\n'),
-    count: clamp(found.count ?? form.count, 1, MAX_BLOCKS, form.count),
+    count: clampCount(found.count ?? form.count, MAX_BLOCKS, form.count),
     language: languageOf(asText(found.language)).code,
     target: chosen(TARGETS, found.target, form.target),
     referenceType: chosen(REFERENCE_TYPES, found.referenceType, form.referenceType),

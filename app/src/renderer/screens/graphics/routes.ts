@@ -8,7 +8,7 @@ import type { Brief, Workspace } from './records.ts';
 import { MODEL, referenceTypeOf, targetOf, vibeOf } from './tables.ts';
 import { readWorkspace } from './workspace.ts';
 
-export interface ImageRequest {
+interface ImageRequest {
   prompt: string;
   /** The picture to start from, in at most one of these forms; `dataUrls` only in a bulk run. */
   source: { dataUrl?: string; url?: string; dataUrls?: string[] };

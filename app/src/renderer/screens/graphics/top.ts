@@ -1,7 +1,7 @@
 // Above the tabs: the free images that are left, prices, and the line that tells how the last step went.
 import { formatNumber } from '../../words/figures.ts';
 import { openAddress } from '../host/index.ts';
-import { button, clamp, fill, h, languageOf, outcomeLine } from '../kits/making/index.ts';
+import { button, clampCount, fill, h, languageOf, outcomeLine } from '../kits/making/index.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
 import type { Studio } from './studio.ts';
 import { COST, DEFAULT_BLOCKS, MAX_BLOCKS, targetOf } from './tables.ts';
@@ -49,7 +49,9 @@ export function topOf({ ctx, work, status, onPaint, say }: Studio) {
       t('w:creativeGen.creditStrip.promptSet', { cost: COST }),
       t('w:creativeGen.creditStrip.eachImage', { cost: COST }),
       languageOf(form.language).label,
-      t('w:creativeGen.creditStrip.imageCount', { count: clamp(form.count, 1, MAX_BLOCKS, DEFAULT_BLOCKS) }),
+      t('w:creativeGen.creditStrip.imageCount', {
+        count: clampCount(form.count, MAX_BLOCKS, DEFAULT_BLOCKS),
+      }),
       status.credits !== undefined &&
         t('w:creativeGen.creditStrip.creditsRemaining', { count: formatNumber(status.credits) }),
     ].filter((fact) => fact !== false);

@@ -1,6 +1,6 @@
 // Reads and writes the studio's work as the one record that the platform keeps.
 import { asList, asRecord, asText } from '../host/index.ts';
-import { clamp, windowLanguage } from '../kits/making/index.ts';
+import { clampCount, windowLanguage } from '../kits/making/index.ts';
 import { creativeDirection, joined } from './prompts.ts';
 import type { Brief, Direction, Reference, Result, Version, Workspace } from './records.ts';
 import { DEFAULT_BATCH, DEFAULT_BLOCKS, MAX_BATCH, MAX_BLOCKS } from './tables.ts';
@@ -88,7 +88,7 @@ export function readWorkspace(state: unknown, pictures: unknown): Workspace {
         asText(form.example),
         creativeDirection(readDirection(saved.direction)),
       ),
-      count: clamp(form.count, 1, MAX_BLOCKS, DEFAULT_BLOCKS),
+      count: clampCount(form.count, MAX_BLOCKS, DEFAULT_BLOCKS),
       language: chosen('language'),
       target: chosen('target'),
       referenceType: chosen('referenceType'),
@@ -105,7 +105,7 @@ export function readWorkspace(state: unknown, pictures: unknown): Workspace {
     },
     batch: {
       brief: asText(batch.brief),
-      count: clamp(batch.count, 1, MAX_BATCH, DEFAULT_BATCH),
+      count: clampCount(batch.count, MAX_BATCH, DEFAULT_BATCH),
       items: readResults(batch.items).map((item) => ({
         ...item,
         status: item.imageUrl ? ('done' as const) : ('stopped' as const),

@@ -18,7 +18,7 @@ export { acrossBusinesses, openOrder } from './open-order.ts';
 export { partOf } from './part.ts';
 export { paymentPage, type PaymentPage, type Purchase } from './payment-page.ts';
 export { repaint } from './repaint.ts';
-export { focusOrReadOut, secretPanel, uncopiedSecrets, guardNewSecret } from './secret-panel.ts';
+export { secretPanel, uncopiedSecrets, guardNewSecret } from './secret-panel.ts';
 export type { GhostHandle, MountedScreen } from './screen.ts';
 export { mayReplace } from '../../shared/unsaved-work.ts';
 export { wordTable } from '../../words/word-table.ts';

@@ -53,7 +53,7 @@ export interface ScreenWindow {
   signInAgain(): void;
 }
 
-export interface GhostOptions {
+interface GhostOptions {
   agentId(): string;
   /** The last messages, oldest first. */
   recent(): { role: string; content: string }[];
@@ -71,7 +71,7 @@ export interface GhostHandle {
 }
 
 /** Shows web pages and documents in the place of an element. */
-export interface PreviewPane {
+interface PreviewPane {
   /** True once the page is visible over the element, false if it fails or another element asks first. */
   attach(element: HTMLElement, url: string): Promise<boolean>;
   /** Hides the page, wherever it is shown. */
@@ -82,7 +82,7 @@ export interface PreviewPane {
 }
 
 /** Sign-ins at other services, which the main process follows. `qv2.connectOauth` starts one. */
-export interface OutsideSignIns {
+interface OutsideSignIns {
   /**
    * Calls `run` when the attempt has connected an account, else `otherwise`. Only the last caller is told, even after
    * its screen was left, so check the signal first.

@@ -3,11 +3,11 @@ import type { AppIdea, Category } from './ideas.ts';
 
 export const PAGE = 60;
 
-export interface IdeaSource {
+interface IdeaSource {
   page(offset: number, category?: Category): Promise<AppIdea[]>;
 }
 
-export interface IdeasState {
+interface IdeasState {
   ideas: AppIdea[];
   filter?: Category;
   loading?: 'first' | 'further';

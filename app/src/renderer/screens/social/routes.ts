@@ -59,7 +59,7 @@ export interface Plan {
   format?: string;
 }
 
-export const isPlannedAs =
+const isPlannedAs =
   ({ scheduled_at, platform, account_id }: Plan) =>
   ({ at, account, status, ...post }: Post) =>
     status === 'planned' &&
@@ -67,7 +67,7 @@ export const isPlannedAs =
     (!account || !account_id || account === account_id) &&
     serverMs(at) === serverMs(scheduled_at);
 
-export interface Series {
+interface Series {
   item_ids: string[];
   platform: string;
   account_id: string;
@@ -77,7 +77,7 @@ export interface Series {
   timezone: string;
 }
 
-export interface RuleText {
+interface RuleText {
   match: 'any' | 'keywords';
   keywords: string[];
   item_id: string;

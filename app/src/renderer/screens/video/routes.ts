@@ -21,7 +21,7 @@ import {
 } from './records.ts';
 import { writtenClips, type Choices, type Texts } from './rules.ts';
 
-export interface PostRequest {
+interface PostRequest {
   caption: string;
   /** When to publish; empty to publish now. */
   scheduledFor: string;

@@ -115,7 +115,7 @@ export function hasText({ prompt, story, clips }: Texts, choices: Choices): bool
 export const missingCents = (quote: Quote | undefined, spendable: number) =>
   Math.max(0, (quote?.cents ?? 0) - spendable);
 
-export interface Price {
+interface Price {
   usd: number;
   isEstimated: boolean;
 }

@@ -23,7 +23,7 @@ interface Voices {
   isConfigured: boolean;
 }
 
-export interface VoiceSettings {
+interface VoiceSettings {
   stability: number;
   similarity_boost: number;
 }

@@ -13,7 +13,7 @@ interface Drawn {
   count: WordCount;
 }
 
-export interface MarkdownView {
+interface MarkdownView {
   /** Draws the text. Unchanged blocks keep their nodes. */
   show(text: string, options?: { growing?: boolean }): void;
 }

@@ -6,7 +6,7 @@ import { button, el } from '../element.ts';
 import { countWords, lineDirection, textDirection } from '../text-direction.ts';
 import { blocksOf, formsOf, type Block, type Form } from './grammar.ts';
 
-export interface MdOptions {
+interface MdOptions {
   /** If given, source markers are buttons that call `onRef`. `label` is "S1" for [S1]. */
   onRef?(label: string, marker: HTMLButtonElement): unknown;
 }

@@ -57,7 +57,7 @@ import { useReplyAgents } from './use-reply-agents.ts';
 import { useSenderTemplates } from './use-sender-templates.ts';
 
 /** The props of the fields that choose the recipients. */
-export interface AudienceFieldsProps {
+interface AudienceFieldsProps {
   value: CampaignForm;
   onChange(form: CampaignForm): void;
   /** The filters by which the recipients are counted. */

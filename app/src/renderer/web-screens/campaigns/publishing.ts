@@ -5,7 +5,7 @@ import { isPublished, mayHaveBeenDone, type StoredDraft } from './draft-keeper.t
 import type { CampaignApi } from './requests.ts';
 
 /** "as it was": an earlier try had worked, so the published campaign lacks later changes. */
-export type Published = 'as it is' | 'as it was';
+type Published = 'as it is' | 'as it was';
 
 export function openPublishing(send: (form: CampaignForm, draft: StoredDraft) => Promise<unknown>) {
   /** The form of a try that got no answer. */

@@ -3,12 +3,12 @@ import { HOUR_MS, MINUTE_MS } from '../../../shared/durations.ts';
 import { fromLocalInput, toLocalInput, zoneOrUtc } from '../../../shared/zoned-time.ts';
 import type { SendTimes, SequenceStep } from './send-schedule.ts';
 
-export interface SentSchedule extends Partial<SendTimes> {
+interface SentSchedule extends Partial<SendTimes> {
   reference_at?: string;
   sequence_steps?: SequenceStep[];
 }
 
-export interface Departure {
+interface Departure {
   /** When the first message goes out. `last` is when the last one does. Neither time is in the past. */
   first: number;
   last: number;
@@ -62,7 +62,8 @@ export function departureOf(record: SentSchedule, now = Date.now()): Departure |
 }
 
 /** The same form, with the current minute in place of each time that has passed, for an owner who wants to send now. */
-export function withPastTimesNow<Form extends SentSchedule>(form: Form, now = Date.now()): Form {
+export function withPastTimesNow<Form extends SentSchedule>(form: Form): Form {
+  const now = Date.now();
   const present = toLocalInput(now, zoneOrUtc(form.send_window_timezone ?? ''));
   if (form.send_strategy === 'sequence')
     return {

@@ -1,7 +1,7 @@
 // The fields of a message. The form around a message editor keeps them in its own record: a campaign, one send of a
 // sequence, a step of a journey. An editor never changes that record: it reports a new one, with the other fields.
 
-export interface SmsOptions {
+interface SmsOptions {
   connection_id?: string;
   from_number?: string;
 }

@@ -14,7 +14,7 @@ export interface TemplateButton {
   [other: string]: unknown;
 }
 
-export interface TemplateCard {
+interface TemplateCard {
   components: TemplateComponent[];
   media_url: string;
 }

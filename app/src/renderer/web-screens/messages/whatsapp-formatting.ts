@@ -1,6 +1,6 @@
 // WhatsApp's text formatting, and the addresses that a preview may load.
 
-export interface Run {
+interface Run {
   text: string;
   look?: 'strong' | 'em' | 's';
 }

@@ -25,7 +25,7 @@ import { readReplyRules, type ReplyRule } from './settings/reply-rule-records.ts
 const LISTS_AT_ONCE = 1000;
 export const PAGE_SIZE = 50;
 
-export interface Page {
+interface Page {
   search: string;
   page: number;
   sort: TableSort;

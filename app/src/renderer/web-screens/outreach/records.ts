@@ -47,7 +47,7 @@ export const nameOf = ({
   phone: string;
 }) => full_name || first_name || email || phone;
 
-export interface AudienceSettings {
+interface AudienceSettings {
   is_enabled: boolean;
   effective_enabled: boolean;
   env_disabled: boolean;

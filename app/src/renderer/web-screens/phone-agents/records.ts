@@ -44,7 +44,7 @@ export interface VoiceFlowTopic {
   answer: string;
 }
 
-export interface VoiceSettings {
+interface VoiceSettings {
   /** "default" is the platform's choice; `voice_id` is then empty. */
   provider: string;
   voice_id: string;
@@ -53,7 +53,7 @@ export interface VoiceSettings {
   pronunciation: string;
 }
 
-export interface AgentRules {
+interface AgentRules {
   allowed: string;
   forbidden: string;
   escalation: string;
@@ -62,7 +62,7 @@ export interface AgentRules {
   max_call_seconds: number;
 }
 
-export interface LeadQualification {
+interface LeadQualification {
   guidance: string;
   criteria: { id: string; title: string; instructions: string; weight: number }[];
 }

@@ -13,7 +13,7 @@ import { loadLocale, localeTables, lookupCopy } from './keyed-words.ts';
 export type ReadHebrew = () => Promise<{ default: CopyPack }>;
 
 /** Values for the placeholders of a text: a record fills `{name}`, a list `{0}`. */
-export type Values = Readonly<Record<string, unknown>> | readonly unknown[];
+type Values = Readonly<Record<string, unknown>> | readonly unknown[];
 
 export interface Speech {
   lang: string;

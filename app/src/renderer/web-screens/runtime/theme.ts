@@ -2,7 +2,7 @@
 import { useSyncExternalStore } from 'react';
 import { listeners } from '../../shared/listeners.ts';
 
-export type Theme = 'light' | 'dark';
+type Theme = 'light' | 'dark';
 
 /** A theme chosen in a web screen, until the window's own theme changes. */
 let chosen: { theme: Theme; over: Theme } | undefined;

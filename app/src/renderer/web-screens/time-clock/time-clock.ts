@@ -3,7 +3,7 @@ import { createContext, useContext } from 'react';
 import type { Read } from '../runtime/index.ts';
 import type { TimeClockOverview, TimeClockSettings } from './records.ts';
 
-export interface TimeClockContext {
+interface TimeClockContext {
   overview: Read<TimeClockOverview>;
   settings: Read<TimeClockSettings>;
   /** The business's time zone. */

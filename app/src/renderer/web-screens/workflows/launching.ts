@@ -24,7 +24,7 @@ export type LaunchBody = ReturnType<typeof launchBody>;
 export type LaunchReach = Awaited<ReturnType<JourneyApi['reach']>>;
 
 /** The request for a launch. The entry message comes from the journey, not from the form. */
-export function launchBody(form: JourneyLaunchForm, graph: JourneyGraph) {
+function launchBody(form: JourneyLaunchForm, graph: JourneyGraph) {
   const data = entryTemplateNode({ graph })?.data ?? {};
   return {
     ...form,

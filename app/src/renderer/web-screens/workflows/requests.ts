@@ -50,7 +50,7 @@ export interface LibraryQuery {
   sort: TableSort;
 }
 
-export const PAGE = 50;
+const PAGE = 50;
 
 const readNamed = (value: unknown) => texts(value, 'id', 'name');
 

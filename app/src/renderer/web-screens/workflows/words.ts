@@ -225,7 +225,7 @@ const words = (say: Speech['say']) => ({
 
 type Named = `workflow.${'node' | 'type' | 'add' | 'about'}.${string}`;
 type Looked = `workflow.${'status' | 'event' | 'unit' | 'media' | 'summary'}.${string}`;
-export type TextKey = keyof ReturnType<typeof words> | Named | Looked;
+type TextKey = keyof ReturnType<typeof words> | Named | Looked;
 export type Translate = (key: TextKey, values?: object) => string;
 
 export function makeTranslate(speech: Pick<Speech, 'say' | 't'>): Translate {

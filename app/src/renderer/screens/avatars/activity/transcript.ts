@@ -12,7 +12,7 @@ export interface Conversation {
   createdAt: string;
 }
 
-export const readConversation = (value: unknown): Conversation => {
+const readConversation = (value: unknown): Conversation => {
   const { id, status, created_at } = asRecord(value);
   return { id: asText(id), status: asText(status), createdAt: asText(created_at) };
 };
@@ -51,7 +51,7 @@ export function passes({ status, createdAt }: Conversation, filter: Conversation
   );
 }
 
-export interface Turn {
+interface Turn {
   speaker: string;
   isVisitor: boolean;
   at: string;

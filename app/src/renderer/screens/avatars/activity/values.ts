@@ -6,7 +6,7 @@ import { t, word } from '../words.ts';
 /** Ids from the platform's own work, which tell the owner nothing. */
 const internal = ['run_id', 'agent_id', 'tool_call_id', 'correlation_id', 'provider_id'];
 
-export type Labels = Record<string, unknown>;
+type Labels = Record<string, unknown>;
 
 const isGroup = (value: unknown): value is object => typeof value === 'object' && value !== null;
 

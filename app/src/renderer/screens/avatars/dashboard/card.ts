@@ -12,7 +12,7 @@ import { figureText, type Figures } from './figures.ts';
 
 export type WorkView = 'operations' | 'conversations' | 'requests' | 'actions';
 
-export interface CardActs {
+interface CardActs {
   edit(avatar: Avatar): void;
   choose(id: string, view: WorkView): void;
 }

@@ -14,7 +14,7 @@ export const canvasKinds = [
 ] as const;
 
 export const fieldTypes = ['text', 'email', 'phone', 'number', 'boolean'] as const;
-export type FieldType = (typeof fieldTypes)[number];
+type FieldType = (typeof fieldTypes)[number];
 
 export interface CaptureField {
   key: string;

@@ -7,7 +7,7 @@ import type { Avatar, Config } from '../records.ts';
 import { noRecording, type Attempt, type Recording } from '../voice/recording.ts';
 import type { AvatarWord } from '../words.ts';
 
-export interface Problem {
+interface Problem {
   code: string;
   failure?: unknown;
   /** Paths of the fields to mark. */
@@ -16,7 +16,7 @@ export interface Problem {
   isShown?: boolean;
 }
 
-export type VoiceStage = '' | 'voiceSaving' | 'voiceSending';
+type VoiceStage = '' | 'voiceSaving' | 'voiceSending';
 
 export interface OpenAvatar {
   /** `avatar.config` includes the owner's unsaved changes. */

@@ -5,7 +5,7 @@ import type { Avatar, Config } from '../records.ts';
 import { customization, widgetWords } from './widget-words.ts';
 import startRoutine from './start-overlay.ts?raw';
 
-export interface Embedded {
+interface Embedded {
   deploymentId: string;
   language?: string;
   experience?: Config;

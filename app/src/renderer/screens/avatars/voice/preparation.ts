@@ -26,7 +26,7 @@ export const voiceState = (word: string): VoiceState =>
 export const nextCheck = (checks: number, sinceStart: number): number | undefined =>
   sinceStart >= WINDOW ? undefined : WAITS[Math.min(checks, WAITS.length) - 1];
 
-export interface Observed {
+interface Observed {
   voiceId: string;
   state: VoiceState;
   /** The provider's own word for the state. */

@@ -18,7 +18,7 @@ const left = new Set(['node_modules', '__macosx', 'venv', 'dist', 'build']);
 export const isSkipped = (path: string) =>
   path.split('/').some((part) => part.startsWith('.') || left.has(part.toLowerCase()));
 
-export interface Batch<File> {
+interface Batch<File> {
   files: File[];
   otherTypes: number;
   tooMany: number;

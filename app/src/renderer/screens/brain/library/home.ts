@@ -17,7 +17,7 @@ import { asTree, countIn, folderPath } from './folders.ts';
 
 type Card = { id: string; folder: Folder & { count: number } } | { id: string; notebook: Notebook };
 
-export interface HomeActs {
+interface HomeActs {
   openBin(): void;
   openWebhooks(): void;
   openAccessLog(): void;

@@ -41,7 +41,7 @@ export function notebookView(brain: Brain, changes: Changes, link: NotebookLink,
         id,
         label: text,
         paint(panel: HTMLElement) {
-          const view = make({ brain, book, talk, logs, changes });
+          const view = make({ brain, book, talk, logs });
           views.set(id, view);
           panel.append(view.node);
         },

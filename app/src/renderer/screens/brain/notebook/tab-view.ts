@@ -1,6 +1,5 @@
 // What each tab of a notebook gets (`TabParts`), and the view that it returns (`TabView`).
 import type { Brain } from '../brain.ts';
-import type { Changes } from '../library/changes.ts';
 import type { Conversation } from '../questions/conversation.ts';
 import type { QueryLog } from '../routes/index.ts';
 import type { OpenNotebook } from './open-notebook.ts';
@@ -22,5 +21,4 @@ export interface TabParts {
   talk: Conversation;
   /** The log of questions; empty unless the owner is an administrator. */
   logs: { list: QueryLog[]; read(): Promise<void> };
-  changes: Changes;
 }

@@ -9,7 +9,7 @@ export interface Speaking {
   about: string;
 }
 
-export interface Relations<Source> {
+interface Relations<Source> {
   sources: Source[];
   /** `from` and `to` are indexes into `sources`. `shared` is the number of words that both sources have. */
   lines: { from: number; to: number; shared: number }[];

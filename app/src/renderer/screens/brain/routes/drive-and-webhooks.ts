@@ -4,7 +4,7 @@ import { orFound } from '../../../shared/unanswered.ts';
 import { asNumber, asRecord, asText, listIn } from '../../host/index.ts';
 import type { BrainCalls } from './calls.ts';
 
-export interface DriveStatus {
+interface DriveStatus {
   isAvailable: boolean;
   connected: boolean;
   needs_reconnect: boolean;

@@ -39,7 +39,7 @@ export interface Finding {
 /** What was found in each source, by source id. */
 export type Findings = Map<string, Finding[]>;
 
-export interface MaskingRun {
+interface MaskingRun {
   status: string;
   findings: Findings;
 }

@@ -28,7 +28,7 @@ export interface BinEntry {
   folder_count: number;
 }
 
-export interface Bin {
+interface Bin {
   enabled: boolean;
   items: BinEntry[];
 }

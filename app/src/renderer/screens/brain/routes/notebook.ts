@@ -33,7 +33,7 @@ export interface Note {
   content: string;
 }
 
-export interface Overview {
+interface Overview {
   text: string;
   isGenerating: boolean;
   error: string;

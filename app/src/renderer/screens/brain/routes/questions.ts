@@ -12,7 +12,7 @@ export interface Reference {
   source: string;
 }
 
-export interface SaidMessage {
+interface SaidMessage {
   role: string;
   content: string;
   references: Reference[];
@@ -26,7 +26,7 @@ export interface Chat {
   at: string;
 }
 
-export interface Question {
+interface Question {
   query: string;
   chat_session_id: string;
   source_ids: string[];
@@ -46,7 +46,7 @@ export interface Answer {
   job: string;
 }
 
-export interface AnswerJob {
+interface AnswerJob {
   status: string;
   result: Answer;
   error: string;

@@ -6,7 +6,7 @@ import { t, type RoomWord } from '../words.ts';
 export const groups = ['', 'build', 'market', 'operate'] as const;
 export type Group = (typeof groups)[number];
 
-export interface Capability {
+interface Capability {
   id: string;
   icon: string;
   group: Group;

@@ -2,7 +2,7 @@
 import { storeChoice, storedChoice, storedList } from '../../../shared/stored-choices.ts';
 
 /** A message without an answer yet. The platform accepts it only once under its id, also after a restart. */
-export interface UnansweredMessage {
+interface UnansweredMessage {
   id: string;
   conversation: string;
   text: string;

@@ -7,7 +7,7 @@ import type { Core } from './core.ts';
 import { ownMessage, type Message } from './messages.ts';
 import type { RunFollower } from './runs.ts';
 
-export interface Outgoing {
+interface Outgoing {
   text: string;
   imageRefs?: string[];
   /** Returns the path of the result beside the conversation, at the time of sending. */

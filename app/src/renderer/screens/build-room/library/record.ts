@@ -20,7 +20,7 @@ export interface Task {
   done: boolean;
 }
 
-export interface Notebook {
+interface Notebook {
   notes: string;
   tasks: Task[];
 }

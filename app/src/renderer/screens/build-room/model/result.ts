@@ -5,7 +5,7 @@ import { artifactLink, artifactTitle } from './artifact.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
 import { buildState, buildView, jobDetail, type BuildView, type WorkCard } from './work-cards.ts';
 
-export type ResultKind = 'image' | 'video' | 'audio' | 'pdf' | 'link' | 'product' | 'campaign_draft';
+type ResultKind = 'image' | 'video' | 'audio' | 'pdf' | 'link' | 'product' | 'campaign_draft';
 
 export interface Result {
   /** The absolute address, which identifies the result. */
@@ -125,7 +125,7 @@ export function nameOf(result: Result, otherwise = ''): string {
 }
 
 /** A card and its result. */
-export interface Made {
+interface Made {
   card: WorkCard;
   result?: Result;
 }

@@ -193,7 +193,7 @@ export const wantsAttention = ({ status }: WorkCard) => TROUBLED.includes(status
 
 export const canDecide = ({ approvalId, status }: WorkCard) => !!approvalId && status === 'awaiting_approval';
 
-export type BuildKind = 'website' | 'landing' | 'app';
+type BuildKind = 'website' | 'landing' | 'app';
 
 export interface BuildView {
   /** "troubled" means that the build ended with errors or needs attention. */

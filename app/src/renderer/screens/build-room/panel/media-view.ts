@@ -15,7 +15,7 @@ interface Around {
   onCue?(seconds: number): void;
 }
 
-export interface MediaView {
+interface MediaView {
   node: HTMLElement;
   /** Jumps to a moment. Does nothing before the length of the media is known. */
   seek(seconds: number): void;

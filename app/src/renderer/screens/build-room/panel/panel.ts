@@ -181,8 +181,8 @@ export function workPanel(
     paint,
     toggle,
     isOpen: () => isOpen,
-    select(id: string) {
-      view = id;
+    showActivity() {
+      view = 'activity';
       toggle(true);
     },
     /** Adds a tab without selecting it. */

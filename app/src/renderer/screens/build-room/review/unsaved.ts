@@ -3,7 +3,7 @@ import { copiesIn } from '../../../controls/working-copy.ts';
 import type { MakingContext } from '../../kits/making/index.ts';
 import type { Review } from '../library/record.ts';
 
-export interface UnsavedReview {
+interface UnsavedReview {
   review: Review;
   /** The build under review. */
   revision: string;

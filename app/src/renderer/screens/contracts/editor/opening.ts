@@ -4,7 +4,7 @@ import { withoutPeople } from '../records.ts';
 import type { Shell } from '../shell.ts';
 import { blankSpec, newEditor, type Editor } from './state.ts';
 
-export type Opening =
+type Opening =
   | { mode: 'new' }
   | { mode: 'edit' | 'copy'; contract: Contract }
   | { mode: 'template' | 'template-edit'; template: Template };

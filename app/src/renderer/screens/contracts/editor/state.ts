@@ -13,9 +13,9 @@ import type {
 import { below } from '../pages/geometry.ts';
 import { LANGS } from '../code-names.ts';
 
-export type Mode = 'new' | 'edit' | 'copy' | 'template' | 'template-edit';
+type Mode = 'new' | 'edit' | 'copy' | 'template' | 'template-edit';
 
-export interface WhatsAppChoices {
+interface WhatsAppChoices {
   /** The sender number for which these choices were read. */
   for: string;
   senders: { phone_number_id: string; display_phone: string; can_send: boolean }[];
@@ -24,7 +24,7 @@ export interface WhatsAppChoices {
 }
 
 /** An agreement that is being written, until it has become a document. */
-export interface Writing {
+interface Writing {
   title: string;
   text?: JSONContent;
 }
@@ -176,7 +176,7 @@ export const documentsOf = ({ spec, docs }: Editor) =>
   spec.documents.flatMap((id) => docs.find((file) => file.id === id) ?? []);
 
 /** The remaining fields that reuse an answer of the fields in `gone`, or show only because of one. */
-export const dependentsOf = ({ fields }: Spec, gone: ReadonlySet<string>) =>
+const dependentsOf = ({ fields }: Spec, gone: ReadonlySet<string>) =>
   fields.filter(
     ({ id, linked_to, condition }) =>
       !gone.has(id) && ((linked_to && gone.has(linked_to)) || (condition && gone.has(condition.field_id))),

@@ -8,7 +8,6 @@ import type { Shell } from '../shell.ts';
 import { t } from '../words.ts';
 
 interface LibraryOptions {
-  kind: 'view';
   /** Returns the state to be saved. */
   current(): object;
   /** Applies a saved item. `payload` is a copy, which may be changed. */
@@ -16,10 +15,10 @@ interface LibraryOptions {
 }
 
 /** Rejects if the items can't be read. The section around the library then tells the owner. */
-export async function libraryBox(shell: Shell, body: HTMLElement, { kind, current, apply }: LibraryOptions) {
+export async function libraryBox(shell: Shell, body: HTMLElement, { current, apply }: LibraryOptions) {
   const { api, state } = shell;
   const { wid } = state;
-  let items = await api.library(wid, kind);
+  let items = await api.library(wid, 'view');
   let chosen = '';
 
   const choice = livePart(
@@ -51,9 +50,9 @@ export async function libraryBox(shell: Shell, body: HTMLElement, { kind, curren
   async function remove(item: LibraryItem) {
     if (!(await confirmDelete(shell))) return;
     await shell.attempt(async () => {
-      await api.deleteFromLibrary(wid, kind, item);
+      await api.deleteFromLibrary(wid, 'view', item);
       chosen = '';
-      items = await api.library(wid, kind);
+      items = await api.library(wid, 'view');
       choice.update();
     });
   }
@@ -69,9 +68,9 @@ export async function libraryBox(shell: Shell, body: HTMLElement, { kind, curren
     if (!title) return name.focus();
     await kept.save(() =>
       shell.attempt(async () => {
-        const added = await api.addToLibrary(wid, kind, title, current());
+        const added = await api.addToLibrary(wid, 'view', title, current());
         name.value = '';
-        items = await api.library(wid, kind);
+        items = await api.library(wid, 'view');
         chosen = added.id;
         choice.update();
       }),
@@ -79,7 +78,7 @@ export async function libraryBox(shell: Shell, body: HTMLElement, { kind, curren
   }
 
   const adding = h('.ns-row', name, button(t('Save to library'), save, { kind: 'plain' }));
-  const kept = keepFields(adding, { ...copyInWorkspace(shell.ctx.host, wid, kind), fields: { name } });
+  const kept = keepFields(adding, { ...copyInWorkspace(shell.ctx.host, wid, 'view'), fields: { name } });
   fill(
     body,
     muted(t('Shared with this workspace team. Applying an item creates an editable copy.')),

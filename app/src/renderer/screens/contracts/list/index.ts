@@ -90,7 +90,6 @@ export function listView(shell: Shell): View {
   const filters = filtersPanel(shell, change);
   const views = section(t('Saved team views'), (body) =>
     libraryBox(shell, body, {
-      kind: 'view',
       current: () => ({
         filters: state.filters,
         status: state.status,

@@ -5,8 +5,6 @@ import type { Member } from '../member.ts';
 import { t, words } from '../words.ts';
 
 export interface Card extends Handoff {
-  /** The card's number in the order of arrival. */
-  order: number;
   /** The kind of work, if it is known from the start. Otherwise `kindOf` guesses the kind from the goal. */
   kind?: WorkKind;
   /** What the card's agent does now, in a few words. */
@@ -21,17 +19,15 @@ export interface Card extends Handoff {
   read: { events: Set<string>; isAnswerRead: boolean; filesAt: number };
 }
 
-export interface Step {
+interface Step {
   text: string;
-  at: number;
   /** How many times in a row the agent did this step. */
   count: number;
 }
 
-export const newCard = (handoff: Handoff, order: number, more: Pick<Card, 'kind'> = {}): Card => ({
+export const newCard = (handoff: Handoff, more: Pick<Card, 'kind'> = {}): Card => ({
   ...handoff,
   ...more,
-  order,
   now: '',
   isDoing: false,
   steps: [],

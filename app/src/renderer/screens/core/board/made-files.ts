@@ -6,7 +6,7 @@ const TRIAL = /^(diag|debug|test|tmp|temp|check)([-_ .\d]|$)/i;
 const HELPERS = ['code.python', 'web.fetch', 'web.search'];
 const FILE_NAME = /[.][a-z\d]{2,5}$/i;
 
-export interface Found {
+interface Found {
   made: Made[];
   still: string;
 }

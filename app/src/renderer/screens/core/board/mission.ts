@@ -100,7 +100,7 @@ export function openMission(
         if (!runs.has(handoff.parentRun)) continue;
         const known = cards.get(handoff.id);
         if (known) Object.assign(known, handoff);
-        else cards.set(handoff.id, newCard(handoff, cards.size));
+        else cards.set(handoff.id, newCard(handoff));
         if (handoff.run && !runs.has(handoff.run)) runs.add(handoff.run);
         else if (known) continue;
         hasGrown = true;
@@ -194,7 +194,7 @@ function takeSteps(card: Card, events: Awaited<ReturnType<Calls['runEvents']>>) 
     card.isDoing = event.type === 'tool_started';
     card.now = text.slice(0, 80);
     const last = card.steps.at(-1);
-    if (last?.text === text) Object.assign(last, { count: last.count + 1, at: event.at });
-    else card.steps.push({ text, at: event.at, count: 1 });
+    if (last?.text === text) last.count++;
+    else card.steps.push({ text, count: 1 });
   }
 }

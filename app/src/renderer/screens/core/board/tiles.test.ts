@@ -3,10 +3,15 @@ import { newCard, type Card } from './card.ts';
 import { headOf, isMoving, tilesOf } from './tiles.ts';
 
 const card = (id: string, state: string, more = {}): Card =>
-  newCard(
-    { id, who: id, run: `run ${id}`, state, name: 'Omar - Marketing', goal: 'A film', ...more } as Card,
-    0,
-  );
+  newCard({
+    id,
+    who: id,
+    run: `run ${id}`,
+    state,
+    name: 'Omar - Marketing',
+    goal: 'A film',
+    ...more,
+  } as Card);
 const plan = {
   at: 1,
   text: '',

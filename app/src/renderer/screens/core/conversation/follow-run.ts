@@ -62,7 +62,7 @@ export interface FollowOptions {
   isApproved?: boolean;
 }
 
-export interface Answer {
+interface Answer {
   id: string;
   text: string;
 }

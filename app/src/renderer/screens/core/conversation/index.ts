@@ -16,7 +16,7 @@ import type { Thread } from './thread.ts';
 
 const CONVERSATION_KEY = 'core.conversation:';
 
-export interface SendOptions {
+interface SendOptions {
   /** Shown in the log instead of the sent words. For recorded speech, this is what was heard. */
   shown?: string;
   /** Whether the request comes from the live conversation. */
@@ -26,7 +26,7 @@ export interface SendOptions {
 }
 
 /** The work on the owner's request. */
-export interface Work {
+interface Work {
   runs(): ReadonlySet<string>;
   since(): number;
   begin(run: string, since: number): void;

@@ -1,5 +1,5 @@
 // The plan for the owner's request, which exists until agents are at work on the request.
-export interface PlanPart {
+interface PlanPart {
   title: string;
   kind: string;
 }

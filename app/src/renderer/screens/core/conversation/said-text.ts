@@ -5,7 +5,7 @@ import { h } from '../../host/index.ts';
 const NAMED = new RegExp(String.raw`\[([^\]\n]+)\]\((${ADDRESS_IN_BRACKETS})\)`, 'g');
 const POINT = /^\s*[-•]\s+/;
 
-export type OpenLink = (address: string, from: HTMLElement) => unknown;
+type OpenLink = (address: string, from: HTMLElement) => unknown;
 
 export function asRead(text: string, openLink: OpenLink): HTMLElement[] {
   const blocks: HTMLElement[] = [];

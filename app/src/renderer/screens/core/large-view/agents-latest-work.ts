@@ -37,7 +37,7 @@ export function latestWork(calls: Calls, mission: Mission) {
         conversation: run.conversation,
         at: Date.now(),
       };
-      card = newCard(handoff, 0);
+      card = newCard(handoff);
       last.set(member.id, card);
     }
     card.status = run.status;

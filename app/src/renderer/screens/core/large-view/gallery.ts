@@ -109,7 +109,7 @@ export function openGallery(
     await Promise.all(
       Array.from({ length: WORKERS }, async () => {
         for (let job = jobs.shift(); job; job = jobs.shift()) {
-          const card = newCard(job, 0);
+          const card = newCard(job);
           await mission.readFiles(card).catch(() => {}); // if this fails, the results of other agents still show
           for (const product of worthShowing(card)) {
             const address = addressOf(product);

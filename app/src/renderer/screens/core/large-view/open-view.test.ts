@@ -5,7 +5,7 @@ import type { Member } from '../member.ts';
 import { neighbourCard, cardOf, largeViewOf, targetOf, type LargeView } from './open-view.ts';
 
 const card = (id: string, who: string, state: string): Card =>
-  newCard({ id, who, state, agent: who, name: 'Sub-agent', goal: 'A film' } as Card, 0);
+  newCard({ id, who, state, agent: who, name: 'Sub-agent', goal: 'A film' } as Card);
 const member = (id: string) => ({ id, name: `${id} the agent` }) as Member;
 const cards = [card('page', 'omar', 'done'), card('film', 'omar', 'working'), card('mail', 'noa', 'done')];
 const work = {

@@ -3,7 +3,7 @@ import type { Mode } from '../news.ts';
 import { openField, type Orbit } from './field.ts';
 import { openSphere, type Sphere } from './sphere.ts';
 
-export interface LightOptions {
+interface LightOptions {
   stage: HTMLElement;
   orb: HTMLElement;
   /** Where the agents stand on a stage of this size. */

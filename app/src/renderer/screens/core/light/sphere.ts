@@ -1,7 +1,7 @@
 // The Core's light, drawn with WebGL. Without WebGL the sphere drawn with CSS stays.
 import { FRAGMENT, VERTEX } from './shader.ts';
 
-export interface Look {
+interface Look {
   clock: number;
   energy: number;
   level: number;

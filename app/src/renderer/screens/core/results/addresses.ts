@@ -1,13 +1,13 @@
 // Tells which addresses in agents' texts are results of their work, and which belong to the platform's own site.
 
-export interface Site {
+interface Site {
   /** The platform's public origin. */
   origin: string;
   /** A further domain of the same site; mostly empty. */
   second?: string;
 }
 
-export type AddressKind = 'image' | 'video' | 'page';
+type AddressKind = 'image' | 'video' | 'page';
 
 /** Something an agent made. */
 export interface Made {

@@ -5,22 +5,19 @@ import { onTile, openProducts, typeOfAddress } from './products.ts';
 
 const site = siteAddresses({ origin: 'https://home.example', second: '' });
 const card = (...urls: string[]) => ({
-  ...newCard(
-    {
-      id: 'c1',
-      parentRun: '',
-      run: 'r',
-      who: '',
-      agent: '',
-      name: '',
-      goal: 'A *page* for cakes',
-      state: 'done',
-      status: '',
-      conversation: '',
-      at: 0,
-    },
-    0,
-  ),
+  ...newCard({
+    id: 'c1',
+    parentRun: '',
+    run: 'r',
+    who: '',
+    agent: '',
+    name: '',
+    goal: 'A *page* for cakes',
+    state: 'done',
+    status: '',
+    conversation: '',
+    at: 0,
+  }),
   made: urls.map((url) => ({ url, title: '', kind: 'page' as const })),
   answer: 'All done.',
 });

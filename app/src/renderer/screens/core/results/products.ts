@@ -7,7 +7,7 @@ import { plain } from '../text.ts';
 import { t } from '../words.ts';
 import { isAppBuilder, isAppEditor, isSound, kindOfAddress, type SiteAddresses } from './addresses.ts';
 
-export type ProductType = 'image' | 'video' | 'page' | 'doc' | 'text' | 'reel' | SystemViewKind;
+type ProductType = 'image' | 'video' | 'page' | 'doc' | 'text' | 'reel' | SystemViewKind;
 
 export interface Product {
   url: string;

@@ -29,8 +29,6 @@ interface Events {
   open(product: Product, from: HTMLElement): void;
 }
 
-export type SystemMap = ReturnType<typeof systemMap>;
-
 /** The map lives as long as the large view shows that system. */
 export function systemMap(
   { ctx, systems, systemCalls, phone, views }: MapParts,

@@ -16,7 +16,7 @@ const WHY = {
   confirm_calls: 'numAllowSub',
 } as const;
 
-export type Refusal = keyof typeof WHY;
+type Refusal = keyof typeof WHY;
 
 export const refusalOf = (failure: unknown): Refusal | undefined =>
   (Object.keys(WHY) as Refusal[]).find((code) => messageOf(failure).includes(code));

@@ -20,7 +20,7 @@ export interface SystemPart {
   title: string;
 }
 
-export interface Post {
+interface Post {
   image: string;
   caption: string;
   network: string;
@@ -48,13 +48,13 @@ export interface Customer {
   at: number;
 }
 
-export interface AudienceDocument {
+interface AudienceDocument {
   title: string;
   lead: string;
   sections: { heading: string; items: { title: string; text: string }[] }[];
 }
 
-export interface PhoneAgent {
+interface PhoneAgent {
   isReady: boolean;
   mayCall: boolean;
   name: string;

@@ -16,7 +16,7 @@ const WITH_FILES = ['video', 'image', 'mail', 'site', 'app'];
 const NEWS_MS = 60 * 60_000;
 const WEEK_HOURS = 168;
 
-export interface ChatLine {
+interface ChatLine {
   text: string;
   isTheirs: boolean;
 }
@@ -102,7 +102,7 @@ export function openSystems(
     week ??= calls.handoffs(WEEK_HOURS, 300).catch(() => []);
     const earlier = (await week).find(({ id }) => id === handoff);
     if (!earlier) return;
-    const card = newCard({ ...earlier, goal: title }, 0, { kind: kind as WorkKind });
+    const card = newCard({ ...earlier, goal: title }, { kind: kind as WorkKind });
     await mission.follow(card);
     works.set(handoff, { isEarlier: true, products: products.of(card, kind as WorkKind) });
   }

@@ -1,7 +1,7 @@
 // The form for what the images should say, and to whom. Built once and then only updated.
 import {
   button,
-  clamp,
+  clampCount,
   field,
   fill,
   h,
@@ -46,7 +46,7 @@ export function briefForm(studio: Studio): HTMLElement {
     min: 1,
     max: MAX_BLOCKS,
     onchange() {
-      work.form.count = clamp(count.value, 1, MAX_BLOCKS, DEFAULT_BLOCKS);
+      work.form.count = clampCount(count.value, MAX_BLOCKS, DEFAULT_BLOCKS);
       count.value = String(work.form.count);
       studio.touch();
       studio.paint();

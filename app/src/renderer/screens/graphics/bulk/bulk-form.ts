@@ -1,7 +1,7 @@
 // The brief of a bulk run. Language, placement and mood are those of the studio's own brief.
 import {
   button,
-  clamp,
+  clampCount,
   field,
   fill,
   h,
@@ -39,7 +39,7 @@ export function bulkForm(studio: Studio): HTMLElement {
     max: MAX_BATCH,
     // runs at each keystroke, so that the button names the right number before it can be pressed
     oninput() {
-      work.batch.count = clamp(count.value, 1, MAX_BATCH, DEFAULT_BATCH);
+      work.batch.count = clampCount(count.value, MAX_BATCH, DEFAULT_BATCH);
       studio.touch();
       update();
     },

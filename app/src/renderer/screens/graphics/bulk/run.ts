@@ -1,6 +1,6 @@
 // Many images from one brief: the platform plans a prompt for each image, then the images are made three at a time.
 import { asList, asRecord, asText } from '../../host/index.ts';
-import { clamp, languageOf, newId, pickFiles, readDataUrl, refusalOf } from '../../kits/making/index.ts';
+import { clampCount, languageOf, newId, pickFiles, readDataUrl, refusalOf } from '../../kits/making/index.ts';
 import { directionOf, withDirection } from '../prompts.ts';
 import { workThrough } from '../queue.ts';
 import type { BulkReference, Result } from '../records.ts';
@@ -82,7 +82,7 @@ export async function startRun(studio: Studio) {
   const direction = directionOf(form);
   const language = languageOf(form.language);
   const references = batch.references.map(({ dataUrl }) => dataUrl);
-  const count = clamp(batch.count, 1, MAX_BATCH, DEFAULT_BATCH);
+  const count = clampCount(batch.count, MAX_BATCH, DEFAULT_BATCH);
   const run = (status.bulk = { label: '', done: 0, total: 0, isPlanning: true, isStopping: false });
   studio.say('');
 

@@ -1,5 +1,5 @@
 // The list of concepts: how many there are, a button that makes the missing images, and a card for each.
-import { button, fill, h, languageOf, clamp } from '../../kits/making/index.ts';
+import { button, fill, h, languageOf, clampCount } from '../../kits/making/index.ts';
 import { emptyNote } from '../../host/index.ts';
 import { choiceButtons } from '../../../controls/choice-buttons.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
@@ -105,7 +105,7 @@ export function resultsView(studio: Studio, isHistory: boolean): HTMLElement {
               languageOf(form.language).label,
               shortName(targetOf(form.target)),
               t('w:creativeGen.creditStrip.imageCount', {
-                count: clamp(form.count, 1, MAX_BLOCKS, DEFAULT_BLOCKS),
+                count: clampCount(form.count, MAX_BLOCKS, DEFAULT_BLOCKS),
               }),
             ].join(' / ');
         fill(

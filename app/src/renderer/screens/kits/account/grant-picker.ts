@@ -13,7 +13,7 @@ export interface Grants {
 }
 
 /** Build the picker after the grants and the pools were read. Without `apps` there are no tabs. */
-export function grantPicker(pools: { agents: Named[]; apps?: Named[] }, chosen: Grants): HTMLElement {
+function grantPicker(pools: { agents: Named[]; apps?: Named[] }, chosen: Grants): HTMLElement {
   const agents = choice(pools.agents, chosen.agents, t('secretsCard.noAgents'));
   if (!pools.apps) return agents.node;
   const apps = choice(pools.apps, chosen.apps, t('secretsCard.noApps'));

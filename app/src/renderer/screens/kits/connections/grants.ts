@@ -12,7 +12,7 @@ export interface Grants {
 }
 
 /** By the id of an agent or app: true to share the connection or secret, false to stop sharing. */
-export type GrantChanges = Record<keyof Grants, Map<string, boolean>>;
+type GrantChanges = Record<keyof Grants, Map<string, boolean>>;
 
 export async function readGrants(ctx: Caller, id: string, of?: Shared): Promise<Grants> {
   const { agent_ids, app_ids = [] } = asRecord(await ctx.get(grantsRoute(id, of)));

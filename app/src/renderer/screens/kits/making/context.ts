@@ -15,7 +15,7 @@ import { errorNote } from './elements.ts';
 import { makingCalls } from './platform-calls.ts';
 import { t } from './words.ts';
 
-export interface MakingScreen {
+interface MakingScreen {
   /** The screen's texts, which are loaded in the owner's language before the screen is mounted. */
   words?: { load(): Promise<void> };
   /**

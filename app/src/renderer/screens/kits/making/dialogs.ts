@@ -4,7 +4,7 @@ import { h, type Child, type ScreenContext } from '../../host/index.ts';
 import { t } from '../../../words/lookup.ts';
 import { button, type ButtonKind } from './elements.ts';
 
-export interface DialogAction<Value> {
+interface DialogAction<Value> {
   label: Child;
   /** What the dialog answers when the button is pressed. A function is called at that moment. */
   value: Value | (() => Value);

@@ -1,7 +1,7 @@
 // Readers for the answers and refusals of everything that costs credits.
 import { asRecord, asText } from '../../host/index.ts';
 
-export interface Refused {
+interface Refused {
   /** The status of the platform's answer; 0 when no answer came. */
   status: number;
   data: Record<string, unknown>;
@@ -39,10 +39,10 @@ export function creditsLeft(answer: unknown): number | undefined {
   return Number.isFinite(left) ? left : undefined;
 }
 
-/** A whole number between `least` and `most`; `fallback` if the value is no number. */
-export function clamp(value: unknown, least: number, most: number, fallback: number): number {
+/** A count from 1 to `most`; `fallback` if the value is no number. */
+export function clampCount(value: unknown, most: number, fallback: number): number {
   const number = value === '' || value === null ? NaN : Number(value);
-  return Number.isFinite(number) ? Math.min(most, Math.max(least, Math.round(number))) : fallback;
+  return Number.isFinite(number) ? Math.min(most, Math.max(1, Math.round(number))) : fallback;
 }
 
 /** An id for something that is made on this computer and kept by the platform. */

@@ -7,15 +7,14 @@ import { t } from './words.ts';
 interface PictureSet {
   /** Addresses that the page can show. */
   urls: string[];
-  start?: number;
   caption?(index: number): Child;
   /** Width by height, such as "9 / 16". */
   aspect?: string;
 }
 
 /** Resolves when the dialog closes. Arrow keys step through the set and stop at its ends. */
-export async function picturesDialog(host: ScreenContext, { urls, start = 0, caption, aspect }: PictureSet) {
-  let at = Math.min(Math.max(0, start), urls.length - 1);
+export async function picturesDialog(host: ScreenContext, { urls, caption, aspect }: PictureSet) {
+  let at = 0;
   const picture = h('img.ck-picture', { alt: '', style: aspect ? { aspectRatio: aspect } : {} });
   const text = h('p.ns-faint', { dir: 'auto' });
   const counter = h('span.ns-faint', { role: 'status' });

@@ -8,14 +8,12 @@ interface UploadOptions {
   headers?: HeaderValues;
   /** The form field for the file; "file" by default. */
   fieldName?: string;
-  /** Replaces the file's own name. */
-  name?: string;
   /** "ASK" by default: mostly the upload alone changes nothing, only the next call that uses the file. */
   method?: Method;
 }
 
 /** `blob` can be saved or sent on. `url` shows the file in the page until the screen is left. */
-export interface BinaryAnswer {
+interface BinaryAnswer {
   blob: Blob;
   url: string;
   type: string;
@@ -40,7 +38,7 @@ export function makingCalls(host: ScreenContext) {
   async function upload(path: string, file: Blob, fields?: FormFields, options: UploadOptions = {}) {
     const at = encodedPath(path);
     const sent = {
-      name: options.name || (file instanceof File && file.name) || 'file',
+      name: (file instanceof File && file.name) || 'file',
       type: file.type || 'application/octet-stream',
       bytes: new Uint8Array(await file.arrayBuffer()),
     };
@@ -89,10 +87,10 @@ export function makingCalls(host: ScreenContext) {
   return {
     call,
     get: (path: string, headers?: HeaderValues) => call('GET', path, undefined, headers),
-    post: (path: string, body: unknown = {}, headers?: HeaderValues) => call('POST', path, body, headers),
-    put: (path: string, body: unknown = {}, headers?: HeaderValues) => call('PUT', path, body, headers),
-    patch: (path: string, body: unknown = {}, headers?: HeaderValues) => call('PATCH', path, body, headers),
-    del: (path: string, body?: unknown, headers?: HeaderValues) => call('DELETE', path, body, headers),
+    post: (path: string, body: unknown = {}) => call('POST', path, body),
+    put: (path: string, body: unknown) => call('PUT', path, body),
+    patch: (path: string, body: unknown) => call('PATCH', path, body),
+    del: (path: string, body?: unknown) => call('DELETE', path, body),
     upload,
     binary,
     stream,

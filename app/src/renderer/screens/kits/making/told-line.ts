@@ -7,7 +7,7 @@ import { t } from './words.ts';
 
 const FADES_MS = 12_000;
 
-export interface Told {
+interface Told {
   text: string;
   isTrouble: boolean;
   /** Why the step failed. A new reason redraws the line, since `waysOut` may depend on it. */

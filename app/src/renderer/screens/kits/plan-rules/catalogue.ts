@@ -55,7 +55,7 @@ export interface PlanCatalogue {
   annual_discount: number;
 }
 
-export type Bucket = 'free' | 'pro' | 'business' | 'enterprise' | 'elite';
+type Bucket = 'free' | 'pro' | 'business' | 'enterprise' | 'elite';
 
 /** Reads a number. Returns undefined for a value that is absent, empty or no finite number. */
 export function count(value: unknown): number | undefined {

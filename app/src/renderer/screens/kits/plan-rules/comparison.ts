@@ -21,7 +21,7 @@ const GROUP_TITLE = {
   support: 'upgrade.clarity.group.support',
 } as const satisfies Record<string, PlanWord>;
 
-export type Group = keyof typeof GROUP_TITLE;
+type Group = keyof typeof GROUP_TITLE;
 
 interface FeatureRow {
   group: Group;

@@ -7,7 +7,7 @@ const PIECES = '/api/content/uploads/';
 /** Ends the upload if the platform asks for the same piece again and again. */
 const MOST_PIECES = 2000;
 
-export interface UploadOptions {
+interface UploadOptions {
   note?: string;
   /** Gets the share of the file that has arrived, from 0 to 1. */
   onProgress?(share: number): void;

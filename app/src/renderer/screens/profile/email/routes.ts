@@ -3,7 +3,7 @@ import { route } from '../../../../shared/platform-path.ts';
 import { asList, asNumber, asRecord, asText, listIn, type ScreenContext } from '../../host/index.ts';
 import { MODES, type DeliveryMode, type SenderProfile } from './sender-rules.ts';
 
-export interface Gmail {
+interface Gmail {
   connected: boolean;
   email: string;
   name: string;

@@ -3,7 +3,7 @@ import type { Item } from '../records.ts';
 import { t } from '../words.ts';
 
 export const BOARD_STAGES = ['idea', 'production', 'review', 'approved', 'scheduled', 'published'] as const;
-export type BoardStage = (typeof BOARD_STAGES)[number];
+type BoardStage = (typeof BOARD_STAGES)[number];
 
 /** The column of an item; undefined for an archived item. */
 export const columnOf = ({ stage }: Pick<Item, 'stage'>): BoardStage | undefined =>

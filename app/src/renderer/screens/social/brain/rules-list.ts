@@ -29,7 +29,7 @@ interface RulesOptions {
   openItem(id: string): unknown;
 }
 
-export type RuleRows = ReturnType<typeof ruleRows>;
+type RuleRows = ReturnType<typeof ruleRows>;
 
 /** One row for each rule, so that an open edit stays when the rule moves to another group or list. */
 export function ruleRows(ctx: ScreenContext, hub: Hub, options: RulesOptions) {

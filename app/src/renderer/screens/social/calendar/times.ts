@@ -21,4 +21,4 @@ export function hasHour({ y, m, d }: Day, hour: number, zone: string) {
   return clock.h === hour && clock.d === d;
 }
 
-export const isOver = (at: number, now = Date.now()) => at - now < MINUTE_MS;
+export const isOver = (at: number) => at - Date.now() < MINUTE_MS;

@@ -11,7 +11,7 @@ import type { ChatAction, ChatMessage } from '../records.ts';
 import { named, t } from '../words.ts';
 import { isProposal, isWaiting, proposalText, receiptText, systemText } from './messages.ts';
 
-export interface MessageWays {
+interface MessageWays {
   openItem(id: string): unknown;
   answer(message: ChatMessage, at: number, accept: boolean): Promise<unknown>;
 }

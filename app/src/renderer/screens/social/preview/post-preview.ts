@@ -21,7 +21,7 @@ import { t } from '../words.ts';
 export const PREVIEW_NETWORKS = ['instagram', 'tiktok', 'youtube'];
 
 /** The content of a post. Without a `version` there is no picture or video yet. */
-export interface PreviewData {
+interface PreviewData {
   caption: string;
   kind: Kind;
   isApproved: boolean;

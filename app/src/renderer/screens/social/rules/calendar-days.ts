@@ -26,9 +26,6 @@ export function dayList(anchor: Date | number, zone: string, count: number, week
 export const noonOf = ({ y, m, d }: Pick<WallClock, 'y' | 'm' | 'd'>, zone: string, days = 0) =>
   zonedToDate(y, m, d + days, 12, 0, zone).getTime();
 
-export const weekDays = (anchor: Date | number, zone: string, weekStart: WeekStart = 0) =>
-  dayList(anchor, zone, 7, weekStart);
-
 /** Four to six whole weeks that cover the anchor's month. */
 export function monthGrid(anchor: Date | number, zone: string, weekStart: WeekStart = 0) {
   const { y, m } = partsInZone(anchor, zone);

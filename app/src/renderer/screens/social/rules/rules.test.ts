@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { panSteps } from './calendar-pan.ts';
-import { dayList, monthGrid, shiftMonth, weekDays } from './calendar-days.ts';
+import { dayList, monthGrid, shiftMonth } from './calendar-days.ts';
 import { captionPreview } from './caption-preview.ts';
 import { firstName, postErrorText } from './post-text.ts';
 import { defaultStartDate, orderedPick, seriesCandidates, seriesDates } from './series-plan.ts';
@@ -9,10 +9,10 @@ const berlin = 'Europe/Berlin';
 const keys = (days: { key: string }[]) => days.map(({ key }) => key);
 
 test('a week is seven dates, also when the clocks change in it', () => {
-  const week = weekDays(new Date('2026-03-29T10:00Z'), berlin, 1);
+  const week = dayList(new Date('2026-03-29T10:00Z'), berlin, 7, 1);
   expect(keys(week)).toEqual([23, 24, 25, 26, 27, 28, 29].map((day) => `2026-03-${day}`));
   expect(week.at(-1)?.start.toISOString()).toBe('2026-03-28T23:00:00.000Z');
-  expect(keys(weekDays(new Date('2026-03-08T12:00Z'), 'UTC', 1))[0]).toBe('2026-03-02');
+  expect(keys(dayList(new Date('2026-03-08T12:00Z'), 'UTC', 7, 1))[0]).toBe('2026-03-02');
   expect(keys(dayList(new Date('2026-03-05T12:00Z'), 'UTC', 14))[0]).toBe('2026-03-05');
 });
 

@@ -11,7 +11,7 @@ const WAITS = 60;
 const WAIT_MS = 2000;
 
 /** What the platform already has of the post. */
-export interface Made {
+interface Made {
   item: string;
   facts: string;
   text: string;

@@ -68,9 +68,9 @@ export function settingsSheet(hub: Hub): OpenDialog {
     return { node: h('label.hub-switch', h('span', label), toggle), box };
   }
 
-  function say(text: string, isTrouble = false) {
-    refused.textContent = isTrouble ? text : '';
-    note.textContent = isTrouble ? '' : text;
+  function say(text: string) {
+    refused.textContent = '';
+    note.textContent = text;
   }
   function fail(failure: unknown) {
     say('');

@@ -1,6 +1,6 @@
 // The transcript of a call, as the service sends it.
 
-export interface TranscriptLine {
+interface TranscriptLine {
   role: 'user' | 'bot';
   text: string;
   /** Whether the line is complete. False while words are still being added to the model's line. */

@@ -8,7 +8,7 @@ import type { Approval, Calls } from '../routes.ts';
 import { t } from '../words.ts';
 import { toolResults, decisionFailures } from './tool-results.ts';
 
-export interface PendingVoiceApproval {
+interface PendingVoiceApproval {
   id: string;
   /** What the model calls the request. */
   title: string;

@@ -2,7 +2,7 @@
 import { storeChoice, storedValue } from '../../../shared/stored-choices.ts';
 import { asNumber, asRecord, texts } from '../../host/index.ts';
 
-export interface VoiceBuildRecord {
+interface VoiceBuildRecord {
   jobId: string;
   appId: string;
   instruction: string;

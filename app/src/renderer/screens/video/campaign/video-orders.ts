@@ -5,7 +5,7 @@ import { t } from '../words.ts';
 import { conceptsToOrder, type Concept } from './records.ts';
 
 /** The part of a campaign that concerns its videos. */
-export interface VideoOrders {
+interface VideoOrders {
   concepts: Concept[];
   jobs: Record<string, Job>;
   isOrdering: boolean;

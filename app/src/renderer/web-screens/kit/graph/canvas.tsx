@@ -38,7 +38,7 @@ export interface GraphSelection {
   edge?: string;
 }
 
-export interface GraphCanvasProps<Data extends object> {
+interface GraphCanvasProps<Data extends object> {
   label: string;
   nodes: GraphNode<Data>[];
   edges: GraphEdge[];

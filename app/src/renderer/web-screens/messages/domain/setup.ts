@@ -9,7 +9,7 @@ export const PROFILE = [
   ...(['sending_purpose', 'audience_source', 'expected_monthly_volume'] as const),
 ] as const;
 
-export type ProfileField = (typeof PROFILE)[number] | 'domain';
+type ProfileField = (typeof PROFILE)[number] | 'domain';
 export type SenderProfile = Record<ProfileField, string>;
 
 export const fieldNames = (say: Speech['say']): Record<ProfileField, string> => ({
@@ -41,7 +41,7 @@ export const consentTexts = (say: Speech['say']): Record<string, string> => ({
   ),
 });
 
-export interface DnsRecord {
+interface DnsRecord {
   type: string;
   name: string;
   value: string;

@@ -7,7 +7,7 @@ import type { ExplorerQuery } from './explorer-columns.ts';
 import type { Period } from './report-period.ts';
 
 export const METRICS = ['messages', 'sent', 'delivered', 'read', 'failed', 'opened', 'clicked'] as const;
-export type Metrics = Record<(typeof METRICS)[number], number>;
+type Metrics = Record<(typeof METRICS)[number], number>;
 
 const PAGE = 50;
 

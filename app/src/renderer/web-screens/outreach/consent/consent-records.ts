@@ -4,7 +4,7 @@ import { formatPlatformTime } from '../../kit/index.ts';
 import type { Speech } from '../../runtime/index.ts';
 
 export const CHANNELS = ['email', 'whatsapp', 'sms'] as const;
-export type ConsentChannel = (typeof CHANNELS)[number];
+type ConsentChannel = (typeof CHANNELS)[number];
 
 export interface Consent {
   /** The contact's consent by channel. A record without a time or a source proves no consent and is left out. */

@@ -16,7 +16,7 @@ export interface EngagementCondition {
   url?: string;
 }
 
-export interface NumericCondition {
+interface NumericCondition {
   field: string;
   min?: string;
   max?: string;

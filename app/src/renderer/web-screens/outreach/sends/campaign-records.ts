@@ -56,7 +56,7 @@ const readRecipient = (value: unknown) =>
     ...(['delivery_status', 'sent_at', 'delivered_at', 'read_at', 'error'] as const),
   );
 
-export interface FailureGroup {
+interface FailureGroup {
   code: string;
   count: number;
   explanations: Record<string, { label: string; action: string }>;

@@ -8,7 +8,7 @@ export type Source = 'phone' | 'simulation';
 /** What a caller has confirmed, by field key. */
 export type Facts = Record<string, string>;
 
-export interface SourceFigures {
+interface SourceFigures {
   conversations: number;
   saved: number;
   ended_without_request: number;
@@ -27,7 +27,7 @@ export interface FlowRequest {
   work_version: number;
 }
 
-export interface RunRow {
+interface RunRow {
   id: string;
   mode: string;
   created_at: string;
@@ -42,17 +42,17 @@ export interface FlowActivity {
   runs: RunRow[];
 }
 
-export interface Said {
+interface Said {
   role: 'user' | 'assistant';
   content: string;
 }
 
-export interface Receipt {
+interface Receipt {
   id: string;
   simulated: boolean;
 }
 
-export interface TurnState extends RunState {
+interface TurnState extends RunState {
   facts: Facts;
   /** The caller's own words behind each fact. */
   evidence: Facts;

@@ -1,7 +1,7 @@
 // How far the business has come with a caller's request. Requests and leads share these words, each in its own order.
 import type { Speech } from '../../runtime/index.ts';
 
-export type RequestStatus = 'new' | 'in_progress' | 'qualified' | 'won' | 'lost' | 'done';
+type RequestStatus = 'new' | 'in_progress' | 'qualified' | 'won' | 'lost' | 'done';
 
 export const REQUEST_STATUSES: RequestStatus[] = ['new', 'in_progress', 'done', 'qualified', 'won', 'lost'];
 export const LEAD_STAGES: RequestStatus[] = ['new', 'in_progress', 'qualified', 'won', 'lost', 'done'];

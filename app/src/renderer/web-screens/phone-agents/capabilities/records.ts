@@ -234,7 +234,7 @@ export const readServiceCatalog = (answer: unknown): ServiceCatalog => ({
 });
 
 /** The tables of an app, and the fields of one of them. */
-export interface ServiceSchema {
+interface ServiceSchema {
   entities: Named[];
   fields: string[];
 }

@@ -32,8 +32,6 @@ interface FlowCanvasProps {
   active?: string;
   /** Keeps the active step in the middle of the view. */
   followActive?: boolean;
-  /** The hint on a canvas that can't be changed. */
-  readOnlyHint?: string;
   onSelect(stepId: string): void;
   onChange?(document: VoiceFlowDocument): void;
   onTopicSelect?(): void;
@@ -44,7 +42,7 @@ const Opens = createContext<(id: string) => void>(() => {});
 
 /** The steps of a call, their connections, and the questions that are answered at any step. */
 export function FlowCanvas(props: FlowCanvasProps) {
-  const { document, disabled = false, selected, active, followActive = false, readOnlyHint } = props;
+  const { document, disabled = false, selected, active, followActive = false } = props;
   const { say } = useI18n();
   const box = useRef<HTMLDivElement>(null);
   // deferred, so that redrawing the canvas doesn't slow down typing beside it
@@ -82,7 +80,7 @@ export function FlowCanvas(props: FlowCanvasProps) {
           <ZoomBar>
             <span className="voice-canvas-hint">
               {disabled
-                ? (readOnlyHint ?? say('The flow revision saved with this call'))
+                ? say('The flow revision saved with this call')
                 : say('Connect the dots to link steps. Select a step to edit.')}
             </span>
           </ZoomBar>

@@ -3,7 +3,7 @@ import type { Speech } from '../../runtime/index.ts';
 import { asRecord, asText } from '../../../screens/host/index.ts';
 import type { VoiceFlowDocument } from '../records.ts';
 
-export interface FlowChange {
+interface FlowChange {
   /** The keys that lead to the change. Steps, fields and topics go by their id, not by their position. */
   path: string[];
   before?: unknown;

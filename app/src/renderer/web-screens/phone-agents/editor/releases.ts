@@ -12,11 +12,7 @@ export interface Releases {
 export const shownFirst = (all: RevisionRow[], { published_id }: VoiceAgentProfile) =>
   all.find(({ id }) => id === published_id) ?? all[0];
 
-export function afterPublishing(
-  { all }: Releases,
-  { published_id: id, draft }: VoiceAgentProfile,
-  now = new Date(),
-): Releases {
-  const made = { id, created_at: now.toISOString() };
+export function afterPublishing({ all }: Releases, { published_id: id, draft }: VoiceAgentProfile): Releases {
+  const made = { id, created_at: new Date().toISOString() };
   return { all: [made, ...all.filter((one) => one.id !== id)], shown: { ...made, document: draft } };
 }

@@ -12,7 +12,7 @@ import {
 import { VOICE_FLOWS, voiceFlowsRequest as ask, type RequestOptions } from '../request.ts';
 import { readSimulation } from '../simulation.ts';
 
-export interface FlowIssue {
+interface FlowIssue {
   code: string;
   /** The step with the issue; empty if the issue is in the settings. */
   node: string;

@@ -32,7 +32,7 @@ export interface LastPosition {
   example_run_id: string;
 }
 
-export interface Rejections {
+interface Rejections {
   reason: string;
   turns: number;
   conversations: number;
@@ -51,7 +51,7 @@ export interface LeadMetrics extends Period {
   revisions: { profile_id: string; revision_id: string; conversations: number; with_lead: number }[];
 }
 
-export interface Suggestion {
+interface Suggestion {
   finding: string;
   evidence: string;
   proposed_change: string;

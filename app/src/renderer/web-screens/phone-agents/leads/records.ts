@@ -10,7 +10,7 @@ export interface FollowUp {
   notes: string;
 }
 
-export interface LeadRating {
+interface LeadRating {
   criterion_id: string;
   rating: string;
   reason: string;
@@ -31,7 +31,7 @@ export interface AssessmentResult {
   next_step: string;
 }
 
-export interface LeadAssessment {
+interface LeadAssessment {
   id: string;
   created_at: string;
   /** The revision whose criteria were used, or "draft:" and the version of the saved draft. */
@@ -65,7 +65,7 @@ export interface LeadList {
   stages: Record<string, number>;
 }
 
-export interface LeadsFile {
+interface LeadsFile {
   csv: string;
   filename: string;
   rows: number;

@@ -22,7 +22,7 @@ export function purchaseFailureText(reason: string, say: Say): string {
   return texts[reason] ?? say('The purchase did not go through. Nothing was charged.');
 }
 
-export interface NumberStatus {
+interface NumberStatus {
   label: string;
   /** More about the status; empty if the label says enough. */
   detail: string;

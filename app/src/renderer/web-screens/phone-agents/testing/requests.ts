@@ -12,7 +12,7 @@ export interface PhoneLine {
   status: string;
 }
 
-export interface SavedTemplate {
+interface SavedTemplate {
   id: string;
   version: unknown;
   name: string;

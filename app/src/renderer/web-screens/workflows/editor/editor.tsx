@@ -64,7 +64,7 @@ import { useFigures } from './use-figures.ts';
 import { useOpenJourney } from './use-open-journey.ts';
 import { useSenderTemplates } from './use-sender-templates.ts';
 
-export interface EditorProps {
+interface EditorProps {
   api: JourneyApi;
   journey: JourneyWorkflow;
   lists: { id: string; name: string }[];

@@ -13,7 +13,7 @@ const DEFAULTS = {
   agent_handoff: { agent_id: '' },
 };
 
-export type AdvancedType = keyof typeof DEFAULTS;
+type AdvancedType = keyof typeof DEFAULTS;
 
 /** The kinds of advanced steps, in the order in which they are offered. */
 export const ADVANCED_TYPES = Object.keys(DEFAULTS) as AdvancedType[];

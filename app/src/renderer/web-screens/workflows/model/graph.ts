@@ -316,7 +316,5 @@ function levelsOf(nodes: JourneyNode[], edges: JourneyEdge[]): Map<string, numbe
 export const mirrorForCanvas = ({ x, y }: Point, dir = 'ltr'): Point =>
   dir === 'rtl' ? { x: -x - CARD_WIDTH, y } : { x, y };
 
-export const cloneJourneyGraph = (graph: JourneyGraph): JourneyGraph => structuredClone(graph);
-
 export const sameJourneyGraph = (one: JourneyGraph, other: JourneyGraph): boolean =>
   JSON.stringify([one.nodes, one.edges]) === JSON.stringify([other.nodes, other.edges]);

@@ -10,9 +10,9 @@ import { picturesOf } from './rules.ts';
 import { aspectOf, nameOf } from './vocabulary.ts';
 import { t } from './words.ts';
 
-export function previewSlides({ ctx }: Maker, slides: Slide[], format: string, start = 0) {
+export function previewSlides({ ctx }: Maker, slides: Slide[], format: string) {
   const urls = picturesOf(slides).map(({ url }) => ctx.shown(url));
-  return urls.length ? picturesDialog(ctx.host, { urls, start, aspect: aspectOf(format) }) : undefined;
+  return urls.length ? picturesDialog(ctx.host, { urls, aspect: aspectOf(format) }) : undefined;
 }
 
 export const shareSlideshow = ({ ctx }: Maker, id: string) =>

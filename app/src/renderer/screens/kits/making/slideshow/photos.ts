@@ -2,17 +2,20 @@
 import { readDataUrl } from '../generation.ts';
 
 export const LARGEST_PHOTO = 12 * 1024 * 1024;
+/** The longer side of a shrunk picture, in pixels. */
+const LONGEST_SIDE = 1440;
+const QUALITY = 0.85;
 
 /**
- * Returns the picture as a JPEG data address, upright, on white, with at most `longest` pixels on its longer side. One
+ * Returns the picture as a JPEG data address, upright, on white, with at most `LONGEST_SIDE` pixels on its longer side. One
  * that can't be drawn is returned as it is; an unreadable file gives an empty text.
  */
-export async function smallerPicture(file: File, longest = 1440, quality = 0.85): Promise<string> {
+export async function smallerPicture(file: File): Promise<string> {
   const original = await readDataUrl(file).catch(() => '');
   if (!original) return '';
   try {
     const picture = await createImageBitmap(file, { imageOrientation: 'from-image' });
-    const scale = Math.min(1, longest / Math.max(picture.width, picture.height));
+    const scale = Math.min(1, LONGEST_SIDE / Math.max(picture.width, picture.height));
     const board = document.createElement('canvas');
     board.width = Math.max(1, Math.round(picture.width * scale));
     board.height = Math.max(1, Math.round(picture.height * scale));
@@ -22,7 +25,7 @@ export async function smallerPicture(file: File, longest = 1440, quality = 0.85)
     pen.fillRect(0, 0, board.width, board.height);
     pen.drawImage(picture, 0, 0, board.width, board.height);
     picture.close();
-    return board.toDataURL('image/jpeg', quality);
+    return board.toDataURL('image/jpeg', QUALITY);
   } catch {
     return original;
   }

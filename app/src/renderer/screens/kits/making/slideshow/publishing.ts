@@ -47,8 +47,6 @@ export type Outlet = ReturnType<typeof newOutlet>;
 /** An error whose message is written for the owner. */
 class Refused extends Error {}
 
-export type Publishing = ReturnType<typeof publishing>;
-
 const writtenOn = ({ caption, isScheduled, time }: Outlet) => ({ caption, isScheduled, time });
 interface Written {
   tikTok: ReturnType<typeof writtenOn>;

@@ -108,7 +108,7 @@ export const readSlides = (answer: unknown): Slide[] | undefined => {
   return Array.isArray(slides) ? slides.map(readSlide) : undefined;
 };
 
-export interface Source {
+interface Source {
   title: string;
   url: string;
   snippet: string;

@@ -16,7 +16,7 @@ import {
 } from './records.ts';
 import { generationRequest, type GenerationMode } from './rules.ts';
 
-export interface PostRequest {
+interface PostRequest {
   caption: string;
   /** When to post; empty to post at once. */
   scheduledFor: string;

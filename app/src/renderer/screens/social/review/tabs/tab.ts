@@ -9,7 +9,7 @@ export interface ReviewTab {
   update?(): void;
 }
 
-export interface TabWays {
+interface TabWays {
   pick(comment: ReviewComment): void;
   openTab(tab: TabName): void;
 }

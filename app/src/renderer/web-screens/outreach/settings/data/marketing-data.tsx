@@ -50,7 +50,7 @@ interface ValueProps {
 }
 
 /** A field for one value, by the value's type. An emptied number gives an empty text. */
-export function DataValue({ type, value, onChange, label }: ValueProps) {
+function DataValue({ type, value, onChange, label }: ValueProps) {
   if (type === 'boolean')
     return (
       <label className="aud-check">

@@ -3,7 +3,7 @@ import { asList, asNumber, asRecord, asText, listIn } from '../../../../host/ind
 import type { WordKeyOf } from '../words.ts';
 import { readConfiguration, type Configuration } from './configuration.ts';
 
-export type Tone = '' | 'accent' | 'ok' | 'warn' | 'bad';
+type Tone = '' | 'accent' | 'ok' | 'warn' | 'bad';
 
 export interface Account {
   id: string;

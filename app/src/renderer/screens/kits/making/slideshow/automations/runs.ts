@@ -2,7 +2,7 @@
 import type { Automation, Run } from './records.ts';
 import type { automationRoutes } from './routes.ts';
 
-export interface ShownRuns {
+interface ShownRuns {
   runs?: Run[];
   total: number;
   isLoading: boolean;
