@@ -14,7 +14,7 @@ const people =
   );
 const MEDIA = '/practice/avatars';
 
-export const pictureOf = (address: string, name: string) =>
+const pictureOf = (address: string, name: string) =>
   `${address}${MEDIA}/faces/${encodeURIComponent(name)}.png`;
 
 /** Two faces are the owner's own, and one of them isn't ready. */

@@ -55,9 +55,9 @@ export function collection<Entry extends { id: string }>(businesses: Businesses,
     return entry;
   }
 
-  function add(call: Call, fields: object = call.body) {
+  function add(call: Call) {
     const owner = call.ids.agent === undefined ? {} : staff(businesses.agentOf(call));
-    const sent = { ...fields, ...owner, id: randomUUID() } as Partial<Entry> as Entry;
+    const sent = { ...call.body, ...owner, id: randomUUID() } as Partial<Entry> as Entry;
     const entry = kind.fresh?.(sent) ?? sent;
     entriesOf(call).push(entry);
     return entry;

@@ -70,10 +70,8 @@ const listNames: [
   ['Spring tasting', 'Guests of the tasting evening', 'manual', (_, at) => at % 211 === 0],
 ];
 
-export function readyAudience(
-  numbers: { phone_number_id: string; waba_id: string }[],
-  now = Date.now(),
-): Audience {
+export function readyAudience(numbers: { phone_number_id: string; waba_id: string }[]): Audience {
+  const now = Date.now();
   const audience = emptyAudience();
   const past = pastCampaigns(now);
   addContacts(audience, past, now);

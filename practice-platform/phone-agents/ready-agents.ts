@@ -233,7 +233,8 @@ function fill(lines: string[], most: number) {
   return text;
 }
 
-export function addReadyAgents(work: VoiceWork, now = Date.now()) {
+export function addReadyAgents(work: VoiceWork) {
+  const now = Date.now();
   const revisions = orderLines().map((document, at) => ({
     id: `revision-orders-${at + 1}`,
     created_at: timeOf(now - [61, 34, 9][at]! * DAY_MS),

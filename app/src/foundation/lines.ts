@@ -1,5 +1,8 @@
-/** Splits text that arrives in pieces into trimmed, non-empty lines. A line longer than `longest` is split. */
-export function cutIntoLines(onLine: (line: string) => void, longest = 32_000_000) {
+/** A longer line is split. */
+const LONGEST = 32_000_000;
+
+/** Splits text that arrives in pieces into trimmed, non-empty lines. */
+export function cutIntoLines(onLine: (line: string) => void) {
   let carried = '';
   function end() {
     const line = carried.trim();
@@ -9,7 +12,7 @@ export function cutIntoLines(onLine: (line: string) => void, longest = 32_000_00
   return {
     take(text: string) {
       for (const [index, part] of text.split('\n').entries()) {
-        if (index > 0 || carried.length > longest) end();
+        if (index > 0 || carried.length > LONGEST) end();
         carried += part;
       }
     },

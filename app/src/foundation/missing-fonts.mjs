@@ -14,9 +14,9 @@ export const packages = new Map([
 ]);
 
 /** The packages to install for those `languages` that no font on this computer can write. None except on Linux. */
-export async function missingFonts(languages = [...packages.keys()], system = process.platform) {
+export async function missingFonts(languages = [...packages.keys()]) {
   const wanted = languages.filter((language) => packages.has(language));
-  if (system !== 'linux' || !wanted.length) return [];
+  if (process.platform !== 'linux' || !wanted.length) return [];
   const covered = await coveredLanguages();
   const missing = wanted
     .filter((language) => !covered.has(language))

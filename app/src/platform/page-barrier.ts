@@ -19,8 +19,6 @@ interface BarrierOptions {
   isPlatformFile?(address: string): boolean;
 }
 
-export type Barrier = ReturnType<typeof makeBarrier>;
-
 const QUIET_MS = 150;
 /** The time limit until an answer begins. The body of the answer may take longer. */
 const UNANSWERED_MS = 30_000;

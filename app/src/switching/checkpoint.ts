@@ -11,8 +11,6 @@ import type { Fields } from './core/host.ts';
 const SCHEMA = 1;
 const MOST_BYTES = 8_000_000;
 
-export type CheckpointStore = Awaited<ReturnType<typeof openCheckpoint>>;
-
 export async function openCheckpoint(folder: string, identity: string) {
   const key = createHash('sha256').update(identity).digest('hex');
   const file = join(folder, `${key}.json`);

@@ -23,8 +23,6 @@ interface Asked {
 
 const originOf = (address: string) => (URL.canParse(address) ? new URL(address).origin : '');
 
-export type SessionRenewal = ReturnType<typeof makeSessionRenewal>;
-
 export function makeSessionRenewal(
   source: SourceWindow,
   { page }: Pick<LoadedCore, 'page'>,

@@ -153,8 +153,6 @@ export type IconName = keyof typeof drawings;
 
 const filled: ReadonlySet<string> = new Set<IconName>(['play', 'send', 'sparkle', 'stop', 'pause']);
 
-export const names = Object.keys(drawings);
-
 /** The icon's SVG as text, safe to insert into the page. An unknown name gives the chevron. */
 export function iconSvg(name: string, size = 18): string {
   const known = (Object.hasOwn(drawings, name) ? name : 'chevron') as IconName;
@@ -197,8 +195,8 @@ export function drawnIcon(svg: string, size = 18): HTMLElement {
 }
 
 /** Fills the elements marked `data-icon`, at the size of `data-icon-size`. */
-function paintIcons(root: ParentNode = document) {
-  for (const place of root.querySelectorAll<HTMLElement>('[data-icon]')) {
+function paintIcons() {
+  for (const place of document.querySelectorAll<HTMLElement>('[data-icon]')) {
     const icon = iconEl(place.dataset.icon ?? '', Number(place.dataset.iconSize) || undefined);
     place.replaceChildren(...icon.childNodes);
     place.classList.add('icon');
@@ -208,7 +206,7 @@ function paintIcons(root: ParentNode = document) {
 /** Draws the icons now and after a change of language, which may add new elements. */
 export function startIcons() {
   paintIcons();
-  window.addEventListener('desktop-language-change', () => paintIcons());
+  window.addEventListener('desktop-language-change', paintIcons);
 }
 
 function inner(svg: string) {

@@ -1,6 +1,7 @@
 // Finds an installed browser for the app's windows. Uses Node's own modules only.
 import { accessSync, constants, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
+import { env, platform } from 'node:process';
 
 const commands = [
   'chromium',
@@ -12,28 +13,27 @@ const commands = [
 ];
 
 /** The path of the browser's program, or undefined. If `QV_BROWSER` is set, only the program that it names is tried. */
-export function findBrowser(env = process.env, system = process.platform) {
-  const candidates = env.QV_BROWSER
-    ? [env.QV_BROWSER]
-    : [...onPath(env, system), ...usualPlaces(env, system)];
+export function findBrowser() {
+  const { QV_BROWSER } = env;
+  const candidates = QV_BROWSER ? [QV_BROWSER] : [...onPath(), ...usualPlaces()];
   return candidates.find(isProgram);
 }
 
-function onPath(env, system) {
-  if (system === 'win32') return [];
+function onPath() {
+  if (platform === 'win32') return [];
   const folders = (env.PATH ?? '').split(delimiter).filter(Boolean);
   return commands.flatMap((command) => folders.map((folder) => join(folder, command)));
 }
 
-function usualPlaces(env, system) {
-  if (system === 'darwin') {
+function usualPlaces() {
+  if (platform === 'darwin') {
     return ['Chromium', 'Google Chrome', 'Microsoft Edge'].flatMap((name) =>
       ['/Applications', join(env.HOME ?? '', 'Applications')].map((folder) =>
         join(folder, `${name}.app`, 'Contents', 'MacOS', name),
       ),
     );
   }
-  if (system === 'win32') {
+  if (platform === 'win32') {
     const folders = [env.ProgramFiles, env['ProgramFiles(x86)'], env.LOCALAPPDATA].filter(Boolean);
     const programs = ['Chromium/Application/chrome.exe', 'Google/Chrome/Application/chrome.exe'];
     return [...programs, 'Microsoft/Edge/Application/msedge.exe'].flatMap((program) =>

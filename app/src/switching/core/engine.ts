@@ -45,8 +45,6 @@ interface StartOptions {
   allowedOrigins?: string[];
 }
 
-export type CaptureEngine = ReturnType<typeof createEngine>;
-
 export function createEngine(host: CaptureHost, client: CaptureClient) {
   const crawl = openCrawl(host);
   const debug = makeDebugState();

@@ -64,8 +64,6 @@ export const newDeepRecord = (given: Partial<DeepRecord>): DeepRecord => ({
 export const wereReadElsewhere = (rows: string[], read: ReadonlyMap<string, string>, url: string) =>
   rows.length > 0 && rows.every((row) => (read.get(row) ?? url) !== url);
 
-export type HeldRows = ReturnType<typeof holdRows>;
-
 /** Collects a list's rows. Those without an id are identified by their content and `scope`, the list's page. */
 export function holdRows(deep: DeepRecord, headers: string[], most: number, scope: string) {
   const held = new Map<string, { cells: string[]; covered: Set<number> }>();
