@@ -3,24 +3,22 @@ import { textsIn, textsOfFolders } from './web-screen-texts.mjs';
 
 const placeholders = (text: string) => (text.match(/\{\w+\}/g) ?? []).sort().join();
 
-test.each(textsOfFolders())('$folder says only what it also has in Hebrew', ({ texts, unclear, hebrew }) => {
+const folders = textsOfFolders();
+const saidIn = new Map<string, number>();
+for (const text of folders.flatMap(({ texts }) => texts)) saidIn.set(text, (saidIn.get(text) ?? 0) + 1);
+
+test.each(folders)('$folder has the Hebrew of its texts, and the kit of those that several say', (one) => {
+  const { folder, texts, unclear, hebrew } = one;
   expect(unclear, 'not written out').toEqual([]);
-  expect(Object.keys(hebrew).sort()).toEqual(texts);
+  const shared = [...saidIn.keys()].filter((text) => saidIn.get(text)! > 1);
+  const own = texts.filter((text) => saidIn.get(text) === 1);
+  const expected = folder === 'kit' ? [...new Set([...texts, ...shared])].sort() : own;
+  expect(Object.keys(hebrew).sort()).toEqual(expected);
   const differing = Object.entries(hebrew).filter(
     ([text, own]) => !own || placeholders(text) !== placeholders(own),
   );
   expect(differing).toEqual([]);
   expect(texts.filter((text) => text !== text.trim() || !/[a-z]/i.test(text))).toEqual([]);
-});
-
-test('an English text has one Hebrew in all folders, since they are read into one', () => {
-  const first: Record<string, string> = {};
-  const differing = textsOfFolders().flatMap(({ folder, hebrew }) =>
-    Object.entries(hebrew)
-      .filter(([text, own]) => (first[text] ??= own) !== own)
-      .map(([text]) => `${folder}: ${text}`),
-  );
-  expect(differing).toEqual([]);
 });
 
 test('a text is found wherever it is said, and one that is put together is named', () => {

@@ -1,6 +1,7 @@
 // Use `say('Delete {0} contacts?', [count])` for whole sentences, written out where they are shown; the Hebrew is in
-// `words/he.json` of the same folder, under the English text. `t('common.retry')` is for words with a key, from
-// `locales/`, and `localizeError` for English sentences from the platform.
+// `words/he.json` of the same folder, under the English text, or in that of `kit/` if several folders say it.
+// `t('common.retry')` is for words with a key, from `locales/`, and `localizeError` for English sentences from the
+// platform.
 import { createContext, useContext, useMemo, useState, type ReactNode } from 'react';
 import { SCREEN_LANGUAGES, writingDirection } from '../../../shared/languages.ts';
 import { loadSpeech, speechOf, type Speech } from './speech.ts';

@@ -20,7 +20,7 @@ export interface Speech {
   /**
    * `say('Delete {0} contacts?', [count])` returns the text in the screen's language. Write the whole English sentence
    * in the call: it is collected from there for translation, and is its key. Add its Hebrew to `words/he.json` in the
-   * screen's folder.
+   * screen's folder, or in `kit/` if another folder says the same text.
    */
   say(english: string, values?: Values): string;
   /** A word with a key of `locales/`. */
