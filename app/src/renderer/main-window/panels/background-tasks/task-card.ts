@@ -49,7 +49,7 @@ function linesOf(task: AgentTask, failed: boolean) {
       { dir: 'auto', class: status === 'paused' && 'muted', 'data-row-name': '' },
       taskTitle(task),
     ),
-    statuses() !== '' && h('.panel-row-line', () => `${t('task_status')}: ${statuses()}`),
+    statuses() !== '' && h('.panel-row-line', () => `${t('exec_status')}: ${statuses()}`),
     failed &&
       !!last_error &&
       h('.panel-row-line.bad', () => `${t('task_last_error')}: `, h('bdi', last_error.slice(0, 300))),

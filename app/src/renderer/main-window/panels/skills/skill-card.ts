@@ -79,7 +79,7 @@ export function skillCard(
     });
     const { steps: n, names } = recipeOf(skill, toolNames());
     localize(recipe, () =>
-      n ? joined(t(n === 1 ? 'skill_one_step' : 'steps_done', { n }), ...names.map(inOwnDirection)) : '',
+      n ? joined(t(n === 1 ? 'steps_one' : 'steps_done', { n }), ...names.map(inOwnDirection)) : '',
     );
     running?.follow(skill);
     sharing?.show(skill.granted_agent_ids ?? []);

@@ -80,7 +80,7 @@ function loginForm(readAgain: () => Promise<void>) {
         '.login-fields',
         labelled(() => t('vault_site'), site),
         labelled(() => t('vault_user'), user),
-        labelled(() => t('vault_pass'), password),
+        labelled(() => t('login_password'), password),
       ),
       h('p.panel-hint', () => t('vault_name_hint')),
     ],

@@ -93,7 +93,7 @@ function moveForm(onMoved: ManagerOptions['onMoved']) {
   const done = h('p.panel-hint', { role: 'status' });
   const { form, kept } = panelForm({
     className: 'business-move',
-    fields: [labelled(() => t('agent'), agent), labelled(() => t('manage_target'), target)],
+    fields: [labelled(() => t('agent'), agent), labelled(() => t('side_move_to'), target)],
     submit: () => t('manage_move'),
     keeps: { ...copyAt(`move from ${businesses.selected}`), fields: { agent, target } },
     check: () => !agent.value && [agent, () => t('manage_needs_agent')],
