@@ -125,7 +125,7 @@ export const writeAttempts: Pages = {
           new Worker('/static/scales.js');
         </script>`,
     ),
-  // too busy to be closed; its worker even outlives it
+  // a page that is too busy to be closed; its worker goes on even after the page has ended
   'open GET /roads/stocktaking': () =>
     officePage(
       'Stocktaking',

@@ -1,4 +1,4 @@
-// The secrets of each account, for all areas: `shared(openSecretStore)`. Only previews of the values are stored.
+// The secrets of each account. Only previews of their values are stored.
 import type { CloudSecret } from '../../app/src/shared/records/connection.ts';
 import { timeIn } from '../server/routes.ts';
 

@@ -41,7 +41,7 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/** For each measurement, the view that comes nearest to its mark or exceeds it most. */
+/** For each measurement, the view that is closest to the allowed value, or furthest above it. */
 function worstOf(name: ScreenName, ordinary: Map<string, Cost>, large: Map<string, Cost>): Figure[] {
   const views = [...large].flatMap(([place, cost]) => {
     const beside = ordinary.get(place);

@@ -66,7 +66,7 @@ const PAGE = 4096;
 const LARGE = 64 * 1024;
 const SWAP_FILE = /^\.(.+)\.(sw\w|kate-swp)$/;
 const MOST_KEPT_BYTES = 200 * 1024 * 1024;
-/** How many files are compared at once. Node's remaining file threads are for the windows. */
+/** How many files are compared at once. Leaves one of Node's four file threads for everything else. */
 const MOST_COMPARED = 3;
 
 interface Step {

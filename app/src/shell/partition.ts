@@ -1,4 +1,4 @@
-// Storage, cookies and permissions of one partition, which only a page in it can change, if needed a temporary one.
+// Storage, cookies and permissions of one partition. Cookies and storage can only be changed through one of its pages.
 import type { Connection, Session } from './browser/pipe.ts';
 import { grant } from './browser/browser.ts';
 import type { LoopbackServer } from './browser/loopback-server.ts';

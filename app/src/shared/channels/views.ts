@@ -1,4 +1,4 @@
-// The messages about the launcher, places of the main window to open, and pages placed inside that window.
+// The messages about the launcher, the panels that the main window opens, and the pages placed inside that window.
 import type { DocumentBlocks } from '../document-blocks.ts';
 import type { PageRect, PlacedPageName } from '../page-rect.ts';
 import type { PagePicture, PreviewAction, PreviewState } from '../records/preview.ts';

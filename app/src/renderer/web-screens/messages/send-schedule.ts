@@ -18,9 +18,10 @@ export interface SequenceStep {
 
 /**
  * When a campaign's messages go out, with all times as typed, in the campaign's time zone. For a new field, the
- * compiler asks for a default and for the code that sends it. `departure-times.ts` calculates with these times, the
- * owner sets them in `campaigns/timing.tsx`, `leavingSummary` explains them before the owner confirms, and
- * `outreach/sends/send-card.tsx` and `campaign-details.tsx` show them afterwards.
+ * compiler asks for a default and for the code that sends it. `departure-times.ts` calculates with these times. In
+ * `campaigns/`, `timing.tsx` sets them, `steps.ts` checks them, and `leavingSummary` explains them before the owner
+ * confirms. In `outreach/sends/`, `campaign-records.ts` reads them, and `send-card.tsx` and `campaign-details.tsx` show
+ * them.
  */
 export interface SendTimes {
   /** "immediate", "scheduled", "sequence", "spread" or "window". */

@@ -1,4 +1,4 @@
-// The data behind the settings' rows, read again whenever the settings open. The rows are locked until then.
+// The data behind the settings' rows, read again whenever the settings open. The rows are locked until it's read.
 import type { BusinessCalls } from '../../../../shared/channels.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';

@@ -37,7 +37,7 @@ export const mailAvatar = (mail: MailMessage) =>
     mailInitial(mail),
   );
 
-/** The content of the reading pane. For the same email or form, scroll position and typed text are kept. */
+/** The content of the reading pane. Made once for each email or form that is opened, so that typed text stays. */
 export interface Reading {
   node: HTMLElement;
   /** Called after every change of the mailbox's state. */
