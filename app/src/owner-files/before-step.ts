@@ -12,7 +12,7 @@ import type { PolicyRequest } from '../shared/records/permission.ts';
 import type { Uncovered } from '../shared/records/restore.ts';
 import { madeByTools } from './made-by-tools.ts';
 import { includesOthersWork } from './owners-changes.ts';
-import { realFolder } from './restore-plan.ts';
+import { realFolder } from './deleted-folder.ts';
 import { saveFolder, uncoveredBy } from './restore-points.ts';
 import { watchStep } from './step-watch.ts';
 

@@ -18,7 +18,7 @@ import {
   type Whose,
   type WorkCopy,
 } from './place-record.ts';
-import { realFolder } from './restore-plan.ts';
+import { realFolder } from './deleted-folder.ts';
 import { before } from './restore-points.ts';
 import { noteChanges, stateNow } from './step-changes.ts';
 import { sawWrite } from './step-watch.ts';

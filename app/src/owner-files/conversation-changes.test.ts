@@ -524,6 +524,7 @@ test('a command that ruins or deletes another folder of the owner can be undone 
   for (const command of ['cd ../Accounts && echo > orders.csv && rm -r 2025', 'rm -rf ../Accounts']) {
     const points = await run(command, command);
     expect(points.map((point) => point.folder)).toEqual([accounts, folder]);
+    expect(await listed()).toContain(`deleted ${join(accounts, '2025/orders.csv')}`);
     const plan = await preview(points[0]!.id);
     expect(plan.ok && plan.files.filter(({ yours }) => yours)).toEqual([]);
     expect(await restore(points[0]!.id)).toMatchObject({ ok: true, failed: [] });

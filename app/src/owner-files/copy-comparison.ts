@@ -12,7 +12,7 @@ import { besideJournal, filledJournals, haveSameContent, isDatabase } from './da
 import { fileSetOf } from './file-sets.ts';
 import { survey } from './folder-survey.ts';
 import { refuse, type WorkCopy } from './place-record.ts';
-import { realFolder } from './restore-plan.ts';
+import { realFolder } from './deleted-folder.ts';
 
 const LINK = 'leads to ';
 

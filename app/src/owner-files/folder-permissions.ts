@@ -37,10 +37,13 @@ export async function bringBackFolder({ point, folder }: Saved, rel: string) {
 /** Makes the missing folders above a file, with their saved permissions, if the restore point has them. */
 export async function bringBackFoldersAbove(saved: Saved, rel: string) {
   const missing: string[] = [];
-  for (let parent = dirname(rel); parent !== '.'; parent = dirname(parent))
-    if (!(await isThere(join(saved.folder, parent)))) missing.unshift(parent);
+  for (let parent = dirname(rel); !missing.includes(ITSELF); parent = dirname(parent)) {
+    if (await isThere(join(saved.folder, parent))) break;
+    missing.unshift(parent);
+  }
   for (const parent of missing)
-    if (saved.point.folders?.some((folder) => folder.rel === parent)) await bringBackFolder(saved, parent);
+    if (saved.point.folders?.some((folder) => (folder.rel || ITSELF) === parent))
+      await bringBackFolder(saved, parent);
 }
 
 /** Makes a folder and those above it. Only this account may enter them until `settleFolders`. */

@@ -4,7 +4,7 @@ import { dirname, join, relative, sep } from 'node:path';
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { atomicWrite, copyWithTime } from '../foundation/atomic-write.ts';
-import { entriesOf, link, lstat, lstatSync, mkdir, readFile, rm, stat } from '../foundation/exact-names.ts';
+import { entriesOf, link, lstat, lstatSync, mkdir, readFile, rm } from '../foundation/exact-names.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { attributesOf, type Attributes } from '../foundation/file-attributes.ts';
@@ -13,6 +13,7 @@ import { cut } from '../shared/cut.ts';
 import type { CheckpointSummary, PlannedFile, Uncovered } from '../shared/records/restore.ts';
 import { coverage, spareRoom, uncoveredPart } from './coverage.ts';
 import { besideJournal, foldJournals, isDatabase, JOURNALS, whileHeld } from './databases.ts';
+import { identityOf } from './deleted-folder.ts';
 import {
   CLOSED,
   factsOf,
@@ -271,14 +272,11 @@ const recordOf = (id: string) => join(home, id, 'meta.json');
 
 async function newPoint(request: PointRequest): Promise<Checkpoint> {
   const now = new Date();
-  const { birthtimeMs, ino } = await stat(request.folder);
   return {
     id: `cp_${now.getTime().toString(36)}_${randomUUID().slice(0, 8)}`,
     at: now.toISOString(),
     at_ms: now.getTime(),
-    folder: request.folder,
-    folder_born: birthtimeMs,
-    folder_inode: ino,
+    ...(await identityOf(request.folder)),
     run_id: request.runId ?? '',
     agent_id: request.agentId ?? '',
     agent_name: request.agentName ?? '',

@@ -1,14 +1,15 @@
 /** Finds out how a folder differs from a restore point. Preview, restore and "Changes" all use this module. */
 import { dirname, join, sep } from 'node:path';
-import { access, constants, entriesOf, lstat, stat } from '../foundation/exact-names.ts';
+import { lstat, stat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
-import { pathBelow, realPath } from '../foundation/real-path.ts';
+import { pathBelow } from '../foundation/real-path.ts';
 import { fewAtOnce, mapFewAtOnce } from '../shared/few-at-once.ts';
 import type { PlannedFile, RemovalBlock, RestoreRefusal, Uncovered } from '../shared/records/restore.ts';
 import { otherDifferences, wasThere } from './links-and-folders.ts';
 import { uncoveredPart } from './coverage.ts';
 import { besideJournal, isDatabase, JOURNALS, differsInBytes, haveSameContent } from './databases.ts';
+import { isDeleted, realFolder } from './deleted-folder.ts';
 import {
   isSameTime,
   isSince,
@@ -50,27 +51,6 @@ export async function restorable(id: string): Promise<Restorable | RestoreRefusa
   const folder = (await realFolder(point.folder)) || ((await isDeleted(point)) && point.folder);
   if (!folder) return { ok: false, reason: 'folder_gone' };
   return { point: { ...point, manifest: point.manifest }, folder };
-}
-
-/** Whether a folder was deleted, rather than renamed or removed with its disk. */
-async function isDeleted({ folder, folder_born, folder_inode }: Checkpoint): Promise<boolean> {
-  const parent = dirname(folder);
-  if (!folder_born || (await isThere(folder)) || (await realFolder(parent)) !== parent) return false;
-  const mayWrite = await access(parent, constants.W_OK).then(
-    () => true,
-    () => false,
-  );
-  for (const { name } of mayWrite ? await entriesOf(parent) : []) {
-    const found = await lstat(join(parent, name)).catch(() => undefined);
-    if (found?.birthtimeMs === folder_born && found.ino === (folder_inode ?? found.ino)) return false;
-  }
-  return mayWrite;
-}
-
-/** The real path of a folder; empty if there is no folder at this path. */
-export async function realFolder(path: string): Promise<string> {
-  const found = await stat(path).catch(() => undefined);
-  return found?.isDirectory() ? realPath(path) : '';
 }
 
 /**

@@ -17,7 +17,8 @@ import { inUse } from './files-in-use.ts';
 import * as store from './point-store.ts';
 import { putBack, type Begins } from './put-back.ts';
 import { withFoldersOpen } from './folder-permissions.ts';
-import { isSameFolder, planRestore, realFolder, restorable, type Restorable } from './restore-plan.ts';
+import { realFolder } from './deleted-folder.ts';
+import { isSameFolder, planRestore, restorable, type Restorable } from './restore-plan.ts';
 import { openStepChanges } from './step-changes.ts';
 
 const REUSED_MS = 15 * 60_000;

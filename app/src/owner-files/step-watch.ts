@@ -20,6 +20,7 @@ import { makeTurns } from '../foundation/turns.ts';
 import { countWritten, type Written } from '../foundation/written-by-ended.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import { besideJournal, isDatabase, JOURNALS } from './databases.ts';
+import { identityOf, isDeleted, type FolderIdentity } from './deleted-folder.ts';
 import { withFoldersOpen } from './folder-permissions.ts';
 import { fileSetOf } from './file-sets.ts';
 import { foldersAbove, isSince, survey, type SurveyedFile, type SurveyedLink } from './folder-survey.ts';
@@ -90,6 +91,8 @@ interface Step {
 /** A folder in which agents' programs run, or did recently. */
 interface Watched {
   folder: string;
+  /** Tells a deleted folder, whose files are recorded as deleted, from one that may come back to its place. */
+  itself?: FolderIdentity | undefined;
   /** The files when the folder was last compared. */
   files: Map<string, FileState>;
   /** When the last comparison began, in milliseconds since 1970. */
@@ -125,7 +128,7 @@ interface Watched {
   noting?: NodeJS.Timeout | undefined;
 }
 
-interface NotedLook extends Pick<Watched, 'folder' | 'remade'> {
+interface NotedLook extends Pick<Watched, 'folder' | 'itself' | 'remade'> {
   repositories?: string[];
   links?: [string, string][];
   marks?: [string, string][];
@@ -230,6 +233,7 @@ async function begin(folder: string, step: Step, pointAt = Infinity): Promise<Fo
   clearTimeout(known?.forgetting);
   const it = known ?? (await listFolder(folder));
   watched.set(folder, it);
+  it.itself = await identityOf(folder).catch(() => undefined);
   if (step.point && !it.points.includes(step.point)) it.points.unshift(step.point);
   const seenAt = known?.seenAt ?? pointAt;
   const found = known
@@ -262,9 +266,10 @@ async function lackedBy(point: string): Promise<(rel: string) => boolean> {
 function noteLook(it: Watched) {
   clearTimeout(it.noting);
   it.noting = undefined;
-  const { folder, remade, repositories, seenAt } = it;
+  const { folder, itself, remade, repositories, seenAt } = it;
   const look = {
     folder,
+    itself,
     remade,
     repositories,
     seenAt,
@@ -295,7 +300,7 @@ function dropLook(it: Watched) {
 /** Compares a folder after the app was killed. Changes may also be the owner's, and are marked as doubtful. */
 async function compareAfterKill({ files, links, marks, checkouts, running, kept, held, ...look }: NotedLook) {
   await processGroups.clear();
-  if (!isFolder(look.folder)) return;
+  if (await isAway(look)) return;
   const last = {
     repositories: [],
     seenAt: Infinity,
@@ -319,7 +324,7 @@ async function compareAfterKill({ files, links, marks, checkouts, running, kept,
 async function end(folder: string, step: Step) {
   const it = watched.get(folder);
   if (!it) return;
-  if (!isFolder(folder)) return void (it.wasKilled = true); // the folder was renamed, or its disk removed
+  if (await isAway(it)) return void (it.wasKilled = true);
   if (!step.hasEnded) await findChanges(it);
   if (await hasLeftRunning(folder, step.before)) {
     step.hasEnded = true;
@@ -339,6 +344,10 @@ async function end(folder: string, step: Step) {
   it.forgetting = setTimeout(() => watched.delete(folder), REMEMBERED_MS);
   it.forgetting.unref();
 }
+
+/** Whether the folder may come back to its place: it was renamed, or its disk was removed. */
+const isAway = async ({ folder, itself }: Pick<Watched, 'folder' | 'itself'>) =>
+  !isFolder(folder) && !(itself && (await isDeleted(itself)));
 
 async function listFolder(folder: string): Promise<Watched> {
   const seenAt = Date.now();
@@ -379,7 +388,7 @@ function findChanges(it: Watched): Promise<Found> {
 }
 
 async function compareWithLast(it: Watched): Promise<Found> {
-  if (!isFolder(it.folder)) return { files: [], hasMore: false };
+  if (await isAway(it)) return { files: [], hasMore: false };
   const earlier = { files: it.files.keys(), remade: it.remade, repositories: it.repositories };
   const seenAt = Date.now();
   const found = await survey(it.folder, { earlier, entersHistory: false });

@@ -1,0 +1,41 @@
+/** Tells a folder that was deleted from one that was renamed or removed with its disk. */
+import { dirname, join } from 'node:path';
+import { access, constants, entriesOf, lstat, stat } from '../foundation/exact-names.ts';
+import { isThere } from '../foundation/file-errors.ts';
+import { realPath } from '../foundation/real-path.ts';
+
+/** By what a folder is recognised after it was renamed. */
+export interface FolderIdentity {
+  /** The folder's real path. */
+  folder: string;
+  /** When the folder was created, in milliseconds since 1970; 0 if the file system doesn't tell. */
+  folder_born: number;
+  /** The folder's number on its disk. */
+  folder_inode?: number;
+}
+
+export async function identityOf(folder: string): Promise<FolderIdentity> {
+  const { birthtimeMs, ino } = await stat(folder);
+  return { folder, folder_born: birthtimeMs, folder_inode: ino };
+}
+
+/** Whether a folder was deleted, rather than renamed or removed with its disk. */
+export async function isDeleted({ folder, folder_born, folder_inode }: FolderIdentity): Promise<boolean> {
+  const parent = dirname(folder);
+  if (!folder_born || (await isThere(folder)) || (await realFolder(parent)) !== parent) return false;
+  const mayWrite = await access(parent, constants.W_OK).then(
+    () => true,
+    () => false,
+  );
+  for (const { name } of mayWrite ? await entriesOf(parent) : []) {
+    const found = await lstat(join(parent, name)).catch(() => undefined);
+    if (found?.birthtimeMs === folder_born && found.ino === (folder_inode ?? found.ino)) return false;
+  }
+  return mayWrite;
+}
+
+/** The real path of a folder; empty if there is no folder at this path. */
+export async function realFolder(path: string): Promise<string> {
+  const found = await stat(path).catch(() => undefined);
+  return found?.isDirectory() ? realPath(path) : '';
+}
