@@ -1,4 +1,4 @@
-import { relative } from 'node:path';
+import { join, relative } from 'node:path';
 import { expect, test } from 'vitest';
 import { foldersChangedBy } from './changed-folders.ts';
 import { makeComputer } from './test-computer.ts';
@@ -46,6 +46,23 @@ onUnix.each([
   'find ../Photos -name a.jpg -exec grep -l x {} +',
 ])('only reads: %s', (command) => {
   expect(foldersChangedBy(command, ownersFolders().at('Shop'))).toEqual([]);
+});
+
+onUnix('a command for a repository changes all of it, also the commits that lie elsewhere', () => {
+  const { at, file } = ownersFolders();
+  for (const [tree, commits] of [
+    ['Site', '../Main/.git/worktrees/site'],
+    ['Main/lib', '../.git/modules/lib'],
+  ] as const) {
+    file(`${tree}/pages/a`);
+    file(`${tree}/.git`, `gitdir: ${commits}\n`);
+    file(`${join(tree, commits)}/HEAD`);
+    const changedBy = (command: string) =>
+      foldersChangedBy(command, at(`${tree}/pages`)).map((folder) => relative(at(''), folder));
+    const holder = tree === 'Site' ? 'Main/.git' : 'Main/.git/modules/lib';
+    expect(changedBy('git stash && git gc')).toEqual([`${tree}/pages`, tree, holder]);
+    expect(changedBy('git status; make')).toEqual([`${tree}/pages`]);
+  }
 });
 
 onUnix('what a program only reads need not be saved', () => {

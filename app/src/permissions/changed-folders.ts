@@ -5,6 +5,7 @@ import { isFolder } from '../foundation/file-errors.ts';
 import { foldersOf } from './command-guard.ts';
 import { commandsIn, type Command, type Word } from './command-line.ts';
 import { onlyReads, placesIn, withFitting } from './named-files.ts';
+import { repositoriesAround } from './repositories-around.ts';
 import { INTERPRETERS, programName, SHELLS, WRAPPERS } from './programs.ts';
 
 const names = (list: string) => new Set(list.split(/\s+/));
@@ -24,6 +25,8 @@ const CHANGE_WITH = { programs: names('sed perl ruby'), option: /^(-\w*i|--in-pl
 const CHANGE_NOTHING = names(
   'cd chdir pushd popd export set test [ true sleep date exit wait read type awk gawk',
 );
+/** Programs that change a whole repository, whichever of its folders they are started in. */
+const CHANGE_REPOSITORY = names('git hg svn fossil bzr brz jj');
 /** Options that name where a program works or writes: "git -C", "make -C", "npm --prefix", "pandoc -o". */
 const NAMES_PLACE =
   /^(-[CdOot]|--(chdir|cwd|dir|directory|git-dir|out-?(dir|file|put)?|prefix|project|target-directory|work-tree))(=|$)/;
@@ -54,6 +57,11 @@ export function foldersChangedBy(command: string, cwd: string): string[] {
     const inCode = runsCode(words, input) ? placesInCode(command) : [];
     return [[...placesGiven(words, isFed ? before(index) : []), ...inCode]];
   });
+  const isOfRepository = commands.some(
+    ({ words }, index) =>
+      words.some(({ text }) => CHANGE_REPOSITORY.has(programName(text))) &&
+      !changesNothing(words, commands[index + 1]),
+  );
   // in "for year in ../2024 ../2025; do cd $year", the folders are words of an earlier command
   const maybeEntered = commands.flatMap(({ words }, index) =>
     given.length && words.some(entersFolder) && words.some(({ text }) => VARIABLE.test(text))
@@ -70,7 +78,8 @@ export function foldersChangedBy(command: string, cwd: string): string[] {
   ];
   // without `cwd`, the first folder in `entered` is the app's own, which the command doesn't change
   const worksIn = given.length ? entered.filter((folder) => cwd || folder !== process.cwd()) : [];
-  return [...new Set([...worksIn, ...placesIn(entered, maybeEntered), ...folders])].filter(isFolder);
+  const found = [...worksIn, ...placesIn(entered, maybeEntered), ...folders].filter(isFolder);
+  return [...new Set([...found, ...(isOfRepository ? found.flatMap(repositoriesAround) : [])])];
 }
 
 const entersFolder = ({ text }: Word) => /^(cd|chdir|pushd)$/i.test(text);
