@@ -538,6 +538,23 @@ test('a command that ruins or deletes another folder of the owner can be undone 
   expect(readFolder(join(archive, 'old'))).toEqual({ a: 'a' });
 });
 
+test('what the owner did before a command that changes an outer folder too is not taken for later work', async () => {
+  const { folder, at } = await makePlace({ notes: 'old', 'site/page': 'old' });
+  const asked = { kind: 'run_command', agent_id: 'maya', place: [at('site')], command: 'cd .. && ./tidy' };
+  for (const run_id of ['first', 'second']) {
+    fillFolder(folder, { notes: `for the ${run_id} run`, 'site/page': `for the ${run_id} run` });
+    const end = await beforeStep(at('site'), { ...origin, run_id }, { ...asked, cwd: at('site') });
+    fillFolder(folder, { notes: 'by Maya', 'site/page': 'by Maya' });
+    await end?.();
+  }
+  const outer = (await list()).find((point) => point.folder === folder && point.run_id === 'second');
+  const plan = await preview(outer!.id);
+  expect(plan.ok && plan.files.map(({ rel, yours }) => [rel, yours])).toEqual([
+    ['notes', undefined],
+    [join('site', 'page'), undefined],
+  ]);
+});
+
 test.runIf(process.platform === 'linux')(
   'what is saved before a command starts is certainly not its work',
   async () => {

@@ -443,7 +443,10 @@ async function compareWithLast(it: Watched): Promise<Found> {
  * nothing, because the files of a renamed folder keep theirs.
  */
 function changedWhileRunning({ folder, running, wasKilled, seenAt }: Watched, files: SurveyedFile[]) {
-  const steps = [...running, ...overlapping(folder).flatMap((other) => [...other.running])];
+  // without a step of its own, the folder is only listed anew before the next one
+  const steps = running.size
+    ? [...running, ...overlapping(folder).flatMap((other) => [...other.running])]
+    : [];
   const isKnown = steps.every(({ ran }) => ran) && !wasKilled && hasExactTimes(folder);
   if (!steps.length || !isKnown) return () => true;
   const changedAt = new Map(files.map(({ rel, ctimeMs }) => [rel, ctimeMs]));
