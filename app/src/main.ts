@@ -28,6 +28,7 @@ import { beforeStep, uncoveredBefore } from './owner-files/before-step.ts';
 import { cutRestores } from './owner-files/owners-restore.ts';
 import { openRestorePoints, restoresUnderway } from './owner-files/restore-points.ts';
 import { stepLooks } from './owner-files/step-watch.ts';
+import { watchUnsaved } from './owner-files/unsaved-changes.ts';
 import { brief } from './owner-files/work-brief.ts';
 import { adopt, pickedPaths, refusal } from './owner-files/work-places.ts';
 import { connectPages } from './pages/surroundings.ts';
@@ -222,6 +223,7 @@ function addSessionServices() {
       refusal,
       restorePoint: beforeStep,
       uncovered: uncoveredBefore,
+      unsaved: watchUnsaved,
       record,
     }),
   );

@@ -90,6 +90,26 @@ test('a restore takes back all a run did by files and by a command, and two rest
   expect(existsSync(join(app.computer.profile, 'checkpoints', id))).toBe(false);
 });
 
+test('what a command changes where nothing was saved is told to the agent and the owner', async () => {
+  const { app, folder } = await openWork({ 'tidy.sh': 'cd ../Accounts; unlink old.csv; echo > paid.csv' });
+  const accounts = join(app.computer.home, 'Accounts');
+  fillFolder(accounts, { 'orders.csv': 'rye,3', 'paid.csv': 'rye,3', 'old.csv': 'rye,1' });
+  const origin = { agent_id: 'agent-maya', agent_name: 'Maya', run_id: 'run', conversation_id: 'talk' };
+  const { outcome } = app.platform.queueAction({
+    kind: 'run_command',
+    payload: { command: 'sh tidy.sh', cwd: folder },
+    ...origin,
+  });
+  const files = ['old.csv', 'paid.csv'].map((name) => join(accounts, name));
+  expect((await outcome).result).toMatchObject({ exit_code: 0, not_undoable: { files, count: 2 } });
+  expect(await app.qv2.workChanges('agent-maya', 'talk')).toMatchObject({
+    files: [
+      { path: files[0], status: 'deleted', unknown: true },
+      { path: files[1], status: 'changed', unknown: true },
+    ],
+  });
+});
+
 test('the app is killed during a command, and still tells the next time what the command did', async () => {
   const first = await openApp();
   await first.mainView();

@@ -53,6 +53,8 @@ import { stillWanted, wasStopped } from './still-wanted.ts';
 
 /** After a longer wait, the platform is asked again whether the action is still wanted. */
 const MOMENT_MS = 1000;
+/** How many of the files that can't be restored the agent is told by name. */
+const MOST_UNSAVED = 20;
 /** How long a card waits for earlier edits. Only those that need a restore point of a new folder take longer. */
 const EDITED_WITHIN_MS = 10_000;
 
@@ -73,6 +75,11 @@ export interface OwnerFiles {
   ): Promise<(() => unknown) | undefined | void>;
   /** Files that the restore point can't hold. A command's card lists them, since it may touch any of them. */
   uncovered?(folder: string, origin: ActionOrigin, request: PolicyRequest): Promise<Uncovered | undefined>;
+  /**
+   * Watches for files that a command changes although no restore point has them. The returned function is called after
+   * the command, and gives their paths.
+   */
+  unsaved?(origin: ActionOrigin, command: string): Promise<(() => Promise<string[]>) | undefined>;
   /** Writes the activity log's row. */
   record?(row: ActionRow): unknown;
 }
@@ -283,22 +290,43 @@ async function hasChanged(claim: Claim, row: KindRow, { asked, seen }: Pick<Perm
 
 /** Takes a restore point and runs the effect. Undefined if the rules or a file changed meanwhile. */
 async function runAllowed(claim: Claim, row: KindRow, permission: Permission): Promise<Outcome | undefined> {
-  const { action, signal } = claim;
-  const { asked, unprotected } = permission;
+  const { action } = claim;
+  const { asked } = permission;
   journal.markExecuting(action.id);
   const since = performance.now();
-  const tellEnd = await takeRestorePoint(claim, row, asked);
+  const [tellEnd, findUnsaved] = await Promise.all([
+    takeRestorePoint(claim, row, asked),
+    watchUnsaved(claim, asked),
+  ]);
+  let unsaved: string[] | undefined;
   try {
-    if (await isWithdrawn(claim, performance.now() - since > MOMENT_MS)) {
-      return earlyEnds.runStoppedBeforeStart;
-    }
-    if (signal.aborted) return earlyEnds.stoppedBeforeEffect;
-    if (!mayRun(claim, permission) || (await hasChanged(claim, row, permission))) return undefined;
-    return await execute(claim, row, { ...asked, unprotected, signal });
+    const outcome = await runIfWanted(claim, row, permission, performance.now() - since).finally(async () => {
+      unsaved = findUnsaved && (await despiteFailure('unsaved changes', findUnsaved));
+    });
+    return outcome && unsaved?.length ? withUnsaved(outcome, unsaved) : outcome;
   } finally {
     // not awaited: the report needn't wait until the changed files are listed
     if (tellEnd) void effectEnded(action).then(() => despiteFailure('changes of a step', tellEnd));
   }
+}
+
+async function runIfWanted(claim: Claim, row: KindRow, permission: Permission, waitedMs: number) {
+  const { signal } = claim;
+  const { asked, unprotected } = permission;
+  if (await isWithdrawn(claim, waitedMs > MOMENT_MS)) return earlyEnds.runStoppedBeforeStart;
+  if (signal.aborted) return earlyEnds.stoppedBeforeEffect;
+  if (!mayRun(claim, permission) || (await hasChanged(claim, row, permission))) return undefined;
+  return execute(claim, row, { ...asked, unprotected, signal });
+}
+
+/** Tells the agent which files changed that the owner can't restore. */
+function withUnsaved(outcome: Outcome, paths: string[]): Outcome {
+  const not_undoable = {
+    files: paths.slice(0, MOST_UNSAVED),
+    count: paths.length,
+    note: 'These files were changed or deleted while the command ran, and the app has no earlier version of them, so the owner cannot undo this. If the command did it, tell the owner.',
+  };
+  return { ...outcome, result: { ...outcome.result, not_undoable } };
 }
 
 async function runSelfDecided({ action, signal, trail }: Claim, row: SelfDecidedRow): Promise<Outcome> {
@@ -453,6 +481,12 @@ function takeRestorePoint({ action, ownerFiles }: Claim, row: KindRow, asked: As
     const folder = row.changedFolder?.(asked);
     return folder ? ownerFiles.restorePoint?.(folder, originOf(action), asked.request) : undefined;
   });
+}
+
+function watchUnsaved({ action, ownerFiles }: Claim, { request: { command } }: Asked) {
+  return despiteFailure('look for unsaved changes', () =>
+    command ? ownerFiles.unsaved?.(originOf(action), command) : undefined,
+  );
 }
 
 async function execute(claim: Claim, row: KindRow, allowed: Allowed): Promise<Outcome> {

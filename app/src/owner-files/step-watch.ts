@@ -49,7 +49,7 @@ import {
 } from './step-changes.ts';
 
 /** During a command shorter than this, changes by the owner are unlikely. */
-const MOMENT_MS = 2000;
+export const MOMENT_MS = 2000;
 /** After a longer pause between two commands, the folder is listed anew. */
 const REMEMBERED_MS = 15 * 60_000;
 /** Delay before a changed list of files is written to disk, since writing the list of a large folder takes a moment. */
@@ -187,6 +187,10 @@ export async function watchStep(
     return turns.take([folder], () => end(folder, step));
   };
 }
+
+/** Whether a file lies in a folder in which steps run, so that its changes are found. */
+export const isWatched = (place: string) =>
+  [...watched.values()].some((it) => it.running.size && pathBelow(it.folder, place));
 
 /** The watched folders in which steps run and that are this folder, contain it or lie inside it. */
 function overlapping(folder: string): Watched[] {

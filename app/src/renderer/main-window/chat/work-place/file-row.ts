@@ -6,7 +6,7 @@ import { iconEl } from '../../../look/icons.ts';
 import { el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
-import { localize } from '../../../words/bound-texts.ts';
+import { localize, nameControl } from '../../../words/bound-texts.ts';
 import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 import { place } from '../../ground/place/index.ts';
@@ -68,12 +68,21 @@ export function fileRow(file: WorkChange) {
     facts.replaceChildren(
       status === 'changed' ? '' : el('span', 'wd-status', () => t(`work_${status}`)),
       file.others && othersMark(file.others),
+      file.unknown ? lostMark() : '',
       file.binary || file.unknown ? '' : lineCounts(file),
     );
     undo.startOver();
     void readLines();
   }
   return { element, paint };
+}
+
+/** Warns that the change can't be undone. */
+function lostMark() {
+  const mark = el('span', 'wd-status others');
+  mark.append(iconEl('warning', 12));
+  mark.role = 'img';
+  return nameControl(mark, () => t('work_no_before'));
 }
 
 function othersMark(when: 'since' | 'beside') {
