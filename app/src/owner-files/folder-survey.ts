@@ -53,8 +53,9 @@ export interface SurveyedFolder {
   rel: string;
   mode: number;
   gid: number;
-  /** Missing in older restore points. */
+  /** Missing in older restore points, like the folder's number on its disk. */
   uid?: number;
+  inode?: number;
   mtimeMs: number;
 }
 
@@ -195,6 +196,7 @@ async function lookInto(walk: Walk, place: Place): Promise<Place[]> {
       mode: itself.mode,
       gid: itself.gid,
       uid: itself.uid,
+      inode: itself.ino,
       mtimeMs: itself.mtimeMs,
     });
   const entries = await entriesOf(join(folder, rel)).catch((failure: unknown) => {

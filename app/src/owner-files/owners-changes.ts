@@ -20,6 +20,8 @@ import type { Saved } from './point-store.ts';
 import { catchUp } from './step-watch.ts';
 
 const MOST_ROWS = 5000;
+/** The clock by which the system notes when a file was made may be this much behind. */
+const CLOCK_STEP_MS = 20;
 const MODE = 0o7777;
 const PERMISSIONS = 0o777;
 
@@ -61,6 +63,23 @@ export async function madeByAgents(
   }
   return (file) =>
     'target' in file ? links.get(file.rel) === file.target : isSameState(made.get(file.rel) ?? null, file);
+}
+
+/**
+ * Returns a test: whether a file was moved in since the time `since` from a place where no copy of it was kept. Removing
+ * it would take the only one.
+ */
+export async function movedFromUnsaved(since: number): Promise<(place: string) => Promise<boolean>> {
+  const kept = new Set<string>();
+  const versionOf = ({ size, mtimeMs }: NonNullable<FileState>) => `${size} ${Math.round(mtimeMs)}`;
+  for (const { files } of await changesSince(since, () => true))
+    for (const { was, now, earlier } of files) if (was && !now && earlier) kept.add(versionOf(was));
+  return async (place) => {
+    const found = await lstat(place).catch(() => undefined);
+    // some disks don't tell when a file was made
+    const isOlder = found?.isFile() && found.birthtimeMs > 0 && found.birthtimeMs < since - CLOCK_STEP_MS;
+    return Boolean(isOlder && !kept.has(versionOf(found!)));
+  };
 }
 
 /** Returns a test: whether a repository in the folder was made by a program of an agent. */

@@ -11,6 +11,7 @@ import {
 } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder, type FolderMap } from '../../../tests/support/folders.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
@@ -95,6 +96,35 @@ test("the owner's own work is marked, and a restore touches only what was confir
 
   const undoing = await planOf(await newest());
   expect(undoing.filter(({ yours }) => yours)).toEqual([]);
+});
+
+test('the only copy of a file that an agent moved in is asked about, and folders that were swapped go back', async () => {
+  const { computer, folder, at, agentRuns, planOf, newest } = await setUp({
+    '2025/list': '25',
+    '2026/list': '26',
+  });
+  fillFolder(computer.at('Photos'), { 'oven.jpg': 'oven' });
+  for (const year of ['2025', '2026']) utimesSync(at(`${year}/list`), 1000, 1000);
+  await sleep(50);
+  await agentRuns(() => {
+    renameSync(computer.at('Photos/oven.jpg'), at('oven.jpg'));
+    renameSync(at('2025'), at('other'));
+    renameSync(at('2026'), at('2025'));
+    renameSync(at('other'), at('2026'));
+    fillFolder(folder, { made: 'by Maya' });
+  });
+  const plan = await planOf(await newest());
+  expect(plan.map(({ does, rel, yours = '' }) => [does, rel, yours].join(' ').trim())).toEqual([
+    `replace ${join('2025', 'list')}`,
+    `replace ${join('2026', 'list')}`,
+    'remove made',
+    'remove oven.jpg maybe',
+  ]);
+  await restore(
+    await newest(),
+    plan.map((file) => (file.yours ? { ...file, keep: true } : file)),
+  );
+  expect(readFolder(folder)).toEqual({ '2025/list': '25', '2026/list': '26', 'oven.jpg': 'oven' });
 });
 
 test("what a restore did before it was cut off isn't the owner's own work", async () => {

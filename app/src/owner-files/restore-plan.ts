@@ -1,6 +1,6 @@
 /** Finds out how a folder differs from a restore point. Preview, restore and "Changes" all use this module. */
 import { dirname, join, sep } from 'node:path';
-import { lstat, stat } from '../foundation/exact-names.ts';
+import { lstat, lstatSync, stat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { pathBelow } from '../foundation/real-path.ts';
@@ -18,7 +18,7 @@ import {
   TIME_TOLERANCE_MS,
   type SurveyedFile,
 } from './folder-survey.ts';
-import { madeByAgents, ownersChanges, repositoriesOfAgents } from './owners-changes.ts';
+import { madeByAgents, movedFromUnsaved, ownersChanges, repositoriesOfAgents } from './owners-changes.ts';
 import { isOfCommits } from './repositories.ts';
 import { isOwnedSo } from './other-owners.ts';
 import { laterCopy, ownedAs, readPoint, savedCopy, type Checkpoint, type Difference } from './point-store.ts';
@@ -124,6 +124,7 @@ export async function planRestore(target: Restorable) {
   const incomplete = new Set<string | undefined>();
   const narrowed = new Map<string, number>();
   const marked = new Set(besides.map(({ rel }) => rel));
+  const isOnlyOne = await movedFromUnsaved(point.at_ms);
   const files = await mapFewAtOnce(MOST_AT_ONCE, differing, async ({ rel, does }): Promise<PlannedFile> => {
     const place = join(folder, rel);
     const seen = await versionMark(place);
@@ -137,7 +138,8 @@ export async function planRestore(target: Restorable) {
     const copy = isSaved.has(rel) && !marked.has(rel) && (await stat(saved).catch(() => undefined));
     const mode = copy ? await owners.narrowed(place, copy.mode) : undefined;
     if (mode !== undefined) narrowed.set(rel, mode);
-    return { rel, does, seen, ...(yours && { yours }) };
+    const isDoubtful = !yours && does === 'remove' && (await isOnlyOne(place));
+    return { rel, does, seen, ...(isDoubtful ? { yours: 'maybe' } : yours && { yours }) };
   });
   files.push(...(await asNewRepositories(repositories, files, target)));
   files.sort((a, b) => inOrder.compare(a.rel, b.rel));
@@ -335,13 +337,27 @@ export async function stateOf({ point, folder }: Restorable, rel: string): Promi
     if (!present) return 'missing';
     if (!present.isFile()) return 'unclear';
     const saved = await stat(copy);
-    if (present.size === saved.size && isSameTime(present, saved) && !isSince(point, present.ctimeMs))
-      return 'same';
+    const isUntouched = isSameTime(present, saved) && !isSince(point, present.ctimeMs);
+    if (present.size === saved.size && isUntouched && !isInOtherFolder({ point, folder }, rel)) return 'same';
     if (await liesBehindLink(folder, rel)) return 'unclear';
     return present.size === saved.size ? await compareBytes(path, copy) : 'changed';
   } catch {
     return 'unclear';
   }
+}
+
+/** The numbers of the saved folders on their disk, by path. */
+const savedInodes = new WeakMap<Checkpoint, Map<string, number | undefined>>();
+
+/** Whether another folder was moved to where a file's folder was. The files in a moved folder keep all their times. */
+function isInOtherFolder({ point, folder }: Restorable, rel: string): boolean {
+  const inodes = savedInodes.get(point) ?? new Map(point.folders?.map((each) => [each.rel, each.inode]));
+  savedInodes.set(point, inodes);
+  for (let parent = dirname(rel); parent !== '.'; parent = dirname(parent)) {
+    const inode = inodes.get(parent);
+    if (inode && lstatSync(join(folder, parent))?.ino !== inode) return true;
+  }
+  return false;
 }
 
 export async function compareBytes(a: string, b: string): Promise<SavedFileState> {
