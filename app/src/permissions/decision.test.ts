@@ -78,12 +78,12 @@ describe('protected places', () => {
       .thunderbird/a dotfiles/aliases linked/autostart/a`;
     const logins = `.netrc .git-credentials work/.env work/.env.local work/.npmrc work/.git/config work/server.pem work/client_secret_1.json
       work/prod.env work/server.key work/id_rsa.bak work/credentials.csv work/new_user_credentials.csv work/.env.old~
-      work/env.production work/id_ed25519_work work/deploy_key work/token.json work/Passwords.docx work/bitwarden_export_2026.csv`;
+      work/env.production work/id_ed25519_work work/deploy_key work/token.json work/Passwords.docx work/bitwarden_export_2026.csv work/סיסמאות.docx`;
     const commands = `work/.git/hooks/pre-commit work/.vscode/tasks.json work/.envrc work/.github/workflows/a.yml
       work/HEAD work/shop.git/config work/package.json work/Makefile work/Taskfile.yml work/AGENTS.md work/pyproject.toml work/shop.code-workspace Desktop/shop.desktop work/backup.sh bin/a tools/a
       node_modules/a/index.js work/node_modules/a/index.js work/venv/lib/site-packages/a.py work/venv/bin/activate
       python/bin/a python/lib/json.py work/eslint.config.js work/--checkpoint-action=exec=a work/-T/a.txt work/Cargo.toml work/binding.gyp work/yarn.lock work/package-lock.json
-      work/Vagrantfile work/shop.csproj work/Directory.Build.targets work/requirements-dev.txt work/compose.yaml
+      work/Vagrantfile work/shop.csproj work/shop.csproj.user work/renv/activate.R work/Directory.Build.targets work/requirements-dev.txt work/compose.yaml
       work/Caddyfile work/gradle/wrapper/gradle-wrapper.properties work/shop.xcodeproj/project.pbxproj work/plugins.sbt
       work/azure-pipelines.yml work/nodemon.json work/uv.toml work/pip.conf work/gunicorn.conf.py`;
     const open = `work/a.txt work/sample.env work/environment.js work/keys.js work/block.json work/tokens.json work/token.js work/password-policy.docx work/profile.md work/build/a.js work/.gitignore work/.env.example work/notes.json work/index.html work/vite.config.js work/lib/a.js linked/a`;

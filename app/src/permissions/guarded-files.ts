@@ -23,6 +23,11 @@ const HARMLESS = new Set(
   ),
 );
 
+/** "Password" and "passwords" in the languages of the app. */
+const PASSWORDS =
+  'passwords?|passw(ort|örter)|contraseñas?|mots? de passe|senhas?|wachtwoord(en)?|hasł[ao]|şifre(ler)?|парол[ьи]|' +
+  'סיסמ(ה|א|ות|אות)|كلمات? (المرور|السر)|رمز عبور|پاس ورڈ|पासवर्ड|密码|パスワード|비밀번호';
+
 const LOGIN_NAMES = [
   /^\.env(?!.*\.(example|sample|template|dist)$)(\..+)?$/,
   /^[._]netrc$|^\.(git-credentials|npmrc|pypirc|yarnrc(\.yml)?|pgpass|my\.cnf|htpasswd|dockercfg|vault-token|s3cfg)$/,
@@ -30,7 +35,9 @@ const LOGIN_NAMES = [
   /^env\.(local|prod\w*|dev\w*|stag\w*)$/,
   /^(\w+_)?(rsa|dsa|ecdsa|ed25519)([-_]\w+)?$|\.(pem|key|ppk|p12|pfx|jks|keystore|kdbx?|ovpn|agekey|1pux)$/,
   /^(credentials|secrets?|auth|client_secret.*|service[-_]account.*)\.(json|ya?ml|toml|ini)$|^credentials$/,
-  /(^|[-_. ])(credentials|secrets?|passwords?|logins|(api|access|root|private|deploy)[-_ ]?keys?|token|(recovery|backup)[-_ ]codes?|seed[-_ ]phrase|mnemonic)\.(json|ya?ml|toml|ini|csv|tsv|txt|docx?|odt|xlsx?|ods|numbers|properties|conf)$/,
+  new RegExp(
+    `(^|[-_. ])(credentials|secrets?|${PASSWORDS}|logins|(api|access|root|private|deploy)[-_ ]?keys?|token|(recovery|backup)[-_ ]codes?|seed[-_ ]phrase|mnemonic)\\.(json|ya?ml|toml|ini|csv|tsv|txt|pdf|docx?|odt|xlsx?|ods|numbers|properties|conf)$`,
+  ),
   /^((private|deploy)[-_]?key|(access|api|auth|oauth)[-_]?token|kubeconfig(\.ya?ml)?|htpasswd|rclone\.conf|wg\d+\.conf|sitemanager\.xml|wallet\.dat|.*-adminsdk.*\.json)$/,
   /(bitwarden|lastpass|1password|keepass).*\.(csv|json|xml|txt)$/, // exports of password managers
   /^(wp-config\.php|.*\.tfstate|login data|cookies|logins\.json|key4\.db|cookies\.sqlite)$/,
@@ -48,7 +55,7 @@ const COMMAND_NAMES = [
   /^(cargo\.toml|build\.rs|deno\.jsonc?|gemfile|cmakelists\.txt|lefthook\.\w+)$|\.gradle(\.kts)?$/,
   /^(binding\.gyp|npm-shrinkwrap\.json|pnpm-workspace\.yaml)$|[.-]lock(b|file)?(\.(json|ya?ml|toml|hcl))?$/,
   /^(vagrant|docker|container|jenkins|proc|brew|pod|fast|guard|cap|pip|earth|tilt|snake)file(\.\w+)?$|^(docker-)?compose(\.\w+)?\.ya?ml$/,
-  /\.((cs|fs|vb|vcx|sql|wix)proj|slnx?|props|targets|pubxml|rsp|gemspec|cabal|nix|bazel)$|^(nuget|packages)\.config$|^global\.json$/, // project files of .NET and other build tools
+  /\.((cs|fs|vb|vcx|sql|wix)proj(\.user)?|slnx?|props|targets|pubxml|rsp|gemspec|cabal|nix|bazel)$|^(nuget|packages)\.config$|^global\.json$/, // project files of .NET and other build tools
   /^(requirements.*\.txt|constraints\.txt|setup\.cfg|tox\.ini|pytest\.ini|noxfile\.py|environment\.ya?ml)$/,
   /^(pom|build)\.xml$|^build\.sbt$|^gradle\.properties$|^go\.(mod|work)$|^rust-toolchain(\.toml)?$|^mix\.exs$|^package\.swift$|^meson\.build$|^(sconstruct|wscript|configure\.ac|config\.ru|mise\.toml)$/,
   /^\w+file$|^(fabfile|dodo|tasks|conanfile)\.py$|\.(rake|sbt|podspec|cmake|bzl|pbxproj|xcconfig|sublime-project)$/,
@@ -58,7 +65,7 @@ const COMMAND_NAMES = [
   // a server runs the commands in these files after the next push
   /^(azure-pipelines|bitbucket-pipelines|appveyor|cloudbuild|buildspec|codemagic)([-.]\w+)*\.ya?ml$/,
   /^(nodemon|nx|turbo|lerna|tauri\.conf)\.json$|^(uv|poetry|netlify)\.toml$|^(pip\.(conf|ini)|gunicorn\.conf\.py|web\.config)$/,
-  /^(activate(\.(fish|csh|nu)|_this\.py)?|pyvenv\.cfg)$/, // files of a Python environment
+  /^(activate(\.(fish|csh|nu|r)|_this\.py)?|pyvenv\.cfg)$/, // files of a Python or R environment
   /\.(desktop|service|timer|code-workspace|lnk|url|scf|library-ms|reg|inf|plist|command|workflow|terminal)$/,
   /^(desktop\.ini|crontab|.*profile\.ps1)$/,
   /^(agents|claude|gemini)(\.\w+)?\.md$/, // instructions for AI programs
