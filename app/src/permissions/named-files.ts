@@ -8,7 +8,7 @@ import { isUnseenPlace, spelledUsually } from '../foundation/network-path.ts';
 import { fitsWildcards, holdsWildcard } from '../foundation/wildcards.ts';
 import { codeBeside } from './code-beside.ts';
 import { foldersOf, scriptTargets } from './command-guard.ts';
-import { commandsIn, withoutQuoting, type Word } from './command-line.ts';
+import { commandsIn, withoutQuoting, type Command, type Word } from './command-line.ts';
 import { fileGuard } from './guarded-files.ts';
 import { knownCommand } from './known-commands.ts';
 import { programName } from './programs.ts';
@@ -94,10 +94,19 @@ export function placesNamedIn(command: string, cwd: string): string[] {
       ...placesIn(folders, withParts),
       ...placesIn(folders, names.length > MANY_WORDS ? [] : names.flatMap(endsOf)).filter(existsSync),
       ...placesFitting(placesIn(folders, open)),
+      ...placesFitting(placesIn(folders, searchedBelow(commands))).filter(existsSync),
       ...started.flatMap(codeBeside),
     ]),
   ];
 }
+
+/** The names that "find" searches for, with wildcards for the folders above them: it may run the files that it finds. */
+const searchedBelow = (commands: Command[]) =>
+  commands
+    .filter(({ words: [program] }) => programName(program?.text ?? '') === 'find')
+    .flatMap(({ words }) => words.filter((_, at) => /^-i?name$/.test(words[at - 1]?.text ?? '')))
+    .filter(({ text }) => !text.endsWith('.log'))
+    .flatMap(({ text }) => ['', '*/', '*/*/', '*/*/*/'].map((above) => above + text));
 
 /** The full path of each name in each of the folders. */
 export const placesIn = (folders: string[], names: string[]) =>

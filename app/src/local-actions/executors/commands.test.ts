@@ -113,6 +113,7 @@ test('an answer covers the files and the folder as they were when the card was m
     ['tsx rules', 'rules.ts'],
     ['env -C part sh tidy', 'part/tidy'],
     ['make -Cpart -f rules.txt', 'part/rules.txt'],
+    ['find . -name "cle*" -exec sh {} +', 'part/clean'],
     [`php -r 'include"rules.php";'`, 'rules.php'],
   ] as const) {
     const loaded = await allowAfter(command, () => writeFileSync(join(cwd, name), 'print(4)'));
