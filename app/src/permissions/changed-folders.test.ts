@@ -25,6 +25,7 @@ onUnix.each([
   ['rm -r "$PWD/../Accounts/2025"', 'Accounts/2025 Shop'],
   ['old=../Accounts; rm -r "$old/2025"', 'Accounts Shop'],
   ['old=../Accounts; cd $old && ./tidy', 'Accounts Shop'],
+  ['cd "$(dirname ../Accounts/x)" && rm -rf 2025', 'Accounts Shop'],
   ['for each in ../Accounts ../Photos; do rm -r "$each"/2025; done', 'Accounts Photos Shop'],
   ['for each in ../Accounts/*.csv; do echo paid >> "$each"; done', 'Accounts Shop'],
   ['find ../Accounts -type f | while read -r file; do rm "$file"; done', 'Accounts Shop'],

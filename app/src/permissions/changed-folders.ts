@@ -32,7 +32,8 @@ const NAMES_PLACE =
   /^(-[CdOot]|--(chdir|cwd|dir|directory|git-dir|out-?(dir|file|put)?|prefix|project|target-directory|work-tree))(=|$)/;
 /** Words that may stand between "timeout" or "env" and the program that it starts. */
 const OF_WRAPPER = /^(-|\d+[smhd]?$|\w+=)/;
-const VARIABLE = /\$\{?(?!HOME\b)\w/;
+/** A variable, or the output of another command: "$(dirname ../shop/a)". */
+const VARIABLE = /\$(\(|\{?(?!HOME\b)\w)/;
 const WORKING_FOLDER = /^\$(PWD|\{PWD\})(?=[\\/])/;
 /** Options by which an interpreter gets its code: "python -c", "node -e", "python - <<END". */
 const TAKES_CODE = /^-(\w*[ceE]|-eval)?$/;
@@ -78,7 +79,10 @@ export function foldersChangedBy(command: string, cwd: string): string[] {
   ];
   // without `cwd`, the first folder in `entered` is the app's own, which the command doesn't change
   const worksIn = given.length ? entered.filter((folder) => cwd || folder !== process.cwd()) : [];
-  const found = [...worksIn, ...placesIn(entered, maybeEntered), ...folders].filter(isFolder);
+  const enteredToo = placesIn(entered, maybeEntered).map((place) =>
+    isFolder(place) ? place : dirname(place),
+  );
+  const found = [...worksIn, ...enteredToo, ...folders].filter(isFolder);
   return [...new Set([...found, ...(isOfRepository ? found.flatMap(repositoriesAround) : [])])];
 }
 
