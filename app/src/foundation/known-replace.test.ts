@@ -5,17 +5,40 @@ import { join } from 'node:path';
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { makeFolder, readFolder } from '../../../tests/support/folders.ts';
 import { atomicWrite, removeKnown } from './atomic-write.ts';
+import { link } from './exact-names.ts';
 import { sha256 } from './file-digest.ts';
 import { findProgram } from './find-program.ts';
 import { ChangedSince } from './known-replace.ts';
 
 vi.mock('./find-program.ts', { spy: true });
+vi.mock('./exact-names.ts', { spy: true });
 
-describe.each(['exchanging names', 'stepping aside'])('%s', (way) => {
+const onStick = 'on a disk without second names';
+
+describe.each(['exchanging names', 'stepping aside', onStick])('%s', (way) => {
   beforeEach(() => {
-    if (way === 'stepping aside') vi.mocked(findProgram).mockReturnValue(undefined);
-    onTestFinished(() => void vi.mocked(findProgram).mockReset());
+    if (way !== 'exchanging names') vi.mocked(findProgram).mockReturnValue(undefined);
+    if (way === onStick) vi.mocked(link).mockRejectedValue(Object.assign(new Error(), { code: 'EPERM' }));
+    onTestFinished(() => void [findProgram, link].forEach((each) => vi.mocked(each).mockReset()));
   });
+
+  test.skipIf(way === 'stepping aside' || process.platform === 'win32')(
+    'a program that reads the file meanwhile never finds it missing or empty',
+    async () => {
+      const folder = makeFolder({ page: '0' });
+      const reader = spawn('/bin/sh', ['-c', 'while [ -s page ]; do :; done'], { cwd: folder });
+      onTestFinished(() => void reader.kill());
+      await once(reader, 'spawn');
+      for (let count = 0; count < 50; count++) {
+        writeFileSync(join(folder, 'kept'), `${count}`);
+        await atomicWrite(join(folder, 'page'), `${count + 1}`, {
+          overwrite: true,
+          kept: join(folder, 'kept'),
+        });
+      }
+      expect(reader.exitCode).toBeNull();
+    },
+  );
 
   test('a file is replaced only as the version that is kept', async () => {
     const folder = makeFolder({ 'a b': 'first', kept: 'first' });

@@ -2,7 +2,7 @@
 // taken, or one that still holds the expected version.
 import { execFile } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { lstat as lookAt } from 'node:fs/promises';
+import { lstatSync as lookAt, renameSync } from 'node:fs';
 import { link, lstat, onDisk, open, rename, rm } from './exact-names.ts';
 import { sha256File } from './file-digest.ts';
 import { ATTRIBUTES, inHex, setAttributeCall, systemsPerl } from './file-attributes.ts';
@@ -137,20 +137,38 @@ export const filesAside = leftovers<{ aside: string; place: string }>(
 
 /** Replaces the file on systems that can't exchange two names. The file is missing for a moment. */
 async function replaceByStepping(temporary: string, place: string, kept: string) {
-  const before = await versionOf(place);
+  const before = versionOf(place);
   if (!before || (await sha256File(place)) !== (await sha256File(kept))) throw new ChangedSince(place);
   const aside = temporary.replace(RANDOM_ENDING, randomBytes(8).toString('hex'));
+  if (!(await takesHardLinks(temporary, aside))) {
+    // such a disk has no way to take only a free place. A file that is missing or empty for a moment would do more harm
+    // than these two calls without a pause: a program that reads the file then would save it as an empty one
+    if (versionOf(place) !== before) throw new ChangedSince(place);
+    return renameSync(onDisk(temporary), onDisk(place));
+  }
   const note = filesAside.note({ aside, place });
   await rename(place, aside);
-  const isKnown = (await versionOf(aside)) === before;
+  const isKnown = versionOf(aside) === before;
   const isPlaced = await unlessTaken(placeAsNew(isKnown ? temporary : aside, place));
   await rm(aside, { force: true });
   note.drop();
   if (!isKnown || !isPlaced) throw new ChangedSince(place);
 }
 
-async function versionOf(path: string): Promise<string | undefined> {
-  const found = await unlessMissing(lookAt(onDisk(path), { bigint: true }));
+/** Whether the disk gives files a second name, as memory sticks don't. */
+async function takesHardLinks(file: string, name: string): Promise<boolean> {
+  try {
+    await link(file, name);
+  } catch (failure) {
+    if (NO_HARD_LINKS.includes(errorCode(failure))) return false;
+    throw failure;
+  }
+  await rm(name);
+  return true;
+}
+
+function versionOf(path: string): string | undefined {
+  const found = lookAt(onDisk(path), { bigint: true, throwIfNoEntry: false });
   return found && [found.dev, found.ino, found.size, found.mtimeNs].join(' ');
 }
 
