@@ -177,6 +177,29 @@ export async function survey(
   return found;
 }
 
+/**
+ * Gives the files the names by which they are `known`. On a disk that ignores letter case, "Notes" may be called "notes"
+ * now and is still the same file; elsewhere these are two files.
+ */
+export function underKnownNames<File extends SurveyedFile>(
+  files: File[],
+  known: Iterable<string>,
+  folder: string,
+): File[] {
+  const folded = (rel: string) => rel.normalize().toLowerCase();
+  const listed = new Set(files.map(({ rel }) => rel));
+  const respelled = new Map<string, { rel: string; found: Stats }>();
+  for (const rel of known) {
+    const found = listed.has(rel) ? undefined : fileAt(join(folder, rel));
+    if (found && found !== 'closed') respelled.set(folded(rel), { rel, found });
+  }
+  return files.map((file) => {
+    const other = respelled.size ? respelled.get(folded(file.rel)) : undefined;
+    const isSame = other && other.found.size === file.size && isSameTime(other.found, file);
+    return isSame ? { ...file, rel: other.rel } : file;
+  });
+}
+
 function fileAt(path: string): Stats | 'closed' | undefined {
   try {
     return lstatSync(path, { throwIfNoEntry: false });

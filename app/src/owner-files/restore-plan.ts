@@ -16,6 +16,7 @@ import {
   repositoryAmong,
   survey,
   TIME_TOLERANCE_MS,
+  underKnownNames,
   type SurveyedFile,
 } from './folder-survey.ts';
 import { madeByAgents, movedFromUnsaved, ownersChanges, repositoriesOfAgents } from './owners-changes.ts';
@@ -238,25 +239,21 @@ export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
   const { manifest, excluded = [], links = [], remade = [], repositories = [] } = point;
   const earlier = { files: [...manifest, ...excluded], remade, repositories };
   const now = await survey(folder, { earlier });
-  const present = [...now.files, ...now.links];
-  const listed = new Set(present.map(({ rel }) => rel));
-  const isSaved = await amongNames([...manifest, ...links.map(({ rel }) => rel)], listed, folder);
-  const unsaved = present.filter(({ rel }) => !isSaved(rel));
+  const saved = new Set([...manifest, ...links.map(({ rel }) => rel)]);
+  const present = underKnownNames([...now.files, ...now.links], [...saved, ...excluded], folder);
+  const unsaved = present.filter(({ rel }) => !saved.has(rel));
   const lost = await lostSince(target);
   if (!now.complete || !point.excluded_complete) {
     const remove_skipped = now.complete ? 'excluded_list_truncated' : 'folder_too_large_to_list';
     return { remove: [], repositories: [], left_alone: unsaved.length, remove_skipped, ...lost };
   }
-  const wasTooLarge = await amongNames(excluded, listed, folder);
   const broughtBack = new Set(point.brought_back);
-  // files in a folder that couldn't be read when the point was taken may be the owner's
+  // files that didn't fit into the point, and folders that couldn't be read then; what is in these may be the owner's
   const unseen = new Set(excluded);
   const wasUnseen = (rel: string): boolean =>
     dirname(rel) !== '.' && (unseen.has(dirname(rel)) || wasUnseen(dirname(rel)));
   const isInUnsavedSet = amongUnsavedSets(point);
-  const candidates = unsaved.filter(
-    ({ rel }) => !wasTooLarge(rel) && !wasUnseen(rel) && !isInUnsavedSet(rel),
-  );
+  const candidates = unsaved.filter(({ rel }) => !unseen.has(rel) && !wasUnseen(rel) && !isInUnsavedSet(rel));
   const isAgents = await madeByAgents(folder, point.at_ms);
   const isNew = (file: SurveyedFile) =>
     isSince(point, file.mtimeMs) || broughtBack.has(file.rel) || isAgents(file);
@@ -372,18 +369,4 @@ export async function liesBehindLink(folder: string, rel: string): Promise<boole
     if ((await unlessMissing(lstat(join(folder, parent))))?.isSymbolicLink()) return true;
   }
   return false;
-}
-
-/**
- * Returns a test: whether a listed file is one of `names`. Another spelling counts only if the file system treats it as
- * the same file, that is if a name isn't listed and yet exists. Elsewhere "Notes" and "notes" are two files.
- */
-async function amongNames(names: string[], listed: Set<string>, folder: string) {
-  const folded = (rel: string) => rel.normalize().toLowerCase();
-  const respelled = new Set<string>();
-  for (const rel of names) {
-    if (!listed.has(rel) && (await isThere(join(folder, rel)))) respelled.add(folded(rel));
-  }
-  const exact = new Set(names);
-  return (rel: string) => exact.has(rel) || respelled.has(folded(rel));
 }

@@ -23,7 +23,14 @@ import { besideJournal, isDatabase, JOURNALS } from './databases.ts';
 import { identityOf, isDeleted, type FolderIdentity } from './deleted-folder.ts';
 import { withFoldersOpen } from './folder-permissions.ts';
 import { fileSetOf } from './file-sets.ts';
-import { foldersAbove, isSince, survey, type SurveyedFile, type SurveyedLink } from './folder-survey.ts';
+import {
+  foldersAbove,
+  isSince,
+  survey,
+  underKnownNames,
+  type SurveyedFile,
+  type SurveyedLink,
+} from './folder-survey.ts';
 import { isRepositoryYounger, marksChanged, marksOf, type Marks } from './marks.ts';
 import { copyDatabase, laterCopy, readPoint, savedCopy } from './point-store.ts';
 import {
@@ -396,6 +403,7 @@ async function compareWithLast(it: Watched): Promise<Found> {
   const earlier = { files: it.files.keys(), remade: it.remade, repositories: it.repositories };
   const seenAt = Date.now();
   const found = await survey(it.folder, { earlier, entersHistory: false });
+  found.files = underKnownNames(found.files, it.files.keys(), it.folder);
   const files = await statesOf(it.folder, found.files);
   const disks = disksBelow(it.folder);
   const isSwapped = amongSwappedDisks(it, disks);
