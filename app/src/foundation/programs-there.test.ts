@@ -12,6 +12,7 @@ import {
   othersAreIn,
   ownersWriters,
   savedBeside,
+  savedByEditors,
   seePrograms,
   writtenSoFar,
 } from './programs-there.ts';
@@ -67,20 +68,28 @@ test.runIf(process.platform === 'linux')('a file manager that shows the folder i
   await expect.poll(() => isThere(), { timeout: 5000 }).toBe(true);
 });
 
-test.runIf(process.platform === 'linux')('an editor that has been closed meanwhile was there', async () => {
-  const home = makeFolder({ 'site/a.html': '', 'other/': '' });
-  const [site, other] = [join(home, 'site'), join(home, 'other')];
-  // like many editors, it neither keeps the file open nor stands in its folder
-  const pid = startAside(`exec "${process.execPath}" -e 'setTimeout(() => {}, 60_000)' site/a.html`, home);
-  await expect
-    .poll(async () => [...(await seePrograms(site)).keys()], { timeout: 5000 })
-    .toContain(String(pid));
-  const seen = await seePrograms(site);
-  expect(hasLeft(site, [], seen)).toBe(false);
-  process.kill(pid);
-  await expect.poll(() => hasLeft(site, [], seen)).toBe(true);
-  expect(hasLeft(other, [], seen)).toBe(false);
-});
+test.runIf(process.platform === 'linux')(
+  'an editor counts that has saved its file, also when it has been closed meanwhile',
+  async () => {
+    const home = makeFolder({ 'site/a.html': '', 'other/': '' });
+    const [site, other] = [join(home, 'site'), join(home, 'other')];
+    // like many editors, it neither keeps the file open nor stands in its folder
+    const editor = 'setInterval(() => fs.existsSync("save") && fs.writeFileSync("site/a.html", "a"), 20)';
+    const pid = startAside(`exec "${process.execPath}" -e '${editor}' site/a.html`, home);
+    await expect
+      .poll(async () => [...(await seePrograms(site)).keys()], { timeout: 5000 })
+      .toContain(String(pid));
+    const seen = await seePrograms(site);
+    const [before, files] = [await writtenSoFar(), ['a.html', 'b.html'].map((name) => join(site, name))];
+    expect([hasLeft(site, [], seen), savedByEditors(files, seen, before)]).toEqual([false, []]);
+    writeFileSync(join(home, 'save'), '');
+    if (countsWrittenBytes(home))
+      await expect.poll(() => savedByEditors(files, seen, before)).toEqual([files[0]]);
+    process.kill(pid);
+    await expect.poll(() => hasLeft(site, [], seen)).toBe(true);
+    expect(hasLeft(other, [], seen)).toBe(false);
+  },
+);
 
 test.runIf(process.platform === 'linux')(
   'what a synchronising client saves meanwhile is counted',

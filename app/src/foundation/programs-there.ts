@@ -217,6 +217,17 @@ export async function seePrograms(folder: string, seen: ProgramsSeen = new Map()
 }
 
 /**
+ * Those of `files` with which a program in `seen` was started that has saved something since `before`: an editor may
+ * have saved them.
+ */
+export const savedByEditors = (files: string[], seen: ProgramsSeen, before: WrittenSoFar): string[] =>
+  files.filter((file) =>
+    [...seen].some(
+      ([pid, { named }]) => named.includes(file) && bytesOf(before.get(pid)) !== bytesOf(writtenBy(pid)),
+    ),
+  );
+
+/**
  * Whether one of the programs in `seen` has ended that used the folder or watched one of the `changed` files: an editor
  * may have saved a file before it was closed.
  */

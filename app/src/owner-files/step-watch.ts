@@ -40,6 +40,7 @@ import {
   ownersOpenFiles,
   ownersWriters,
   savedBeside,
+  savedByEditors,
   seePrograms,
   writtenSoFar,
   type ProgramsSeen,
@@ -86,7 +87,7 @@ interface Step {
   /** How much processes had written when the step began. Useless after a crash, when those processes are unknown. */
   before: WrittenSoFar;
   /** Programs of the owner that used the folder during the step, maybe editors that are closed by now. */
-  seen: ProgramsSeen;
+  seen: Promise<ProgramsSeen>;
   /** The times between which the program ran, in milliseconds since 1970. */
   ran?: { from: number; until: number; wrote?: Written | undefined };
   /** Another program used the folder during the step. */
@@ -174,7 +175,8 @@ export async function watchStep(
   saveAgain?: (younger: Found) => Promise<unknown>,
 ): Promise<() => Promise<void>> {
   await stepLooks.clear();
-  const [before, seen] = [await writtenSoFar(), await seePrograms(folder)];
+  const before = await writtenSoFar();
+  const seen = seePrograms(folder); // not awaited, since it takes longer than a short command
   const step: Step = { ...who, point: point?.id ?? '', beganAt: Date.now(), before, seen };
   step.ran = { from: Infinity, until: Infinity };
   const younger = await turns.take([folder], () => begin(folder, step, point?.at_ms));
@@ -208,7 +210,7 @@ function overlapping(folder: string): Watched[] {
 
 async function lookForOthers(folder: string, step: Step) {
   const { beganAt: since, before, seen } = step;
-  await seePrograms(folder, seen);
+  await seePrograms(folder, await seen);
   if (!step.sawOthers && (await othersAreIn(folder, [], { since, before }))) step.sawOthers = true;
 }
 
@@ -541,7 +543,7 @@ async function noteFor(
     it.wasKilled ||
     hasEnded ||
     sawOthers ||
-    hasLeft(it.folder, places, seen) ||
+    hasLeft(it.folder, places, await seen) ||
     overlapping(it.folder).some(({ running }) => [...running].some(isOthers)) ||
     (Date.now() - beganAt > MOMENT_MS &&
       (await othersAreIn(it.folder, places, {
@@ -554,7 +556,9 @@ async function noteFor(
   );
   const others = beside ? new Set<string>() : await writtenByOthers(written, before);
   // files that other programs have open, such as a shop's database: an order may come in during a short command
-  const held = beside ? [] : [...(await ownersWriters(places, { before })).keys()];
+  const held = beside
+    ? []
+    : [...(await ownersWriters(places, { before })).keys(), ...savedByEditors(places, await seen, before)];
   for (const path of held) others.add(path).add(editedBeside(path));
   const saved = beside || !places.length ? 0 : await savedBeside(it.folder, places, before);
   const isMore = !beside && ran?.wrote && (await neededMore(it.folder, files, ran.from, ran.wrote));
