@@ -76,9 +76,7 @@ test.runIf(process.platform === 'linux')(
     // like many editors, it neither keeps the file open nor stands in its folder
     const editor = 'setInterval(() => fs.existsSync("save") && fs.writeFileSync("site/a.html", "a"), 20)';
     const pid = startAside(`exec "${process.execPath}" -e '${editor}' site/a.html`, home);
-    await expect
-      .poll(async () => [...(await seePrograms(site)).keys()], { timeout: 5000 })
-      .toContain(String(pid));
+    await expect.poll(async () => [...(await seePrograms(site)).keys()]).toContain(String(pid));
     const seen = await seePrograms(site);
     const [before, files] = [await writtenSoFar(), ['a.html', 'b.html'].map((name) => join(site, name))];
     expect([hasLeft(site, [], seen), savedByEditors(files, seen, before)]).toEqual([false, []]);

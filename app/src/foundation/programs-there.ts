@@ -11,7 +11,7 @@ const LONGEST_TURN_MS = 8;
 /** Linux notes the time of typing in a terminal only in steps of 8 seconds. */
 const TERMINAL_STEP_MS = 8000;
 /** Programs that have run for less are hardly editors; an IDE starts many such programs to look at the folder. */
-const MOMENT_SECONDS = 1;
+const MOMENT_SECONDS = 3;
 /** Linux gives the start of a process in hundredths of a second. */
 const TICKS = 100;
 /** Bits in the flags of an open file. */

@@ -537,6 +537,7 @@ async function noteFor(
       ...(written && ({ wasWritten: true } as const)),
     });
   }
+  const lasted = Math.min(Date.now(), ran?.until ?? Infinity) - beganAt;
   const isOthers = (step: Step) => step.conversation_id !== conversation_id;
   const places = changes.map(({ rel }) => join(it.folder, rel));
   const beside =
@@ -545,7 +546,7 @@ async function noteFor(
     sawOthers ||
     hasLeft(it.folder, places, await seen) ||
     overlapping(it.folder).some(({ running }) => [...running].some(isOthers)) ||
-    (Date.now() - beganAt > MOMENT_MS &&
+    (lasted > MOMENT_MS &&
       (await othersAreIn(it.folder, places, {
         since: beganAt,
         before,
