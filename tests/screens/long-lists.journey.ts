@@ -180,3 +180,30 @@ test('who reads far up in the content chat stays there when the agent answers', 
   await chat.getByText('Message 60').waitFor({ state: 'attached' });
   expect(await fromEnd()).toBeGreaterThan(300);
 });
+
+test('a new account at the top of a list that is drawn anew moves neither the rows in sight nor the focus', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  const status = 'GET /api/connections/zernio/status';
+  answerAllCalls(app, { longer: 20 });
+  await openScreen(app, 'channels');
+  await openTab(app, 'social');
+  const accounts = page.locator('[data-social]');
+  await accounts.first().waitFor();
+  while ((await countScrolled(accounts)) < 60);
+  const row = accounts.nth(40);
+  const id = await row.getAttribute('data-social');
+  await row.scrollIntoViewIfNeeded();
+  await row.getByRole('button', { name: 'Disconnect' }).focus();
+  const place = () =>
+    page.locator(`[data-social="${id}"]`).evaluate((one) => one.getBoundingClientRect().top);
+  const before = await place();
+  const answer = (await app.qv2.screen.api('GET', status.slice(4))) as { accounts: object[] };
+  platform.answer(status, {
+    body: { ...answer, accounts: [{ ...answer.accounts[0], account_id: 'new' }, ...answer.accounts] },
+  });
+  await returnToWindow(app);
+  await page.locator('[data-social=new]').waitFor({ state: 'attached' });
+  expect(Math.abs((await place()) - before)).toBeLessThan(2);
+  await expect.poll(() => page.locator(`[data-social="${id}"] button:focus`).count()).toBe(1);
+});

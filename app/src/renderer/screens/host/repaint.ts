@@ -1,19 +1,26 @@
 import { fill, type Child } from '../../shared/h.ts';
+import { scrollerOf } from '../../shared/long-list.ts';
 
-/** Redraws a part. The focus stays on the same control, found by place or name, or else goes to `holder`. */
+/**
+ * Redraws a part. What the owner is reading stays where it is, also when rows were added above. The focus stays on the
+ * same control, found by its row, place or name, or else goes to `holder`.
+ */
 export function repaint(part: HTMLElement, make: () => Child, holder: HTMLElement = part) {
   const [before, focused] = [controlsIn(part), document.activeElement];
   const hadFocus = part.contains(focused);
+  const row = rowOf(focused);
+  const keepPlace = notePlace(part);
   const children = make(); // after the lines above, since `make` may take nodes out of the part
   if (children && children === part.firstChild) return; // this node updates itself
   fill(part, children);
+  keepPlace();
   if (!hadFocus || part.contains(document.activeElement)) return;
   const now = controlsIn(part);
-  const same =
-    now.length === before.length
-      ? now[before.findIndex((control) => control === focused)]
-      : now.find((control) => nameOf(control) === nameOf(focused));
-  (same || holder).focus({ preventScroll: true });
+  const inPlace =
+    now.length === before.length ? now[before.findIndex((control) => control === focused)] : undefined;
+  const named = now.filter((control) => nameOf(control) === nameOf(focused));
+  const inRow = [inPlace, ...named].find((control) => control && row && rowOf(control) === row);
+  (inRow ?? inPlace ?? named[0] ?? holder).focus({ preventScroll: true });
 }
 
 const nameOf = (control: Element | null) => control?.ariaLabel || control?.textContent;
@@ -21,3 +28,36 @@ const nameOf = (control: Element | null) => control?.ariaLabel || control?.textC
 const controlsIn = (part: HTMLElement) => [
   ...part.querySelectorAll<HTMLElement>('button, a, input, select, textarea'),
 ];
+
+const ROWS = 'li, tr';
+
+/** The ids that a row has as data attributes, or else its text. */
+const keyOf = (row: HTMLElement) => Object.values(row.dataset).filter(Boolean).join(' ') || row.textContent;
+
+function rowOf(control: Element | null) {
+  const row = control?.closest<HTMLElement>(ROWS);
+  return row && keyOf(row);
+}
+
+/** Returns a function that scrolls the first row in sight that is still there back to its place. */
+function notePlace(part: HTMLElement) {
+  const scroller = scrollerOf(part);
+  if (!scroller?.scrollTop) return () => {};
+  const sight = scroller.getBoundingClientRect();
+  const inSight = [...rowsByKey(part)]
+    .map(([key, row]) => ({ key, place: row.getBoundingClientRect() }))
+    .filter(({ place }) => place.bottom > sight.top && place.top < sight.bottom);
+  return () => {
+    const rows = rowsByKey(part);
+    const staying = inSight.find(({ key }) => rows.has(key));
+    if (!staying) return;
+    scroller.scrollTop += rows.get(staying.key)!.getBoundingClientRect().top - staying.place.top;
+  };
+}
+
+/** The rows that can be told apart. */
+function rowsByKey(part: HTMLElement): Map<string, HTMLElement> {
+  const rows = [...part.querySelectorAll<HTMLElement>(ROWS)].map((row) => [keyOf(row), row] as const);
+  const firstOf = new Map(rows.toReversed());
+  return new Map([...new Map(rows)].filter(([key, row]) => firstOf.get(key) === row));
+}
