@@ -1,5 +1,5 @@
-// A button for each agent beside a connection, which shares it with the agent or stops that. Disabled until the present
-// access is known. That is read when the row comes into sight, because a large account has thousands of connections.
+// A button for each agent beside a connection, which shares it with the agent or stops sharing. Disabled until the
+// access is known, which is read when the row comes into sight: a large account has thousands of connections.
 import { busyButton } from '../../controls/busy-button.ts';
 import { firstRows, grownList } from '../../shared/long-list.ts';
 import { whenDifferent } from '../../shared/when-different.ts';

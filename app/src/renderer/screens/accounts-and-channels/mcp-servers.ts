@@ -18,7 +18,7 @@ export function mcpServers({ ctx }: Tab, around: ConnectorActions) {
     placeholder: t('connectorsCard.mcpUrlPlaceholder'),
   });
   const name = h('input', {
-    ...{ autocomplete: 'off', dir: 'auto', 'data-passing': '' }, // not stored, like the address, which may hold a key
+    ...{ autocomplete: 'off', dir: 'auto', 'data-passing': '' }, // not stored, as the address isn't (it may hold a key)
     placeholder: t('connectorsCard.mcpNamePlaceholder'),
   });
   const token = h('input', {

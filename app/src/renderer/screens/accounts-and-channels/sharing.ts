@@ -1,4 +1,4 @@
-// Every connection with the agents that may use it. A click on an agent shares it or stops that, at once.
+// Every connection with the agents that may use it. A click on an agent starts or stops the sharing at once.
 import { button } from '../../shared/element.ts';
 import { firstRows, grownList } from '../../shared/long-list.ts';
 import { rowsById, type LiveRow } from '../../shared/rows-by-id.ts';
@@ -152,7 +152,7 @@ export function sharingTab({ ctx, sharedLists, line, clear, sayFailed }: Tab): T
     );
   }
 
-  /** Lists the agents that may use a connection: only these can notice events in one by themselves. */
+  /** Lists the agents that may use a connection. Only these can watch a connection and report on their own. */
   function paintInitiative() {
     const able = roster.filter(({ id }) => [...granted.values()].some((agents) => agents.has(id)));
     const shown = able.map(({ id }) => id).join();

@@ -10,7 +10,7 @@ export function readSlots(entitlement: unknown) {
   return {
     isEnforced,
     canConnect: one.can_connect === true,
-    /** Whether no slot has to be bought first. `can_connect` may be false while a slot is still free. */
+    /** Whether an account can be connected without buying a slot. `can_connect` may be false though a slot is free. */
     mayConnect: !isEnforced || one.can_connect === true || used < allowance,
     used,
     allowance,

@@ -58,7 +58,7 @@ export const socialAccounts = (ctx: Caller, pools: Pick<SharedLists, 'workers' |
     };
   },
 
-  /** The platform replaces an agent's whole list of accounts, so the list is read again just before. */
+  /** The platform replaces an agent's whole list of accounts, so the list is read again just before the change. */
   async link(account: Account, changes: LinkChanges) {
     const network = account.platform.toLowerCase();
     pools.forget();

@@ -110,7 +110,8 @@ export function composer(ctx: MakingContext, { app, style, mode, onMode, send }:
       keep();
     },
     /**
-     * Puts an unsent text back before what was typed since. `back` is its request id; without it, it is a new request.
+     * Puts an unsent text back before what was typed since. `back` is the text's request id; without `back`
+     * the text counts as a new request.
      */
     giveBack(text: string, back = newRequestId()) {
       request = box.value ? newRequestId() : back;

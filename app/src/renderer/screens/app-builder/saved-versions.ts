@@ -1,4 +1,4 @@
-// Reads a saved version's stored line: the builder's answer to a request, or what an outside tool was about to change.
+// Reads the summary of a saved version: the builder's answer to a request, or what an outside tool was about to change.
 // An outside tool may save many versions within a minute, which are grouped into one entry.
 import type { AppSnapshot } from './routes.ts';
 

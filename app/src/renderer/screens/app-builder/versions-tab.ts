@@ -28,7 +28,7 @@ export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Ar
   const list = h('ul.studio-versions');
   const nothing = h('p.empty', { role: 'status', hidden: true }, t('w:studio.set.noResults'));
   const content = h('div', list, nothing);
-  /** Keys of the groups whose steps are shown. */
+  /** Keys of the unfolded groups, which show each of their versions. */
   const open = new Set<string>();
   let rows: Row[] = [];
   let found: Row[] = [];

@@ -89,7 +89,7 @@ export function openLibrary(ctx: MakingContext, paint: () => void) {
     readMinutesLeft,
     isReading: () => !!reading,
     onList: (follow: (avatars: Avatar[]) => void) => void followers.push(follow),
-    /** Waits for the current list, which saves need. The remembered one is only for showing. */
+    /** Waits for the current list, which saves need. The remembered list is only for showing. */
     async whenFresh() {
       while (!hasFresh) await (reading ?? reload());
     },

@@ -132,7 +132,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     showView(notebook, true);
   }
 
-  /** While a notebook is open, no tab is selected, but Tab still reaches the last one. */
+  /** While a notebook is open, no tab is selected, but the Tab key still reaches the last selected tab. */
   function markTab(id: ScreenTab | '') {
     for (const button of bar.node.querySelectorAll<HTMLElement>('[role=tab]')) {
       button.ariaSelected = String(button.dataset.tab === id);

@@ -69,7 +69,7 @@ function build(root: HTMLElement, ctx: MakingContext) {
       ),
     );
 
-  /** The current view's key, and a function that makes the view, which is only updated while the key stays. */
+  /** The current view's key, and a function that makes the view. While the key stays, the view is only updated. */
   function front(): [name: string, make: () => View] {
     const { enabled, screen: place, wid, tab, detail, editor } = state;
     if (failure) return ['failed', () => ({ node: errNote(failure, start) })];

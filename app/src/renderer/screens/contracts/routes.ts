@@ -536,7 +536,7 @@ export function contractsApi(ctx: MakingContext) {
           revoked_at: asText(key.revoked_at),
         };
       }),
-    /** Creates a key and returns it, this once; empty if the answer was lost, though the key may exist. */
+    /** Returns a new key, told only this once; empty if the answer was lost, though the key may exist. */
     createKey: (wid: string, name: string) =>
       orFound(
         BASE + space(wid, '/api-keys'),

@@ -1,4 +1,4 @@
-// The approvals that wait for the owner's yes or no. The Core shows one in several places, but decides it once.
+// The approvals that wait for the owner's yes or no. An approval may show in several places, but is decided once.
 import { approvalParts } from '../../approval-card/index.ts';
 import { shortAtFirst } from '../../controls/short-at-first.ts';
 import { h, type ScreenContext } from '../host/index.ts';

@@ -136,7 +136,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     fill(to, h('span', { dir: 'auto' }, t('toAgent', { agent: name })), cross);
   }
 
-  /** Sends the owner's words to the agent in the large view, else to the manager. `shown` is the exact wording. */
+  /** Sends the owner's words to the agent in the large view, else to the manager. `shown` is the text for the log. */
   async function say(words: string, shown?: string) {
     const target = largeView.target();
     if (!target) return conversation.send(words, { shown });

@@ -40,7 +40,7 @@ export const coreNews = () => ({
   decided: listeners<{ approval: Approval; yes: boolean; run: string }>(),
   /** The agents around the Core have moved, or look different. */
   placed: listeners(),
-  /** The owner spoke. `shown` is the exact wording. A live conversation shows the owner's words by itself. */
+  /** The owner spoke. `shown` is the exact wording, for the log. A live conversation shows the words by itself. */
   spoken: listeners<{ text: string; shown?: string; isLive?: boolean }>(),
   /** Whether the owner is being recorded, and so can't write. */
   recording: listeners<boolean>(),

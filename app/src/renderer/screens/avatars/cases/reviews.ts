@@ -58,7 +58,7 @@ export function openReviews(
     saving.delete(id);
   }
 
-  /** Saves a review, also over a newer one that is only the owner's earlier try without an answer. */
+  /** Saves a review. Replaces a newer one only if that is the owner's earlier save, whose answer was lost. */
   async function sendOver(id: string, sent: Review): Promise<Review> {
     try {
       return await send(id, sent);

@@ -31,7 +31,7 @@ export interface OpenAvatar {
   isBusy: boolean;
   notice?: AvatarWord;
   problem?: Problem;
-  /** A version saved elsewhere while the owner was editing, who decides which one stays. */
+  /** A version saved elsewhere while the owner was editing. The owner decides which version stays. */
   newer?: Avatar;
   /** If the answer to the first save was lost: what was sent, and the ids of the avatars from before. */
   lost?: { sent: Config; known: string[] };

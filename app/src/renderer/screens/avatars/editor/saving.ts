@@ -30,7 +30,7 @@ export function follow(of: OpenAvatar, newer: Avatar): boolean {
 export function avatarSaving(library: Shelf) {
   const { memory, routes } = library;
 
-  /** Takes over an avatar as saved. What the owner has changed since `base` was sent stays unsaved. */
+  /** Puts a saved avatar into the editor. What the owner has changed since `base` was sent stays unsaved. */
   function accept(of: OpenAvatar, saved: Avatar, base: Config) {
     of.avatar = { ...saved, config: rebased(of.avatar.config, base, saved.config) };
     of.saved = saved.config;

@@ -22,7 +22,7 @@ const states: Record<string, VoiceState> = {
 export const voiceState = (word: string): VoiceState =>
   Object.hasOwn(states, word) ? states[word]! : 'unavailable';
 
-/** Milliseconds until the next check, after `checks` of them; undefined once the time is up. */
+/** Milliseconds until the next check, when `checks` checks are done. Undefined once the time is up. */
 export const nextCheck = (checks: number, sinceStart: number): number | undefined =>
   sinceStart >= WINDOW ? undefined : WAITS[Math.min(checks, WAITS.length) - 1];
 

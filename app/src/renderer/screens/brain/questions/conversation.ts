@@ -33,7 +33,7 @@ export function conversation(brain: Brain, book: OpenNotebook) {
   const listeners = new Set<() => void>();
   const tell = () => listeners.forEach((hear) => hear());
 
-  /** The chat that the first question of a conversation creates. Two questions in quick succession share one. */
+  /** The chat that the first question of a conversation creates. Two questions in quick succession share one chat. */
   const beginnings = new WeakMap<ChatMessage[], Promise<string>>();
 
   function chatOf(said: ChatMessage[], question: string) {

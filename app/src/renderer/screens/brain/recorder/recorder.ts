@@ -23,7 +23,7 @@ const METER_MS = 200;
 
 const defaultTitle = () => t('meeting_default_title', { when: fmtDate(new Date().toISOString()) });
 
-/** The panel that records. With `into` only for that notebook; `onSaved` runs once the recording is there. */
+/** The panel that records, with `into` only into that notebook. `onSaved` runs once the recording is saved there. */
 export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () => unknown) {
   const { ctx, routes, library } = brain;
   const sound = soundRecorder({

@@ -107,7 +107,7 @@ export const clockText = (ms: number) =>
     .map((part) => String(part).padStart(2, '0'))
     .join(':');
 
-/** Saves a recording in a notebook, or goes on where that failed. Returns the notebook and the new source's id. */
+/** Saves a recording in a notebook, or goes on after a failed try. Returns the notebook and the new source's id. */
 export async function saveRecording({ ctx, routes }: Brain, recording: Recording, row: ProgressRow) {
   const title = asFileName(recording.title);
   row.set(0, t('uploading'));

@@ -87,7 +87,7 @@ export function outsideRoutes({ api, get }: BrainCalls) {
         }));
       return { files, next: asText(asRecord(answer).nextPageToken) };
     },
-    /** Returns the batch's id; empty without one, or if the answer was lost but `arrived` found new sources. */
+    /** Returns the batch's id. Empty if there is none, or if the answer was lost but `arrived` found new sources. */
     importFiles(notebook_id: string, file_ids: string[], arrived: () => Promise<unknown>): Promise<string> {
       const path = '/api/connections/google-drive/import';
       return orFound(

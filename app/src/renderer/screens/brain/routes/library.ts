@@ -81,8 +81,8 @@ export function libraryRoutes({ api, get, recordAt }: BrainCalls) {
       return { notebooks, folders, bin };
     },
     /**
-     * Returns the new notebook's id. An empty `folder` is the top level. `held` are the notebooks from before, to find
-     * the new one if the answer is lost.
+     * Returns the new notebook's id. An empty `folder` is the top level. `held` are the notebooks before the call, to
+     * find the new one if the answer is lost.
      */
     async createNotebook(title: string, folder = '', held?: Notebook[]): Promise<string> {
       const path = '/api/kb/notebooks';

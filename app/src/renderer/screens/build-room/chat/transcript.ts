@@ -75,7 +75,7 @@ export function transcript(
     typing,
   );
   const scroller = h('.ck-talk', { tabIndex: 0, role: 'region', ariaLabel: t('workroom_title') }, content);
-  /** Scrolls along as the content grows, except in an empty conversation and while `isInHand`. */
+  /** Scrolls along as the content grows, except in an empty conversation and while `isInHand` is true. */
   const end = stayAtEnd(scroller, content, () => !state.messages.length || isInHand());
   const latest = button(t('cr_wr_latest'), toEnd, { kind: 'plain', icon: 'chevron', small: true });
   latest.classList.add('wr-latest');
@@ -127,7 +127,7 @@ export function transcript(
     );
   }
 
-  /** `paint` does nothing while a button is pressed, which could move away. So it runs after the release. */
+  /** While a button is pressed, `paint` does nothing, or the button could move away. So it runs after the release. */
   cardList.onpointerup = () => void requestAnimationFrame(paint);
 
   function paint() {

@@ -38,7 +38,7 @@ export interface Core {
   state: ConversationState;
   life: ReturnType<typeof lifeOf>;
   signal: AbortSignal;
-  /** Never settles once the conversation was left: the code that waits for it simply stops. */
+  /** Returns a promise that never settles once the conversation was left, so that the waiting code simply stops. */
   whileOpen<Answer>(answer: Promise<Answer>): Promise<Answer>;
   pause(ms: number): Promise<void>;
   changed(): void;

@@ -66,7 +66,7 @@ function textOf({ content, text, message }: Record<string, unknown>): string {
   return typeof given === 'string' ? given : asText(asRecord(content).text);
 }
 
-/** Adds new messages, and replaces local ones by the platform's. The same array if nothing is new. */
+/** Adds new messages, and replaces local ones by the platform's. Returns the same array if nothing is new. */
 export function mergeMessages(held: Message[], incoming: Message[]): Message[] {
   const all = new Map(held.map((message) => [message.key, message]));
   let isNew = false;

@@ -67,7 +67,7 @@ export function openLibrary(account: string) {
   };
 }
 
-/** Removes the old entry first: there may be no space for two copies. */
+/** Stores a damaged library under another key. Removes the old entry first: there may be no space for two copies. */
 function setAside(key: string, text: string) {
   localStorage.removeItem(key);
   try {

@@ -124,7 +124,6 @@ export function nameOf(result: Result, otherwise = ''): string {
   return otherwise || result.title;
 }
 
-/** A card and its result. */
 interface Made {
   card: WorkCard;
   result?: Result;

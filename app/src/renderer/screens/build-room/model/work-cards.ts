@@ -153,7 +153,7 @@ function mergeCard(held: WorkCard, next: WorkCard): WorkCard {
   };
 }
 
-/** Applies events to the cards, in the order of their work. A decided approval isn't asked again. */
+/** Applies events to the cards, in the order of their work. A decided approval isn't asked for again. */
 export function withEvents(cards: WorkCard[], events: ToldEvent[]): WorkCard[] {
   const all = new Map(cards.map((card) => [card.id, card]));
   for (const event of events) {

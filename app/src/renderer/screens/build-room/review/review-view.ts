@@ -64,7 +64,7 @@ export function reviewView(
   const isMedia = ['image', 'video', 'audio'].includes(result.kind);
   const media = isMedia ? mediaView(ctx, result, { compose: actions.compose, onCue: openCue }) : undefined;
 
-  /** The review as it would be saved, with a cue (a timed comment) not added yet. Undefined if that is one too many. */
+  /** The review to save, including a cue (a timed comment) not added yet. Undefined if there are too many cues. */
   function pending(): Review | undefined {
     const cue = cueAt === undefined ? '' : cueText.value.trim();
     if (cue && review.cues.length >= MOST_CUES) {

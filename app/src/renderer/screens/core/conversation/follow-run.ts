@@ -90,7 +90,7 @@ export function runFollower(parts: Parts, events: Events) {
   let newest = 0;
   /** Number of the typed request that is followed; 0 if there is none. */
   let followed = 0;
-  /** A newer request is being sent. The followed one's events show again only if that is refused. */
+  /** Whether a newer request is being sent. If it is refused, the events of the followed request show again. */
   let isAside = false;
   /** Ids of answers that were shown. Two requests may end with the same answer. */
   const told = new Set<string>();
@@ -295,7 +295,7 @@ export function runFollower(parts: Parts, events: Events) {
     voice.speak(text);
   }
 
-  /** The answer of `run`, else the newest since then: a message that joined another run is answered by that run. */
+  /** The answer of `run`, else the newest after `since`: a message that joined another run is answered by that run. */
   async function finalAnswer(since: number, run: string): Promise<Answer | undefined> {
     const [agent, id] = [manager()?.id, conversation()];
     if (!agent || !id) return undefined;

@@ -227,7 +227,7 @@ export function openConversation(parts: Parts, news: CoreNews) {
     if (own === current && opening.length && !questions.isOpen() && !plans.now()) questions.show(opening);
   }
 
-  /** Opens another conversation, or a new one if `id` is empty. Agents at work for this one go on. */
+  /** Opens another conversation, or a new one if `id` is empty. Agents at work for the current one go on. */
   function goTo(id: string) {
     current = { id: '' };
     remember(id);

@@ -28,7 +28,7 @@ const MOST = 160;
 const LATEST = 12;
 /**
  * Within this time, the same words are the same answer, which may come from the followed run and again when the
- * conversation is read. Message ids tell answers apart, but one that was only heard has none.
+ * conversation is read. Message ids tell answers apart, but an answer that was only heard has no id.
  */
 const SAME_ANSWER_MS = 90_000;
 

@@ -30,7 +30,7 @@ function approvalsToPin(now: Circumstances): { waiting: Approval[]; shown: Appro
     ({ run_id, created_at }) =>
       (run_id && runs.has(run_id)) || (requestAt && serverMs(created_at) >= requestAt - OF_REQUEST_MS),
   );
-  // with "no approvals" chosen, the owner sees only those of the current request
+  // in the mode "Don't ask", the owner sees only approvals of the current request
   const waiting = now.workMode === 'full' ? mine : elsewhere;
   if (now.isUnfolded) return { waiting, shown: waiting };
   if (mine.length) return { waiting, shown: mine.slice(0, MOST) };

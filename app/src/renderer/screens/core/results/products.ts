@@ -23,7 +23,7 @@ export interface Product {
   poster?: string;
   /** What the agent was asked for. */
   goal?: string;
-  /** From here on: only for the gallery. `by` is the agent's name. */
+  /** The agent's name. This field and those below are only for the gallery. */
   by?: string;
   at?: number;
   isLive?: boolean;

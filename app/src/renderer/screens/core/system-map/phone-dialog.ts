@@ -22,7 +22,7 @@ export function phoneCalls(ctx: ScreenContext, systemCalls: SystemCalls, systems
   const pause = (ms: number) => new Promise<void>((go) => void ctx.later(ms, go));
   const agentName = (id: string) => systems.of(id)?.phone?.name || t('sysPhone');
 
-  /** Shows a step that the owner has to do first. `then` repeats the request that lacked it. */
+  /** Shows a step that the owner has to do first. `then` repeats the request that needs this step. */
   function dial(id: string, first: Step, then?: () => unknown) {
     const heading = h('span');
     const body = h('div.core-phone');
@@ -206,7 +206,7 @@ export function phoneCalls(ctx: ScreenContext, systemCalls: SystemCalls, systems
   }
 
   /**
-   * True if the call was requested, or if the owner is now asked for what it still needs. With `isInForm`, other
+   * True if the call was requested, or if the owner is now asked for what the call needs. With `isInForm`, other
    * failures are thrown, for the form to show.
    */
   async function callPerson(id: string, request: CallRequest, isInForm = false): Promise<boolean> {
