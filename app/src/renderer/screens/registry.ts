@@ -7,8 +7,8 @@
 // modules without DOM, such as `social/schedule/planning.ts`. A screen may use `host/index.ts`, its context in
 // `host/context.ts`, the window's `controls/`, and `kits/`.
 //
-// The row also adds the screen to the walks, the pictures and the bench; `QV_SCREENS=api_keys` limits each of these to
-// the screens named.
+// The row also adds the screen to the tests that walk through all screens, to the screenshots and to the benchmark;
+// `QV_SCREENS=api_keys` limits each of these to the screens named.
 import { commandOf, type DestinationId } from '../commands.ts';
 import type { Screen } from './host/context.ts';
 import type { ScreenPaths } from './host/paths.ts';
@@ -27,7 +27,7 @@ export interface ScreenRow {
   unlisted?: true;
   /**
    * Keeps the chat beside the screen, with the agent of the first of these departments that has one, else with the
-   * manager. Without it the screen takes the whole main area.
+   * manager. Without `chatWith`, the screen takes the whole main area.
    */
   chatWith?: Department[];
   /** Creates a marketing agent on first use, where the chat would else open with the manager. */

@@ -1,4 +1,4 @@
-// All styles that a new app can begin with: at once those shipped with the app, then the platform's latest.
+// All styles that a new app can begin with. Shows the styles shipped with this program, then the platform's latest.
 import { oldNote } from '../../controls/old-note.ts';
 import { replaceRows } from '../../shared/replace-rows.ts';
 import { whenIdle } from '../../shared/when-idle.ts';
@@ -12,7 +12,7 @@ import { categoryHint, categoryName, t } from './words.ts';
 
 const LIST_KEY = 'design:list';
 const ALL = 'all';
-/** More cards than a window shows. All other cards are added after the first paint. */
+/** How many cards are drawn first: more than fit in a window. All other cards are added after the first paint. */
 const FIRST_CARDS = 12;
 
 export function buildLibrary(root: HTMLElement, ctx: MakingContext) {
@@ -97,7 +97,7 @@ export function buildLibrary(root: HTMLElement, ctx: MakingContext) {
 
   function narrow() {
     let found = 0;
-    // start from the cards in the page, not those in `cards`: an equal new card doesn't replace the old one
+    // uses the cards in the page: a card in `cards` may be missing there, because an equal older card stayed
     const nodes = [...grid.children] as HTMLElement[];
     for (const [at, style] of styles.entries()) {
       const isFound = (category === ALL || style.category === category) && matches(style, query);

@@ -77,7 +77,7 @@ function descriptionOf(given: string, shipped: string) {
   return plain ?? (cleanedPrompt(given) || cleanedPrompt(shipped) || given || shipped);
 }
 
-/** Turns a prompt into a description: the purpose that it names. */
+/** Turns a style's prompt into a description: the purpose that the prompt names, else the prompt's text. */
 export function cleanedPrompt(prompt: string): string {
   const [, purpose] = /\bPURPOSE\s*:(.*?)(?=\n\s*[-*]\s*[A-Z ]+:|$)/is.exec(prompt) ?? [];
   const rest = prompt.replace(/\bDESIGN STYLE\s*:.*$/im, '');

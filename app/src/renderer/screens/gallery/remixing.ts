@@ -1,4 +1,4 @@
-// Copies an app for the owner (a "remix") and opens its editor. One at a time, even if the screen is left.
+// Copies an app for the owner (a "remix") and opens the copy's editor, even if the screen is left. One copy at a time.
 import { qv2 } from '../../shared/qv2.ts';
 import type { ScreenContext } from '../host/index.ts';
 import { countAfterRemix, type PublicApp } from './public-apps.ts';

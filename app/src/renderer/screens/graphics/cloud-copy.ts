@@ -19,7 +19,7 @@ export type CopyStatus =
 const PAUSE_MS = 700;
 
 interface CopyDoor {
-  /** Writes the text and returns its new revision. Fails with status 409 if the platform's isn't `revision`. */
+  /** Writes the text and returns its new revision. Fails with status 409 if the platform holds another `revision`. */
   write(revision: number, text: string): Promise<number>;
   /** The platform's revision, and whether it holds a given text. */
   read(): Promise<{ revision: number; holds(text: string): boolean }>;

@@ -10,7 +10,7 @@ import { t } from './words.ts';
 
 interface Wanted {
   prompt?: string;
-  /** The image to start from, instead of the studio's reference. */
+  /** The image to start from, instead of the studio's reference picture. */
   from?: string;
   isQuiet?: boolean;
   isCorrection?: boolean;

@@ -18,7 +18,7 @@ export interface Result extends Partial<Version> {
   favorite?: boolean;
   direction?: Direction;
   language?: string;
-  /** The image to start from, instead of the studio's reference. */
+  /** The image to start from, instead of the studio's reference picture. */
   sourceImageUrl?: string;
   versions?: Version[];
   activeVersion?: number;

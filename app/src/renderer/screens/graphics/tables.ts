@@ -1,7 +1,7 @@
 // The choices of a brief. The English texts here are for the model; the texts for the owner are in `words/`.
 
 export const MODEL = 'gpt-image-1.5';
-/** The price in credits, for display. The platform charges, and tells what is left. */
+/** The price of an image in credits, for display. The platform charges it, and tells how many credits are left. */
 export const COST = 1;
 export const MAX_BLOCKS = 8;
 export const DEFAULT_BLOCKS = 4;

@@ -1,4 +1,4 @@
-// What screens and kits import from the host. All else is in a screen's context.
+// What screens and kits import from this folder. Everything else that a screen needs is in its context.
 export { takeFilesIn } from '../../controls/drop-zone.ts';
 export { fill, h, type Child } from '../../shared/h.ts';
 export { readFailure } from '../../words/failure-sentences.ts';

@@ -7,7 +7,7 @@ type Stop = () => void;
 export const stepPause = (ms: number) => new Promise<void>((done) => setTimeout(done, ms));
 
 export function lifeOf(signal: AbortSignal) {
-  /** Runs `end` once: when the screen is left (at once if it was), or when the returned function is called. */
+  /** Runs `end` once: when the screen is left (at once if it already was), or when the returned function is called. */
   function onLeave(end: () => void): Stop {
     let isDue = true;
     function stop() {
@@ -47,7 +47,7 @@ export function lifeOf(signal: AbortSignal) {
     };
   }
 
-  /** Listens until the screen is left. Only for targets that outlive it, such as the window. */
+  /** Listens until the screen is left. Only for targets that outlive the screen, such as the window. */
   function listen<Heard extends Event>(
     target: EventTarget,
     type: string,

@@ -1,4 +1,4 @@
-// A part of a screen that shows one read of the platform, in each of its states: waiting, remembered, fresh, failed.
+// A part of a screen that shows data read from the platform, in each state: waiting, remembered, fresh or failed.
 import { busyButton } from '../../controls/busy-button.ts';
 import { loadingNote } from '../../controls/load-notes.ts';
 import { oldNote } from '../../controls/old-note.ts';
@@ -87,7 +87,7 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
   // draws only changed data, so that what the owner has typed or chosen here stays
   ctx.whenOutdated(() => reload({ onlyNews: true }));
   ctx.onLeave(refreshes.add((at) => void (begunAt < at && reload({ onlyNews: true }))));
-  // loads only after the caller's code has run: drawing a remembered answer may need what it is about to define
+  // loads only after the caller's code has run: drawing a remembered answer may need what that code defines
   queueMicrotask(() => begunAt || void load());
   function show(answer: Answer | undefined) {
     if (answer !== undefined) latest = { answer, remembered: false };

@@ -1,5 +1,5 @@
-// Orders for things that are paid for or told only once. The owner may leave the screen before the answer comes: the
-// thing must then neither be ordered twice nor get lost.
+// Orders for things that cost money, or that the platform tells only once, such as a key. The owner may leave the
+// screen before the answer comes: the thing must then neither be ordered twice nor get lost.
 import { shownInItsPlace } from '../../controls/late-failures.ts';
 import { holdWork, releaseWork, type UnsavedWork } from '../../shared/unsaved-work.ts';
 import { markUnderWay, isUnderWay } from '../../shared/under-way.ts';
@@ -29,8 +29,8 @@ interface Orders<Answer> {
 export const acrossBusinesses = (ctx: ScreenContext): ScreenContext => ({ ...ctx, begun: ctx.begunForAll });
 
 /**
- * Allows one order at a time, or one for each thing (`of`). An owner who comes back meanwhile sees it under way. The
- * answer goes to the screen that is open when it comes, or else to the next one. Nothing is written to the disk.
+ * Allows one order at a time, or one for each thing (`of`). An owner who leaves the screen and comes back sees that the
+ * order is under way. The answer goes to the open screen, or else to the next visit. Nothing is written to the disk.
  */
 export function openOrder<Answer>(ctx: ScreenContext, key: string, own: Visit<Answer>) {
   const orders = ctx.begun<Orders<Answer>>(`order: ${key}`, {

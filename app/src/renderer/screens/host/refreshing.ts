@@ -1,4 +1,4 @@
 import { listeners } from '../../shared/listeners.ts';
 
-/** When the owner pressed "Refresh". Every tab then reads again what it read before that time. */
+/** Tells the time at which the owner pressed "Refresh". Every tab then reads again what it read before that time. */
 export const refreshes = listeners<number>();

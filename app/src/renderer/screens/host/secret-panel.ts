@@ -63,7 +63,7 @@ export async function guardNewSecret<Answer>(
   }
 }
 
-/** The store of `secretPanel`, also for other views of secrets. `show` gets the waiting ones at once. */
+/** Holds secrets until they are copied, for `secretPanel` and other views. `show` is called for each held secret. */
 export function uncopiedSecrets(ctx: ScreenContext, key: string, show: Show) {
   const held = ctx.begun<Uncopied>(`uncopied ${key}`, { waiting: new Map() });
   const { waiting } = held;

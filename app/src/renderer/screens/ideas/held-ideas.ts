@@ -17,7 +17,7 @@ interface IdeasState {
 
 export type HeldIdeas = ReturnType<typeof heldIdeas>;
 
-/** A generated idea, and the filter that was active at the time. */
+/** A generated idea, and the filter that was active when it was generated. */
 export type Generated = [idea: AppIdea, filter?: Category];
 
 /** `begin` is a screen's `newest()`. `generated` ideas are kept, because the platform never returns them again. */
@@ -56,7 +56,7 @@ export function heldIdeas(
     change({ loading: undefined, ideas, hasMore: page.length >= PAGE });
   }
 
-  /** Loads the first page under a filter. If that fails, the ideas stay; under a new filter only the generated ones. */
+  /** Loads a filter's first page. If that fails, the shown ideas stay; a new filter then shows only generated ideas. */
   function start(filter: Category | undefined) {
     if (filter !== state.filter) {
       offset = 0;

@@ -55,7 +55,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   return { refresh, placeOf };
 }
 
-/** The form that generates ideas, which goes on if the screen is left. */
+/** The form that generates ideas. A request that was sent goes on if the screen is left. */
 function directionForm(
   ctx: ScreenContext,
   { take, fail, forgetTrouble }: HeldIdeas,

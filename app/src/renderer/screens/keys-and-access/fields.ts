@@ -1,7 +1,7 @@
 import { h } from '../host/index.ts';
 import { t } from './words.ts';
 
-/** A left-to-right field whose placeholder follows the page. The browser doesn't fill in or correct it. */
+/** A left-to-right field whose placeholder has the page's direction. The browser neither fills in nor corrects it. */
 export const codeField = (placeholder: string, autocomplete = 'off') =>
   h('input.vault-code', { placeholder, ariaLabel: placeholder, autocomplete, spellcheck: 'false' });
 

@@ -1,4 +1,4 @@
-// Cancels the renewal of a subscription. Sent only once: after a lost answer nobody knows if it is cancelled.
+// Cancels the renewal of a subscription. Sends the request only once, since after a lost answer it may have worked.
 import { busyButton } from '../../controls/busy-button.ts';
 import { h, acrossBusinesses, openOrder, type ScreenContext } from '../host/index.ts';
 import { field } from '../kits/account/index.ts';

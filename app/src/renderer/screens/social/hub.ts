@@ -196,7 +196,7 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
     state,
     filter,
     onChange: changes.add,
-    /** Changes the filters. A search begins with the loaded items; the platform's also covers copy and comments. */
+    /** Changes the filters. Searches the loaded items at once; the platform also searches their texts and comments. */
     narrow(change: Partial<Filter>) {
       Object.assign(filter, change);
       if (change.words === undefined) all = undefined;
@@ -232,14 +232,14 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
     /** Whether the accounts were read, or can't be read. */
     areAccountsRead: () => !!(state.accounts || state.accountsTrouble),
     /**
-     * The account for posts unless the owner chooses: the network's first. Empty while that must be reconnected, since
-     * the next may belong to another brand.
+     * The account for a post if the owner chooses none: the network's first account. Empty while that account must be
+     * reconnected, since the next account may belong to another brand.
      */
     usualAccount(network: string) {
       const first = connected().find(({ platform }) => platform === network);
       return first && !first.isLost ? first.id : '';
     },
-    /** Without an account, the platform publishes on any that works. So one must be chosen, unless none works. */
+    /** If no account is chosen, the platform takes any that works. So the owner must choose, unless none works. */
     isAccountChosen: (network: string, account: string) =>
       !!account || connected().every(({ platform, isLost }) => platform !== network || isLost),
     accountOf: ({ account, platform }: Pick<Slot, 'account' | 'platform'>) =>

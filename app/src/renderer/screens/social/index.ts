@@ -91,7 +91,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   };
 }
 
-/** Reads a place in the platform's links: "?view=inbox&tab=auto". Without one the board opens. */
+/** Reads a place in the platform's links: "?view=inbox&tab=auto". Without a place, the board opens. */
 function placeIn(argument: unknown): { place: Place; post: string } {
   const { item, view, tab, slot } = asRecord(argument);
   const known = (Object.keys(views) as ViewName[]).find((name) => name === view);

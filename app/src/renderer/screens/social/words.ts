@@ -23,7 +23,7 @@ function keyFor(key: HubWord, { n }: Values): HubWord {
   return Number(n) === 1 && Object.hasOwn(english, ofOne) ? (ofOne as HubWord) : key;
 }
 
-/** The word for a code of the platform: `named('brain.topics', 'music')`. Without one, the code or `unknown`. */
+/** The word for a code of the platform: `named('brain.topics', 'music')`. Returns `unknown` if there is no word. */
 export const named = (group: string, code: string, unknown = code, values: Values = {}): string => {
   const key = `${group}.${code}`;
   return Object.hasOwn(english, key) ? t(key as HubWord, values) : unknown;

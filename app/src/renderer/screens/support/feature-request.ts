@@ -1,4 +1,4 @@
-// Suggestions to the makers of the app, with pictures, and the state of earlier ones.
+// Suggestions to the makers of the app, with pictures, and the state of earlier suggestions.
 import './support.css';
 import { whileBusy } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';

@@ -1,4 +1,4 @@
-// Answers to common questions, a form that writes to the support team, and its replies.
+// Answers to common questions, a form that writes to the support team, and the team's replies.
 import './support.css';
 import { whileBusy } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';

@@ -15,7 +15,7 @@ interface LetterForm extends Pick<Kept, 'fields'> {
 }
 
 export function openLetters(ctx: ScreenContext, name: string, { node, fields, ...form }: LetterForm) {
-  /** The tickets from before the letter was sent, to find it if no answer came. Undefined until then. */
+  /** The tickets from before the letter was sent, to find the letter if no answer came. Undefined before sending. */
   let before: string[] | undefined;
   const left = {
     get: () => (form.letter().subject || form.letter().message ? before : undefined),

@@ -105,7 +105,7 @@ export const isNarrowed = ({ search, filters }: Narrowing) =>
   !!search.trim() ||
   Object.entries(DEFAULT_FILTERS).some(([name, usual]) => filters[name as keyof Filters] !== usual);
 
-/** The texts to search, remembered for every keystroke. Line breaks keep a search from matching across two. */
+/** The searched text of each system, built once. Line breaks keep a search from matching across two fields. */
 const searchTexts = new WeakMap<DashboardSystem, string>();
 
 function searchText(system: DashboardSystem): string {

@@ -12,7 +12,7 @@ import { creditsBar } from './credits-bar.ts';
 import { waitlist } from './waitlist.ts';
 import { t, words as ownWords } from './words.ts';
 
-/** How long the form waits for the models, or else it would change while the owner begins to use it. */
+/** How long the form waits for the list of models, so that the form doesn't change once the owner uses it. */
 const MODELS_MS = 700;
 
 async function build(root: HTMLElement, ctx: MakingContext) {

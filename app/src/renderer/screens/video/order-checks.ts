@@ -36,7 +36,7 @@ export function canMake(order: Order, isAdmin: boolean): boolean {
 
 const addressesOf = (references: Reference[]) => references.map(({ url }) => url).join('\n');
 
-/** Why the video can't be made with these references. `seen` are those on display at the click. */
+/** Why the video can't be made with these references. `seen` are the references on display at the click. */
 export function wrongReferences(order: Pick<Order, 'meta' | 'choices'>, seen: Reference[], now: Reference[]) {
   if (isAvatarVideo(order)) return undefined;
   if (addressesOf(seen) !== addressesOf(now)) return 'cr_vd_refs_changed';

@@ -33,7 +33,7 @@ export function videoRoutes(ctx: MakingContext) {
   const jobs = async () => readJobs(await ctx.get(route`/api/video-studio/jobs?limit=80`));
 
   return {
-    /** Reads what the owner may do in the studio. A refusal means that it is locked; other failures are thrown. */
+    /** Reads what the owner may do in the studio. If refused, the studio is locked; other failures are thrown. */
     async access(): Promise<Access> {
       try {
         return readAccess(await ctx.get(route`/api/video-studio/access`));

@@ -1,4 +1,4 @@
-// The dialog that makes a voice from one recording, uploaded or spoken, and keeps its content until then.
+// The dialog that makes a voice from one recording, uploaded or spoken. It keeps its content until the voice is made.
 import { whileLocked } from '../../controls/locked-form.ts';
 import { openMicrophone } from '../../shared/microphone.ts';
 import { fixed } from '../../words/figures.ts';

@@ -1,4 +1,4 @@
-// Which agents and apps may use a thing. Only changes the sets that the caller gives it, who saves them.
+// The choice of agents and apps that may use a thing. It only changes the sets that it is given: the caller saves them.
 import type { KeptFields } from '../../../controls/kept-fields.ts';
 import { tabs } from '../../../controls/tabs.ts';
 import { button } from '../../../shared/element.ts';
@@ -6,7 +6,7 @@ import { badge, fill, h } from '../../host/index.ts';
 import type { Named } from './pools.ts';
 import { t } from './words.ts';
 
-/** The chosen agents and apps. Ids that aren't offered, as of another business, stay until "Clear all". */
+/** The chosen agents and apps. Ids that aren't offered, such as those of another business, stay until "Clear all". */
 export interface Grants {
   agents: Set<string>;
   apps: Set<string>;

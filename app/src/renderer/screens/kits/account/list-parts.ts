@@ -9,7 +9,7 @@ export const newButton = (label: string, onclick: () => unknown) =>
 
 type Action = [act: string, label: string, work: () => unknown];
 
-/** Buttons under a row's text, where there are too many beside it. Each is busy until its work is done. */
+/** Buttons under a row's text, for rows with many buttons. Each button is busy until its work is done. */
 export function rowActions(actions: Action[]): HTMLElement {
   const buttons = actions.map(([act, label, work]) => {
     const made = busyButton('', label, work);

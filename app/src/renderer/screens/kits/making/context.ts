@@ -1,5 +1,5 @@
-// The context of a making screen, such as the video studio: its calls, dialogs, memory and place. What the screen
-// starts through it ends when the screen is left.
+// The context of a screen for making things, such as the video studio: calls, dialogs, memory and place. What the
+// screen starts through its context ends when the screen is left.
 import type { MadeFile } from '../../../../shared/records/screen.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import {
@@ -30,7 +30,7 @@ export type MakingContext = ReturnType<typeof contextOf>;
 /** The address of the platform in use, for `absolute`. Known before a screen is mounted, unless it can't be read. */
 let base = '';
 
-/** What a making screen's `index.ts` exports: `export const { words, mount } = screen({ … })`. */
+/** What the `index.ts` of a studio exports: `export const { words, mount } = screen({ … })`. */
 export function screen({ words, mount }: MakingScreen): Required<Screen> {
   async function learnBase() {
     base = await qv2.create.base().catch(() => base);

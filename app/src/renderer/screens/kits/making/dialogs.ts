@@ -1,4 +1,4 @@
-// Questions of the making screens. Leaving the screen answers them with null or false: the caller then stops.
+// Questions to the owner in the studios. Leaving the screen answers them with null or false: the caller then stops.
 import type { Kept } from '../../../controls/kept-fields.ts';
 import { h, type Child, type ScreenContext } from '../../host/index.ts';
 import { t } from '../../../words/lookup.ts';

@@ -1,4 +1,4 @@
-// The elements from which the making screens are built, wrapped around the window's controls.
+// The elements from which the studios are built, such as the video studio. They wrap the window's controls.
 import { busyButton, whileBusy } from '../../../controls/busy-button.ts';
 import { labelled, makeToggle } from '../../../controls/fields.ts';
 import { tabBar } from '../../../controls/tabs.ts';

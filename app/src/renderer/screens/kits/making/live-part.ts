@@ -17,7 +17,7 @@ export function livePart(className: string, facts: () => unknown, make: () => Ch
   const node = h('div', { class: className });
   const changed = whenDifferent();
   const update = () => changed(facts(), () => repaint(node, make));
-  // Compares after each choice too, or a return to the value that was drawn last would look like no change.
+  // also compares after each choice: otherwise, going back to the value that was drawn last would look like no change
   node.addEventListener('change', ({ target }) => {
     if ((target as Element).matches(CHOICES)) update();
   });

@@ -1,5 +1,5 @@
-// The making screens' calls to the platform: a fixed list of routes, with files, uploads and streamed answers. A
-// refusal arrives as an error with its `status`, and with the platform's answer as `data`.
+// Calls to the platform for the studios, such as the video studio: a fixed list of routes, with files, uploads and
+// streamed answers. A refusal arrives as an error with its `status`, and with the platform's answer as `data`.
 import type { FormFields, HeaderValues, Method, StreamOutcome } from '../../../../shared/records/screen.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import type { ScreenContext } from '../../host/index.ts';
@@ -60,7 +60,7 @@ export function makingCalls(host: ScreenContext) {
     return { blob, url: host.objectUrl(blob), type: answer.type, headers: answer.headers };
   }
 
-  /** Opens a stream, until the screen is left. `onEvent` gets each event's name ("message" without one) and data. */
+  /** Opens a stream, until the screen is left. `onEvent` gets each event's name, "message" if it has none, and data. */
   function stream(
     method: Method,
     path: string,

@@ -19,7 +19,7 @@ export function isValidSegment({ start, end }: Segment, duration: number): boole
   );
 }
 
-/** The length of a recording in seconds. Decodes one that doesn't state it. Rejects for an unplayable file. */
+/** The length of a recording in seconds. Decodes a file that doesn't state it. Rejects for an unplayable file. */
 export async function lengthOf(player: HTMLAudioElement, file: Blob): Promise<number> {
   await new Promise<void>((resolve, reject) => {
     player.addEventListener('loadedmetadata', () => resolve(), { once: true });

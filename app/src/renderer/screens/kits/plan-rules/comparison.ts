@@ -25,7 +25,7 @@ type Group = keyof typeof GROUP_TITLE;
 
 interface FeatureRow {
   group: Group;
-  /** A plan that has any one of these features has the row. */
+  /** The row counts as included in a plan that has any one of these features. */
   features: string[];
   label(plan: PlanRecord): string;
 }

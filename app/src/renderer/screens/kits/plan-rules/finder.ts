@@ -146,7 +146,7 @@ function shortfalls(plan: PlanRecord, needs: FinderNeeds): Recommendation['short
   ];
 }
 
-/** The first plan that meets the needs, or the last with what it lacks. Undefined if none can be bought. */
+/** The first plan that meets the needs, else the last plan and what it lacks. Undefined if no plan can be bought. */
 export function recommendPlan(plans: PlanRecord[], answers: FinderAnswers): Recommendation | undefined {
   const offered = purchasablePlans(plans);
   const needs = needsFor(answers, plans);

@@ -14,7 +14,7 @@ const QUIET_TICKS = 10;
 const SIGN_IN_MS = 15 * 60_000;
 const CHECKOUT_MS = 10 * 60_000;
 const BURST = { reads: 5, ms: 1800 };
-/** Focus before this time isn't the owner's return: the window keeps it while the browser opens. */
+/** Within this time, a focused window doesn't mean that the owner is back: the browser may still be opening. */
 const REAL_RETURN_MS = 1500;
 
 interface SignIn {

@@ -20,7 +20,7 @@ const ACCEPT = 'image/jpeg,image/png,image/webp,video/mp4,video/quicktime';
 
 export function carouselStrip(review: Review, addFiles: (files: File[]) => unknown) {
   const { ctx, hub } = review;
-  /** The owner's new order, until the item was read again in this order. */
+  /** The order that the owner has given the slides, until the platform returns the slides in this order. */
   let wanted: string[] | undefined;
   let readBefore: ItemDetail | undefined;
   let isSaving = false;

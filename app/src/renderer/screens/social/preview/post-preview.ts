@@ -283,7 +283,7 @@ export function postPreview(ctx: ScreenContext, calls: HubCalls, first: PreviewO
     );
   }
 
-  /** Call this before planning. False if the content was changed elsewhere, which the preview then shows. */
+  /** Call this before planning a post. Returns false, and shows the new content, if it was changed elsewhere. */
   async function isStillSo(): Promise<boolean> {
     const { item, account, draft } = of;
     if (draft || !item || !data) return true;

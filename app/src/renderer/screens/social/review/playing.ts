@@ -56,7 +56,7 @@ export function playVideo(video: HTMLVideoElement, { moved, changed }: Heard) {
     isBroken: () => isBroken,
     time: () => next ?? video.currentTime,
     length: () => (Number.isFinite(video.duration) ? video.duration : 0),
-    /** One seek at a time: a second position before the first is reached may stop the video's pictures. */
+    /** Seeks to one position at a time: another seek before the first has ended may freeze the picture. */
     seek(seconds: number) {
       video.pause();
       const last = (Number.isFinite(video.duration) ? video.duration : seconds) - 0.05;

@@ -4,7 +4,7 @@ import { fill, h } from '../../host/index.ts';
 import { t } from '../words.ts';
 import type { Review } from './model.ts';
 
-/** The card that shows a text post, which has no version to watch, so that its text is reviewed. */
+/** The card that shows a text post. Such a post has no picture or video, so the owner reviews its text. */
 export function textCard(review: Review, edit: () => void) {
   const words = h('.review-text');
   const when = whenDifferent();

@@ -66,7 +66,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
   const { text, item: begunItem, at: chosenAt, ...begunWish } = copy.value();
   const isAsked = !slot && !!request.platform && begunWish.network !== request.platform;
   const wish = isAsked ? { network: request.platform!, account: '', format: '' } : begunWish;
-  const isAhead = chosenAt > Date.now() && !(request.at && !slot); // a day just pressed on the calendar counts more
+  const isAhead = chosenAt > Date.now() && !(request.at && !slot); // a time from the calendar replaces `chosenAt`
   const state = {
     /** The id of the post's item; empty for a new post. */
     item: slot?.item || request.item || begunItem,
@@ -160,7 +160,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     changed();
   }
 
-  /** Takes over changes made elsewhere, and asks if both changed the same. False if the owner edits on. */
+  /** Merges in changes made elsewhere, and asks about conflicts. Returns false if the owner goes on editing. */
   async function follow({ id }: Slot): Promise<boolean> {
     const value = await mergeBeforeSave(copy, {
       async read() {
@@ -368,7 +368,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
       take(copy.value());
     },
 
-    /** Call this when the sheet is closed. What was only written is dropped; a "Schedule" under way goes on. */
+    /** Call this when the sheet is closed. A post that was only written is dropped; a running "Schedule" goes on. */
     close() {
       drop();
       copy.leave();
@@ -376,7 +376,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
       sayOnBoard();
       if (made.item) void hub.reloadLists();
     },
-    /** Call this when the screen is left. What was only written is kept; a "Schedule" under way goes on. */
+    /** Call this when the screen is left. A post that was only written is kept; a running "Schedule" goes on. */
     leave() {
       copy.leave();
       if (state.phase || made.item) drop();

@@ -43,7 +43,7 @@ interface Candidate {
 export function seriesSheet(hub: Hub): OpenDialog {
   const { ctx, leave } = partOf(hub.ctx);
   let picked: string[] = [];
-  /** The chosen account, even while disconnected: the next may belong to another brand. */
+  /** The chosen account, kept even while it is disconnected: another account may belong to another brand. */
   let chosen = '';
   let isOwnChoice = false;
   let isSending = false;

@@ -10,7 +10,7 @@ import { openTranscript } from './transcript.ts';
 
 export type Status = 'idle' | 'connecting' | 'listening' | 'speaking' | 'error';
 
-/** Gives the model a tool's result. `onReply` runs when the owner speaks after the model has told it. */
+/** Gives the model a tool's result. `onReply` runs when the owner speaks after the model has told the result. */
 export type Answer = (output: string, onReply?: () => void) => void;
 
 interface Events {
@@ -137,7 +137,7 @@ export function openCall(ctx: ScreenContext, calls: Calls, events: Events) {
     return line;
   }
 
-  /** Tries once to call again. A call that connects gets another try. */
+  /** Called when the connection is lost. Calls again once; another try needs a call that has connected. */
   function lost() {
     if (hasRetried) return rest('idle', t('disconnected'));
     hasRetried = true;

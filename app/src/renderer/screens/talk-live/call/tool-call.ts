@@ -8,7 +8,7 @@ export type ToolCall =
   | { tool: 'ask'; message: string }
   | { tool: 'build'; instruction: string };
 
-/** Reads a tool call, without a `name` if it was never announced. Undefined for an unknown tool. */
+/** Reads a tool call. `name` is empty if the service never announced it. Undefined for an unknown tool. */
 export function readToolCall(name: string, given: unknown): ToolCall | undefined {
   const input = readInput(given);
   const message = asText(input.message);

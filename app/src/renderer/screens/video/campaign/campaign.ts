@@ -61,7 +61,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
   const routes = campaignRoutes(ctx);
   const painters = listeners();
   const beginOpening = ctx.newest();
-  /** Campaigns whose videos are being ordered, by id. Opened again, their orders go on, and none is sent twice. */
+  /** Campaigns whose videos are being ordered, by id. Opening such a campaign again doesn't order a video twice. */
   const ordering = ctx.begun('filming', new Map<string, Work>());
   const drafts = copiesIn<Begun>(
     (id) => ctx.host.copyOf('campaign', id),

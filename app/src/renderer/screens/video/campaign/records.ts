@@ -129,7 +129,10 @@ export function jobsByConcept(jobs: Job[], concepts: Concept[]): Record<string, 
   return Object.fromEntries(found);
 }
 
-/** Adds the jobs in the campaign's log, but none older than one just begun, which would be paid for twice. */
+/**
+ * Adds the jobs from the campaign's log. An older job never replaces one that was just begun, or the owner would order
+ * and pay for the same video twice.
+ */
 export function withToldJobs(held: Record<string, Job>, told: Record<string, Job>): Record<string, Job> {
   const news = Object.entries(told).filter(([concept, { id }]) => {
     const job = held[concept];

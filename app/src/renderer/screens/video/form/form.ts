@@ -1,4 +1,4 @@
-// The form for a video. Text boxes are never rebuilt, other parts painted again only with new data.
+// The form for a video. Text boxes are never rebuilt; other parts are painted again only when their data has changed.
 import { fixed } from '../../../words/figures.ts';
 import { button, fill, h } from '../../kits/making/index.ts';
 import { livePart } from '../../kits/making/live-part.ts';

@@ -34,7 +34,7 @@ const sameSlide = ({ index, text, subtext }: Slide, all: Slide[]): Slide => {
 export function editing(maker: Maker) {
   const { routes } = maker;
   const { host } = maker.ctx;
-  /** Kept while the owner is elsewhere, who might otherwise order the same pictures again and pay twice. */
+  /** Kept after the screen was left, so that the owner doesn't order the same pictures again and pay twice. */
   const state = host.begun('slideshow editing', {
     of: undefined as Slideshow | undefined,
     /** What is being done: "save", "all", "render", or the index of a slide. */
@@ -101,7 +101,7 @@ export function editing(maker: Maker) {
     );
   }
 
-  /** Saves the text that is being edited, also before anything is made from it. False if the owner edits on. */
+  /** Saves the text that is being edited, also before anything is made from it. False if the owner goes on editing. */
   async function saveOpen(show: Slideshow): Promise<boolean> {
     const { open } = state;
     if (!open) return true;

@@ -175,7 +175,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     return generate({ enhanced: false, scriptOnly: false });
   }
 
-  /** Loads a saved brief with its slideshow, or makes a new one (`isRun`). False if the present brief stays. */
+  /** Loads a saved brief with its slideshow, or makes a new slideshow (`isRun`). False if the present brief stays. */
   async function load(listed: HistoryItem, isRun: boolean): Promise<boolean> {
     const isWanted = beginShow();
     const item = isRun ? listed : await routes.historyItem(listed.id).catch(() => listed);
@@ -240,7 +240,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     paint();
   }
 
-  /** Call this before drawing or publishing. False if the slideshow was changed elsewhere, which is then shown. */
+  /** Call this before drawing or publishing. If the slideshow was changed elsewhere, shows that and returns false. */
   async function isAsSeen(show: Slideshow): Promise<boolean> {
     const seenIn = (slides: Slide[]) =>
       slides.map(({ index, text, subtext, url }) => ({ index, text, subtext, url }));

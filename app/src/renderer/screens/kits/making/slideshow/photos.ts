@@ -7,8 +7,8 @@ const LONGEST_SIDE = 1440;
 const QUALITY = 0.85;
 
 /**
- * Returns the picture as a JPEG data address, upright, on white, with at most `LONGEST_SIDE` pixels on its longer side. One
- * that can't be drawn is returned as it is; an unreadable file gives an empty text.
+ * Returns the picture as a JPEG data address, upright, on white, with at most `LONGEST_SIDE` pixels on its longer side.
+ * A picture that can't be drawn is returned as it is; an unreadable file gives an empty text.
  */
 export async function smallerPicture(file: File): Promise<string> {
   const original = await readDataUrl(file).catch(() => '');

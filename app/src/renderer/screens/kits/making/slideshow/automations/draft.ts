@@ -26,11 +26,11 @@ export const newDraft = (language: string) => ({
   publish: readPublishOptions(),
   timezone: localTimeZone(),
   note: '',
-  /** The owner's versions of the saved notes, by id. */
+  /** The saved notes as the owner has changed them, by id. */
   notes: new Map<string, string>(),
 });
 
-/** The draft for editing an automation. `source` is the slideshow from which an older one was made. */
+/** The draft for editing an automation. `source` is the slideshow from which an older automation was made. */
 export function draftOf(
   item: Automation,
   source: Pick<HistoryItem, 'goal' | 'saved'> | undefined,
@@ -60,8 +60,8 @@ export function draftOf(
 export type Fields = Record<string, unknown>;
 
 /**
- * The draft as fields of its working copy, without the id, which names it. Each setting is a field of its own, so that
- * two people can change different ones.
+ * The draft as fields of its working copy, without the id, which names that copy. Each setting is a field of its own,
+ * so that two people can change different settings.
  */
 export function fieldsOf({ id: _, notes, configuration, publish, ...draft }: Draft): Fields {
   const { fixed, choices, reference_blocks, ...made } = configuration;

@@ -311,7 +311,7 @@ function senderFacts({ canSend, template }: Readiness) {
   ];
 }
 
-/** The notes of an automation. Those of a saved one are changed one by one; a new one is sent with its first. */
+/** The notes of an automation. A saved automation's notes are changed one by one; a new automation is sent with one. */
 function notesCard(planner: Planner) {
   const { state } = planner;
   const draft = () => state.draft;

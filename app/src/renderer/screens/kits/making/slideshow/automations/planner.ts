@@ -170,7 +170,7 @@ export function openPlanner(ctx: MakingContext) {
 
   const runs = shownRuns(routes, { changed: paint, fail: (failure) => say(reasonOf(failure, false), true) });
 
-  /** One change at a time, also after leaving: an owner who saw no sign of a running save would save twice. */
+  /** Allows one change at a time, even if the screen is left and opened again, so that the owner doesn't save twice. */
   const order = openOrder<Done>(ctx.host, 'automation', {
     changed: paint,
     done: ({ message = '', copied }) => void (settled = settle(message, false, copied)),
@@ -302,7 +302,7 @@ export function openPlanner(ctx: MakingContext) {
     state.draft = begunIn(state.draft.id);
     paint();
   }
-  /** Ends the editing. The form keeps its content, and saving that creates a new automation. */
+  /** Ends the editing. The form keeps its content, and saving the form then creates a new automation. */
   function leaveEdit() {
     Object.assign(state.draft, { id: '', startsNow: false, note: '', notes: new Map() });
     say('');
@@ -372,7 +372,7 @@ export function openPlanner(ctx: MakingContext) {
     const over = allIn(state.draft);
     return change(async () => ({ copied: { copy: await routes.duplicate(id), over } }));
   }
-  /** Opens the duplicate in the form, unless the owner has written something there since. The list shows it anyway. */
+  /** Opens the duplicate in the form, unless the owner has changed the form since. The list shows it in any case. */
   function editCopy({ copy, over }: NonNullable<Done['copied']>) {
     if (!ctx.alive || allIn(state.draft) !== over) return false;
     edit(state.automations.find(({ id }) => id === copy.id) ?? copy);
