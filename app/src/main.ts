@@ -28,7 +28,7 @@ import { beforeStep, uncoveredBefore } from './owner-files/before-step.ts';
 import { cutRestores } from './owner-files/owners-restore.ts';
 import { openRestorePoints, restoresUnderway } from './owner-files/restore-points.ts';
 import { stepLooks } from './owner-files/step-watch.ts';
-import { watchUnsaved } from './owner-files/unsaved-changes.ts';
+import { fileLists, watchUnsaved } from './owner-files/unsaved-changes.ts';
 import { brief } from './owner-files/work-brief.ts';
 import { adopt, pickedPaths, refusal } from './owner-files/work-places.ts';
 import { connectPages } from './pages/surroundings.ts';
@@ -312,6 +312,7 @@ const kindsOfLeftovers = [
   jobFiles,
   unwrittenRows,
   stepLooks,
+  fileLists,
   cutRestores,
   videoJobs,
   encoderStagings,

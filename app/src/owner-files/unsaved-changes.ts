@@ -10,6 +10,7 @@ import { homedir, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { mkdir, nameOf, rm } from '../foundation/exact-names.ts';
+import { leftovers } from '../foundation/leftovers.ts';
 import { isOnNetwork } from '../foundation/mounts.ts';
 import { ownersWriters } from '../foundation/programs-there.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
@@ -46,6 +47,9 @@ const options = {
 
 let pausedUntil = -Infinity;
 
+/** Folders with lists of the owner's files, which a killed app leaves behind. */
+export const fileLists = leftovers<string>('file-list', removeLists);
+
 /**
  * Call before a command runs. The returned function records the unsaved changes for "Changes" and returns the paths.
  * Undefined for a command that only reads, and if the files can't be listed quickly.
@@ -56,10 +60,11 @@ export async function watchUnsaved({ conversation_id }: ActionOrigin, command: s
   const isListed = process.platform === 'linux' && home !== dirname(home) && !isOnNetwork(home);
   if (!isListed || performance.now() < pausedUntil) return undefined;
   const lists = join(tmpdir(), `zevovozo-${randomUUID()}`);
+  const note = fileLists.note(lists);
   await mkdir(lists, { mode: 0o700 });
   const list = (when: keyof typeof LONGEST) =>
     run('/bin/sh', ['-c', LIST, 'sh', join(lists, when), home, String(LONGEST[when])], options);
-  const drop = () => rm(lists, { recursive: true, force: true });
+  const drop = () => removeLists(lists).finally(note.drop);
   const giveUp = async () => {
     pausedUntil = performance.now() + PAUSE_MS;
     await drop();
@@ -92,6 +97,10 @@ export async function watchUnsaved({ conversation_id }: ActionOrigin, command: s
     if (files.length) await noteChanges({ folder: home, owner_id, conversation_id, ...beside, files });
     return [...places.keys()];
   };
+}
+
+function removeLists(folder: string) {
+  return rm(folder, { recursive: true, force: true });
 }
 
 /**
