@@ -1,5 +1,5 @@
-// Saves the studio's work on the platform, shortly after each change. Only one write runs at a time, and never over
-// what another window or device has saved meanwhile.
+// Saves the studio's work on the platform, shortly after each change. Only one write runs at a time. A write never
+// replaces what another window or device has saved meanwhile.
 import { refusalOf } from '../kits/making/generation.ts';
 
 export type CopyStatus =
@@ -93,7 +93,7 @@ export function cloudCopy({ write, read, snapshot, onStatus }: CopyDoor) {
     get isReady() {
       return isReady;
     },
-    /** Call this while earlier work is loaded: nothing is written until `begin`. */
+    /** Call this while earlier work is loaded: nothing is written until `begin` is called. */
     loading() {
       isReady = false;
       become('loading');

@@ -118,7 +118,7 @@ export async function generateAll(studio: Studio, concepts: Result[]) {
   const summary = failed
     ? t('cr_gr_images_done_failed', { count: made, failed })
     : t('cr_gr_images_done', { count: made });
-  // told as an error, so that the owner is offered ways out, such as buying credits
+  // shown as an error, so that the owner is offered ways out, such as buying credits
   if (isHalted) studio.say('', joined(summary, status.error));
   else studio.say(summary);
 }

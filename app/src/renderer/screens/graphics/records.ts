@@ -41,7 +41,7 @@ export interface Brief {
   referenceType: string;
   vibe: string;
   customVibe: string;
-  /** Always empty: the example of an older brief becomes part of its goal. */
+  /** Always empty: when an older brief is read, its example is moved into its goal. */
   example: string;
 }
 

@@ -279,7 +279,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
     resultWith: (id: string): Result | undefined =>
       work.blocks.find((one) => one.id === id) ?? work.batch.items.find((one) => one.id === id),
 
-    /** Adds a finished picture to its result, in the studio that holds the work by then. */
+    /** Adds a finished picture to its result, even if a later visit of the screen has taken over the work. */
     async deliver(id: string, image: Version, clearsNotes = false) {
       let present: Studio = this;
       for (let next; (next = ctx.cached<Studio>('studio') ?? present) !== present;) {

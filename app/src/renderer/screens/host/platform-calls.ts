@@ -25,9 +25,9 @@ export function platformCalls(opening: ScreenOpening, signal: AbortSignal, place
   const tell = (failure: unknown) => reportLateFailure(left.title(), left.why(failure), failure);
   /**
    * Returns the call's answer. If a change fails after the screen was left, the window tells the owner. Calls made
-   * after that are sent, too: timers have ended, so such a call is the next step of something that the owner began. If
-   * the screen is opened again and repeats a change that is still being sent, the main process gives it the first
-   * call's answer.
+   * after the screen was left are sent, too: timers have ended, so such a call is the next step of something that the
+   * owner began. If the screen is opened again and repeats a change that is still being sent, the main process gives it
+   * the first call's answer.
    */
   function send<Answer>(call: string, answer: Promise<Answer>): Promise<Answer> {
     const [, read] = /^GET (.*)$/.exec(call) ?? [];

@@ -103,7 +103,7 @@ export function uncopiedSecrets(ctx: ScreenContext, key: string, show: Show) {
   };
 }
 
-/** A panel that is hidden until `show`, which focuses "Copy". Each secret stays until it is dismissed. */
+/** A panel that is hidden until `show` is called, which focuses "Copy". Each secret stays until it is dismissed. */
 export function secretPanel(
   ctx: ScreenContext,
   { key = '', title, hint, dismiss = t('close'), copyButton = copying(ctx), onDismiss }: SecretPanel,

@@ -45,7 +45,10 @@ export function openLetters(ctx: ScreenContext, name: string, { node, fields, ..
         return kept.send(() => sendTicket(ctx, letter, refs).then(end));
       });
     },
-    /** Call this with each new list, which may have a letter that got no answer. A changed text is another letter. */
+    /**
+     * Call this with each new list of tickets, which may contain the letter even if no answer came. If the form's text
+     * has changed since, it is another letter.
+     */
     listed(now: SupportTicket[]) {
       if (!before || order.isUnderWay() || !findTicket(now, form.letter(), before)) return;
       end();

@@ -43,7 +43,7 @@ export async function listWebhooks(ctx: ScreenContext) {
   };
 }
 
-/** Returns the signing secret, told only this once; empty if the answer was lost. */
+/** Returns the signing secret, which the platform tells only this once; empty if the answer was lost. */
 export function createWebhook(ctx: ScreenContext, webhook: NewWebhook, listed?: WebhookSubscription[]) {
   const made = newIn(
     listed,

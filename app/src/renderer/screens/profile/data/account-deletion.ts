@@ -1,4 +1,5 @@
-// Deletes the account, after the typed word, a confirmation and the platform's consent, then forgets the owner.
+// Deletes the account. The owner has to type a word and confirm, and the platform has to agree. The app then forgets
+// the owner.
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { clearAndReload } from '../../../shared/account.ts';
 import { qv2 } from '../../../shared/qv2.ts';

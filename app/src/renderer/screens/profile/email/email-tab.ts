@@ -21,7 +21,7 @@ import { quickPath } from './quick-path.ts';
 import { enabledRules, note } from './sender-parts.ts';
 import { openSender } from './sender.ts';
 
-/** Where the platform's web pages store which app was open last. This tab selects the same. */
+/** Where the platform's web pages store which app was open last. This tab selects the same app. */
 const LAST_APP = 'qve2_app_id';
 
 export function emailTab(ctx: ScreenContext): HTMLElement {

@@ -82,7 +82,7 @@ export async function startEnrollment(ctx: ScreenContext): Promise<MfaEnrollment
 
 const readCodes = (answer: unknown) => listIn(answer, 'recovery_codes').map(asText);
 
-/** Returns the recovery codes, told only this once; empty if the answer was lost. */
+/** Returns the recovery codes, which the platform tells only this once; empty if the answer was lost. */
 export function confirmEnrollment(ctx: ScreenContext, code: string) {
   const path = '/api/auth/mfa/enroll/confirm';
   return orFound(

@@ -1,4 +1,4 @@
-// Groups rules by where they hold: for every business, for one, for one of its networks, or for one of its styles.
+// Groups rules by where they apply: for every business, for one, for one of its networks, or for one of its styles.
 import { networkLabel } from '../../kits/social/index.ts';
 import type { Business, Rule } from '../records.ts';
 import { named, t } from '../words.ts';

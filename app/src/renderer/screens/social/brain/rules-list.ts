@@ -1,4 +1,4 @@
-// The rules by where they hold, with their buttons. An open edit or history stays when the rules are read again.
+// Rules with their buttons, grouped by where they apply. An open edit or history stays when the rules are read again.
 import { route } from '../../../../shared/platform-path.ts';
 import { busyButton } from '../../../controls/busy-button.ts';
 import { iconButton } from '../../../controls/icon-button.ts';

@@ -5,7 +5,7 @@ import { t } from '../words.ts';
 
 export type CommentFilter = 'open' | 'all';
 
-/** The comments on a version and on earlier versions, by their second. Comments on a whole version come first. */
+/** The comments on a version and earlier versions, by their second of the video; first those on a whole version. */
 export function relevantComments(
   comments: readonly ReviewComment[],
   version: Version | undefined,

@@ -114,7 +114,7 @@ export function reviewPlayer(review: Review) {
 
   const time = () => player?.time() ?? 0;
   const total = () => player?.length() || review.derived().version?.seconds || 0;
-  /** Whether comments can belong to a second: not on a picture, nor on a video that can't be played. */
+  /** Whether comments can belong to a second of the video: not on a picture, nor on a video that can't be played. */
   const hasSeconds = () => !!player && !player.isBroken();
 
   function pickId(id: string) {

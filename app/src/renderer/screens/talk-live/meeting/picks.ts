@@ -25,7 +25,7 @@ export function togglePick(
   return [...picked, { id, name: name || t('agent'), role, voice, color: COLORS[count % COLORS.length]! }];
 }
 
-/** The chosen agent with this id. There is a default, because the director may name an agent that wasn't chosen. */
+/** The chosen agent with this id. There is a default, because the platform may name an agent that wasn't chosen. */
 export const speakerOf = (picked: readonly MeetingPick[], id: string) =>
   picked.find((one) => one.id === id) ?? { ...OTHERS, name: t('agent') };
 

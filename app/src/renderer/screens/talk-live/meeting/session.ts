@@ -23,7 +23,7 @@ const MOST_LINES = 200;
 const MOST_FAILURES = 3;
 /** Pauses in milliseconds: between checks while paused, after a failed turn, and after every turn. */
 const WAITS = { paused: 200, failed: 800, turn: 450 };
-/** What the director calls the owner, in Hebrew whatever the window's language. */
+/** What the platform calls the owner in a meeting. Always Hebrew, whatever the window's language. */
 const OWNER = 'הבעלים';
 
 export function openMeeting(
