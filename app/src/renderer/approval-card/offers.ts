@@ -16,7 +16,7 @@ export interface Offer extends OfferLabel {
   answer: OwnerAnswer;
 }
 
-/** Stands for the code in the words, which can't be split at the code itself: an agent may repeat the words in it. */
+/** Marks the place of `code` in a label's text. The code is inserted later, as it may contain words of the label. */
 export const codePlace = '\ufffc';
 
 export function offersOf(view: ApprovalView, labelOf = rememberLabel): Offer[] {

@@ -11,7 +11,7 @@ export const charactersInARow = 46;
 /** Characters shown per click; more would take the page too long to draw. */
 const mostAtOnce = 200_000;
 
-/** Runs of blanks become a number between these characters, which are spelled out where an agent's text has them. */
+/** A run of blanks becomes its length between two of these characters. In an agent's own text they are spelled out. */
 const marks: Record<string, WordKey> = { '\ue000': 'perm_blank_lines', '\ue001': 'perm_blanks' };
 const markEnd = '\ue002';
 

@@ -47,12 +47,12 @@ export function agentName({ agent_name }: Pick<ApprovalView, 'agent_name'>): str
 /** The type makes sure that each kind of action has its words. */
 const kindWords = (kind: ShownKind): WordKey => `perm_kind_${kind}`;
 
-/** The words for a kind of action, such as "read a file". One that only another version knows is shown as it is. */
+/** The words for a kind of action, such as "read a file". A kind that this version doesn't know is shown as it is. */
 export function kindPhrase(kind: string): string {
   return wordIfAny(kindWords(kind as ShownKind)) || kind;
 }
 
-/** What a rule covers. Not the pattern of a control session, which only says which sort is meant. */
+/** What a rule covers: the kind of action and its pattern. The pattern of a control session is part of the words. */
 export function ruledPhrase(kind: string, pattern = ''): { words(): string; code: string } {
   if (kind !== 'control_session') return { words: () => kindPhrase(kind), code: pattern };
   return { words: () => (pattern === 'browser' ? t('perm_kind_browser') : kindPhrase(kind)), code: '' };

@@ -1,7 +1,8 @@
 // Before something is sent, paid, approved or locked, checks that the owner sees its current state. `if (!(await
 // isAsShown(box, { seen, read, show }))) return say(t('seen_changed'))` reads the record again. If it differs, the new
 // state is drawn with the differences marked, and nothing is sent until the owner presses again. Call it after the
-// owner's last answer; if a dialog named an amount, ask again with `before`. Web screens have `useAsShown`.
+// owner's last answer. If a dialog has named an amount that then changed, ask again, with the dialog's old text as
+// `before`. Web screens have `useAsShown`.
 // `tests/screens/changed-elsewhere/` has a row for each editor and each such button, and fails when one is missing.
 import './as-shown.css';
 import { isSame } from './working-copy.ts';

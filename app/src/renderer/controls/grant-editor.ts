@@ -16,7 +16,7 @@ interface Grants {
   now?(): Promise<readonly string[] | undefined>;
   /** Saves the whole new set. `agentId` and `isWanted` tell which change has led to it. */
   save(agentIds: string[], agentId: string, isWanted: boolean): Promise<unknown>;
-  /** The set in force after a save, if even a failed one may lead to another set than the wanted one. */
+  /** Returns the agents with permission after a save. Needed if a failed save may have changed some of them. */
   held?(): readonly string[];
 }
 

@@ -13,7 +13,7 @@ interface Choice {
 }
 
 export interface Kept extends CopyPlace {
-  /** The fields by the names under which they are kept. Without secrets, and what isn't saved, such as a search. */
+  /** The fields by the names under which they are kept. Leave out secrets, and what isn't saved, such as a search. */
   fields: Record<string, Entry | Choice>;
 }
 
@@ -64,7 +64,7 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
     isFilling = false;
     noted = now();
   }
-  /** Fills in a record's values, but keeps unsaved changes. Call it after a new read or when a choice got options. */
+  /** Fills in a record's values, but keeps unsaved changes. Call it after a new read or when a `select` got options. */
   function mergeRecord(record: Values = {}) {
     stood = { ...stood, ...record };
     const value = copy.mergeRecord(stood);

@@ -39,7 +39,7 @@ export function startLostFocus() {
   hear('pointerdown', () => (isByKeys = false));
   hear('keydown', () => (isByKeys = true));
   hear('focusin', ({ target }) => follow(target as HTMLElement));
-  // the browser drops the focus of hidden or disabled controls; one that a view has left on purpose is still usable
+  // only if the control was hidden or disabled: otherwise a view has taken the focus away on purpose
   hear('focusout', (event) => {
     if (!(event as FocusEvent).relatedTarget && path[0] && !isUsable(path[0])) lookSoon();
   });

@@ -159,7 +159,7 @@ export function openSideSheet(content: DialogContent): OpenDialog {
 const saidIn = (dialog: HTMLElement) =>
   [...dialog.querySelectorAll('[role=alert]')].map(({ textContent }) => textContent.trim()).join(' ');
 
-/** Asks whether to leave a form that is being sent, which goes on. Its answer closes the question. */
+/** Asks whether to leave a form that is being sent. The sending goes on; the platform's answer closes the question. */
 export const mayLeaveSent = (answered: AbortSignal, within?: HTMLElement): Promise<boolean> =>
   confirmDialog({
     title: () => t('coming_title'),

@@ -44,14 +44,14 @@ export function startOf(text: string | undefined, most: number): string {
   return characters.slice(0, most).join('') + (characters.length > most ? '…' : '');
 }
 
-/** A button that is busy until `work` is done; its row explains a failure. `ariaDisabled` keeps its focus. */
+/** A button that is busy until `work` is done; its row explains a failure. `ariaDisabled` locks it and keeps the focus. */
 export function actionButton(className: string, text: Words, work: () => unknown): HTMLButtonElement {
   const made = h('button', { type: 'button', class: className }, text);
   made.onclick = () => void (made.ariaDisabled || oneWrite(made, work, { marks: false }));
   return made;
 }
 
-/** A button for what can't be undone: the first click asks `question`, the second runs `work`. `name` is an icon's. */
+/** For what can't be undone: the first click asks `question`, the second runs `work`. An icon button needs a `name`. */
 export function askingButton(
   className: string,
   text: Words,

@@ -26,7 +26,7 @@ export interface CopyPlace {
   isRecord: boolean;
   /** The name shown when a sign-out lists unsaved work. */
   name: WorkName;
-  /** The route that reads the record, if somebody else may delete it, which also ends the copy. */
+  /** The route that reads the record. Needed if somebody else may delete the record: the copy then ends too. */
   at?: RecordAddress;
 }
 

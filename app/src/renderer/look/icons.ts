@@ -186,7 +186,7 @@ export function iconEl(name: string, size = 18): HTMLElement {
   return icon.cloneNode(true) as HTMLElement;
 }
 
-/** Draws an icon of the same package that only one screen needs and imports itself. */
+/** Draws an icon that only one screen needs. The screen imports the icon's SVG from the icon package. */
 export function drawnIcon(svg: string, size = 18): HTMLElement {
   const icon = document.createElement('span');
   icon.className = 'icon';

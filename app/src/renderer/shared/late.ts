@@ -68,8 +68,8 @@ export function late<Module>(load: () => Promise<Module>, start?: (module: Modul
 }
 
 /**
- * Loads a module when the page is idle. Only for one that must open within two frames, or loads too long. `isLong` ones
- * block the page for several frames: they load when the owner pauses.
+ * Loads a module when the page is idle. Use it only for a module that must open within two frames or loads slowly.
+ * `isLong` is for a module that blocks the page for several frames: it is loaded when the owner pauses.
  */
 export function loadAtIdle(feature: Late<unknown>, { isLong = false } = {}) {
   (isLong ? wantedAtRest : wantedAtIdle).push(feature);

@@ -8,12 +8,12 @@ import { nearnessObserver } from './when-near.ts';
 
 /** About as many rows as a window shows. */
 export const USUAL_STEP = 20;
-/** How close a list's end must be to draw more. Only on that side: one scrolled past mustn't grow. */
+/** How close a list's end must be to draw more rows. No margin on the other side: a list scrolled past mustn't grow. */
 const BELOW = '0px 300px 300px';
 const ABOVE = '300px 300px 0px';
 const BESIDE = '300px';
 
-/** How many steps a list grows at first after the End key, then twice as many while that takes less than this. */
+/** How many steps a list grows at first after the End key. The number doubles while a growth takes under `QUICK_MS`. */
 const STEPS_TO_END = 5;
 const QUICK_MS = 150;
 /** A list that hasn't grown for this long after the End key has reached its end. */

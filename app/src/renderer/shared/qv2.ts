@@ -10,7 +10,7 @@ interface Bridge {
 
 const bridge = () => (globalThis as unknown as Bridge).qv2;
 
-/** The calls for the whole account and this computer. A proxy, since tests set them only later. */
+/** The calls for the whole account and this computer. A proxy, since tests set the calls only after the import. */
 export const qv2 = new Proxy({} as Qv2, {
   has: (_, name) => name in bridge(),
   get: (_, name) => Reflect.get(bridge() ?? {}, name),
@@ -25,6 +25,6 @@ export function qv2In(business: string): BusinessCalls {
   return known;
 }
 
-/** Like `qv2In`, for one opening of a screen: `visit` tells the main process which work it has started. */
+/** Like `qv2In`, for one opening of a screen. By `visit` the main process knows which work this opening has started. */
 export const qv2OfVisit = (business: string, visit?: string): BusinessCalls =>
   bridge().inBusiness(business, visit);

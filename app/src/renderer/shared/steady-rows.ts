@@ -21,7 +21,7 @@ export interface SteadyRows {
   draw(): void;
   /** The rows that `list`, an element within the place, should show. The rows are recognised by `data-id`. */
   rowsFor(list: HTMLElement, rows: HTMLElement[]): HTMLElement[];
-  /** Whether rows keep their place now. Needed by a list that is drawn only after a change. */
+  /** Whether removed rows keep their place now. */
   isHeld(): boolean;
   /** Lets the list show other rows at once. Call it for a click that asks for other rows, such as "Show more". */
   forget(): void;

@@ -40,7 +40,7 @@ export async function orFound<Answer>(
   }
 }
 
-/** For a change such as "Pause": people are called meanwhile, so the owner must soon be able to press again. */
+/** The longest wait for an answer to "Pause". People are still called meanwhile, so the owner must be able to retry. */
 export const PAUSE_LIMIT_MS = 20_000;
 
 /** Like `orFound`, for a change that is safe to repeat, such as a pause: one check is enough. */

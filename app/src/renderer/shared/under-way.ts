@@ -16,7 +16,7 @@ export const isUnderWay = (thing: Thing): boolean => all.has(thing);
 /** A signal that fires when the action has its answer; undefined if the action isn't under way. */
 export const answerTo = (thing: Thing): AbortSignal | undefined => all.get(thing)?.answered.signal;
 
-/** Marks an action as under way until the returned function is called. `isSent`: a form, sent even if it is closed. */
+/** Marks an action as under way until the returned function is called. `isSent` is for a form that is being sent. */
 export function markUnderWay(thing: Thing, { isSent = false } = {}): () => void {
   const begun = { answered: new AbortController(), isSent };
   all.set(thing, begun);

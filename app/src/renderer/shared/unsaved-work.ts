@@ -84,7 +84,7 @@ export const mayChangeLanguage = askedOnce(() => [...held].filter((work) => isOf
 
 export const holdsWorkIn = (box: Element) => [...held].some((work) => work.box === box);
 
-/** Whether it is a web screen's editor with a working copy, which is listed instead, unless it has ended. */
+/** Whether the work is in a web screen's editor with a working copy, which is listed instead, unless it has ended. */
 const isOfCopy = ({ box, isStored }: UnsavedWork) => !!box && !!isStored;
 
 const isEdited = ({ kind }: UnsavedWork) => !kind;

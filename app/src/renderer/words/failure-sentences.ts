@@ -10,7 +10,7 @@ interface Failure {
   words: string;
 }
 
-/** Errors of this computer's files, by system code. Checked first: their paths may contain words for a reason. */
+/** Errors of this computer's files, by system code. Checked first: a path may contain words of another reason. */
 const fileFailures: [WordKey, string[]][] = [
   ['err_disk_full', ['ENOSPC', 'EDQUOT']],
   ['err_file_denied', ['EACCES', 'EPERM']],

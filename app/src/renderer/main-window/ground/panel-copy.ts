@@ -13,7 +13,7 @@ export const panelCopy = (title: WordKey, kind: string, id = '', path?: Route): 
   ...{ isRecord: !!id, name: title, at: id && path ? { business: businesses.selected, path } : undefined },
 });
 
-/** The same for something new that belongs to a record, such as a flow's next step. Ends with the record's copy. */
+/** Where a panel keeps an unsaved new part of a record, such as a flow's next step. Ends when the record is deleted. */
 export const panelPartCopy = (
   ...[title, kind, id, part, path]: [title: WordKey, kind: string, id: string, part: string, path?: Route]
 ): CopyPlace => ({

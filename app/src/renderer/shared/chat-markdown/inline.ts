@@ -147,7 +147,7 @@ const bold = between(/\*\*[^*\n][^*]*\*\*/g, 2, 'bold');
 const italic = between(/(?<=^|[\s(])\*[^*\s][^*\n]*\*(?=[\s).,:;!?]|$)/g, 1, 'italic');
 const struck = between(/~~[^~\n]+~~/g, 2, 'struck');
 
-/** How much longer an address is than its first closing parenthesis, if it contains pairs of parentheses. */
+/** How many characters of an address follow its first closing parenthesis, if it contains pairs of parentheses. */
 function ownBrackets(text: string, from: number, end: number): number {
   let more = 0;
   for (let open = text.slice(from + 1, end).split('(').length - 1; open > 0; open--) {

@@ -21,7 +21,7 @@ const reloadEvery = 30_000;
 
 const besideReads: (() => Promise<unknown>)[] = [];
 let reload: number | undefined;
-/** The run that each conversation has begun, until it settles. */
+/** The id of the current run of each conversation, by conversation id. */
 const begunRuns = new Map<string, string>();
 /** The number of the last load that was begun, and of the last one that was shown: an earlier load may end later. */
 const loads = { begun: 0, shown: 0 };
@@ -29,7 +29,7 @@ const loads = { begun: 0, shown: 0 };
 export function startRoster() {
   const loadQuietly = () => void loadSidebar({ quiet: true });
   whenSignedIn(loadSidebar, { wait: true });
-  // this interval is never cleared, because the page ends with the account
+  // this interval is never cleared, because the page reloads when the owner signs out
   whenSignedIn(() => (reload ??= window.setInterval(loadQuietly, reloadEvery)), { wait: false });
   // also reloads for runs in other conversations, as their agents start and stop working
   qv2.onRunPhase(({ conversationId, runId }) => {

@@ -79,7 +79,7 @@ function draw(mostRows = Infinity) {
   if (!roster.read) return;
   const working = roster.agents.reduce((sum, row) => sum + workingNow(row), 0);
   if (!working) roster.onlyRunning = false;
-  // the folded strip shows neither search nor filter, so they don't apply there
+  // the folded sidebar shows neither search nor filter, so they don't apply there
   const query = sideFold.folded() ? '' : searchText();
   const onlyRunning = roster.onlyRunning && !sideFold.folded();
 

@@ -26,7 +26,7 @@ const endings = {
   connection: { words: () => `${t('request_title')} · ${t('activity_status_completed')}`, tone: 'ok' },
 } satisfies Record<string, Note>;
 
-/** How long the old events of a reopened run may take. A question without an answer by then is pending. */
+/** How long to wait for the old events of a reopened run. A question that they don't answer by then is still open. */
 const catchingUpMs = 400;
 
 /** What the owner has done with each question, by question key. Kept while the page lives. */
@@ -94,7 +94,7 @@ function hearAsked(event: RunEvent, restored: boolean) {
   setTimeout(() => visit().askedInStream === asked && draw(asked), catchingUpMs);
 }
 
-/** Closes the question that was answered; for a `restored` answer the one before it in the same stream. */
+/** Closes the answered question. A `restored` answer is an old event, which answers the last question before it. */
 function hearAnswered(restored: boolean) {
   const { open, askedInStream } = visit();
   if (!restored) return open && end(open.asked, 'answered');

@@ -47,7 +47,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
   /** The new key of each conversation that was renamed. */
   const names = new Map<string, string>();
   let open: DraftPlace = { agentId: '', conversationId: '' };
-  /** The new, unnamed conversation of each agent. Its object gets the key later, for code that holds it. */
+  /** Each agent's new conversation without a key. Code may keep this object: the key is written into it later. */
   const unnamed = new Map<string, DraftPlace>();
   /** True if the open draft has changes that aren't in the store. */
   let unsaved = false;
@@ -233,7 +233,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
   const hasBegunNew = () =>
     !open.conversationId && (begunWith.has(open.agentId) || (typedHere && hasContent(found)));
 
-  /** Runs a move that the app makes, not the owner: text typed in this visit moves along. */
+  /** Runs `move`, by which the app itself opens another conversation. What the owner has just typed moves there too. */
   function moveWithTypedText(move: () => void) {
     const [before, typed] = [open, typedHere && draftAt(open)];
     if (typed) keep(open, emptyDraft);

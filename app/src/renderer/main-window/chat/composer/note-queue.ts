@@ -1,4 +1,4 @@
-// Decides about a message that the live run can't take. Without a queue, it stays where it was written.
+// Decides about a message that the live run can't take. Without a queue, the message stays where it was written.
 import type { DraftPlace } from './draft-keeper.ts';
 
 interface NoteQueue {

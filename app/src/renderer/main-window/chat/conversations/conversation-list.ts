@@ -11,7 +11,7 @@ import { patchForMove, type SectionKey } from './conversation-sections.ts';
 
 const traffic = stateOfVisit('agent', () => ({
   changesAnswered: 0,
-  /** Moves without an answer yet, by conversation. They are applied to the platform's records when listed. */
+  /** Moves to another section, by conversation id. The list shows them before the platform has answered. */
   moves: new Map<string, ConversationPatch>(),
   /** Conversations that are being marked as read. A list read meanwhile may still call these conversations unread. */
   readMarks: new Set<string>(),

@@ -8,7 +8,7 @@ import { stepWords } from './step-labels.ts';
 
 interface LiveRun {
   runId: string;
-  /** The run was already going when this window took it up. Cards come from the platform's list, not old events. */
+  /** True if the run began before this window followed it. Cards then come from the platform's list, not old events. */
   restored: boolean;
 }
 

@@ -23,8 +23,8 @@ export function startRunLog() {
 }
 
 /**
- * The newest 40 runs, or a newer log if one settles meanwhile. Never fails. Null if there is nothing to show: a new
- * conversation, an unreadable log, or the owner has moved on.
+ * The newest 40 runs. If a run settles during the read, the log is read again. Never fails. Null if there is nothing
+ * to show: a new conversation, an unreadable log, or the owner has moved on.
  */
 export function readLoggedRuns(): Promise<LoggedRun[] | null> {
   return loggedRuns.read();

@@ -24,7 +24,7 @@ export function answersOfRuns(
   };
 }
 
-/** Whether the last message after a run is the reply to these steps. If not, it is older than they are. */
+/** Whether a message can be the reply to these steps. A message of another run that is older than the steps can't. */
 export function canAnswer(
   { id, role, run_id, created_at }: ChatMessage,
   { runId, startedAt }: StepGroup,
@@ -35,14 +35,17 @@ export function canAnswer(
 }
 
 export interface RowAbove {
-  /** `interim`: streamed, not stored. `joined`: the owner's, during work. `note`: the agent's, before its answer. */
+  /**
+   * `interim`: a streamed text that isn't stored. `joined`: written by the owner while the agent worked. `note`:
+   * written by the agent before its answer.
+   */
   kind: 'interim' | 'joined' | 'note' | 'question' | 'message';
   at: number;
 }
 
 /**
- * Finds the row above which a group of steps belongs; undefined if right above its answer. `above` lists the rows above
- * that answer, nearest first.
+ * Finds the row above which a group of steps belongs; undefined if the group belongs right above its answer. `above`
+ * lists the rows above that answer, nearest first.
  * Messages that the owner wrote during the work stay between the steps. A stopped run has no answer of its own, so its
  * steps stay above what was asked later.
  */

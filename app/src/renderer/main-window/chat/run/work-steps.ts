@@ -182,7 +182,7 @@ function addPastBlocks(steps: WorkSteps) {
   steps.kept.sort((one, other) => one.group.startedAt - other.group.startedAt);
 }
 
-/** Moves each group above its reply. Without one it stays; while the reply is away from the page, so is the group. */
+/** Moves each group above its reply. A group without a reply stays. A group leaves the page together with its reply. */
 function placeBlocks() {
   const steps = workSteps();
   if (steps.unplaced.length) addPastBlocks(steps);

@@ -94,7 +94,7 @@ export function renderStart() {
   transcript().showInstead(openingCards((request) => started.neighbours.editBox({ text: request })));
 }
 
-/** Shows "loading" after a moment, less `waitedMs` that have passed. It mustn't flash for what loads quickly. */
+/** Shows "loading" after a short delay, so that it doesn't flash. `waitedMs` of the delay have already passed. */
 export function renderChatLoading(waitedMs = 0) {
   const note = loadingNote();
   note.classList.add('chat-loading');

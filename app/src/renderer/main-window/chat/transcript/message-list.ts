@@ -90,7 +90,7 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
     }
   }
 
-  /** Finds the local row that already shows this message, and makes it the row of the stored message. */
+  /** Finds the row that was drawn before the platform listed this message, and makes it the row of this message. */
   function adopt(message: ChatMessage) {
     for (const row of local) {
       if (!row.element.parentNode || isOwners(row.message) !== isOwners(message)) continue;
@@ -166,7 +166,7 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
     paint,
     addAbove,
     keepBetween,
-    /** Notes a local row, which may turn out to be a message of the next list. */
+    /** Notes a row that only this window knows. The platform's next list may contain its message. */
     expect: (row: MessageRow) => void local.add(row),
     clear() {
       older = [];

@@ -25,7 +25,10 @@ export function messageSignature(message: ChatMessage): string {
   return JSON.stringify([role, content, status, delivery_acceptance, execution_routing, ...media]);
 }
 
-/** How many of the drawn messages are older than the list and stay above it. 0 if others between may be missing. */
+/**
+ * How many drawn messages are older than the list and stay above it. None stay if the list contains no drawn message,
+ * because messages between them may be missing.
+ */
 export function olderThanList(drawnIds: string[], list: ChatMessage[]): number {
   const listed = new Set(list.map(idOf));
   return Math.max(

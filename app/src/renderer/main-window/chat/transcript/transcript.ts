@@ -27,7 +27,7 @@ export interface Transcript {
   showInstead(content: HTMLElement, afterMs?: number): void;
   /** Shows a conversation's messages for the first time, at their end. What was sent meanwhile stays. */
   open(messages: ChatMessage[]): void;
-  /** Shows the messages of a later read. Removes local rows and those from `add`, except a growing reply. */
+  /** Shows the messages of a later read. Removes what `append` and `add` have added, except a growing reply. */
   paint(messages: ChatMessage[]): void;
   /** Called with the platform's complete list after each paint, and with an empty list after `clear`. */
   onPainted(listener: (messages: ChatMessage[]) => void): void;

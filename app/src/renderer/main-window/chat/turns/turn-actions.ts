@@ -21,14 +21,14 @@ import { requestBefore } from './turn-close.ts';
 /** A conversation on screen with its own text box: the window's own, or one beside it. */
 export interface ChatView {
   transcript: Transcript;
-  /** The name of a conversation beside the window's own. Its notices begin with it, since they cover the other. */
+  /** The name of a conversation beside the window's own. Notices about it begin with the name, to tell both apart. */
   name?(): string;
   isBusy(): boolean;
   /** Reads and paints the conversation again. Never fails. */
   reopen(): Promise<unknown>;
   /**
-   * Returns a function that puts the owner's message and its files back into the box, before what is typed. It goes to
-   * the present conversation, even if the owner has moved on.
+   * Returns a function that puts the owner's message and its files back into the box, before what is typed. They go to
+   * the conversation that is open now, even if the owner opens another one before that.
    */
   boxLater(): (message: string) => void;
   /** Sends a message and reports a failure by itself. `id` is the same for every retry. */

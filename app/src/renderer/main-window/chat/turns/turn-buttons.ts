@@ -17,7 +17,7 @@ import { branchFrom, retryAnswer, rewindFrom, type ChatView } from './turn-actio
 
 const views = new WeakMap<TranscriptPlace, ChatView>();
 
-/** Offers all turn buttons in this transcript. Call it before the first paint. Others only offer to branch. */
+/** Call this before the first paint to offer all turn buttons. Otherwise a message only gets the button "branch". */
 export function offerTurnActions(view: ChatView) {
   views.set(view.transcript.place, view);
 }

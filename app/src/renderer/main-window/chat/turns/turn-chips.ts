@@ -13,7 +13,7 @@ import { turnWork, type TurnWork } from './turn-work.ts';
 
 interface Chips {
   element: HTMLElement;
-  /** The numbers on the buttons. They are redrawn only when a number changes, so that they keep the focus. */
+  /** The numbers on the buttons. The buttons are redrawn only when a number changes, so that they keep the focus. */
   counts: string;
   turn: TurnWork;
 }

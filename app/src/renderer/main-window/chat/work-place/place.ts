@@ -44,7 +44,7 @@ export function startPlace() {
     void refresh();
   });
   onPlace('named', () => (shownFor = openPlaceKeys()));
-  // if the message went to an existing conversation, the chosen place stays with the next new one
+  // if the message went to an existing conversation, the chosen place is kept for the next new conversation
   onRenamed(async ({ agentId, from, to, isJoined }) => {
     await answerOf(qv2.workRenamed(agentId, isJoined ? '' : to, from));
     if (isOpen(agentId, to)) refreshSoon();

@@ -6,7 +6,7 @@ let run = 0;
 
 export const choicesRun = () => run;
 
-/** Runs a choice of a menu or the palette. These have closed when it fails, so the activity line says why. */
+/** Runs what the owner chose in a menu or the palette. Both have closed by then: the activity line tells a failure. */
 export async function runChoice(choice: DestinationId | (() => unknown)): Promise<void> {
   run++;
   try {

@@ -15,7 +15,7 @@ export function followPresses() {
   });
 }
 
-/** The label of a button. `innerText` puts spaces between its parts, but is slow, so only used if it has some. */
+/** The label of a button. `innerText` is slow, and only needed to put spaces between the parts of a button. */
 const nameOf = (control: HTMLElement) =>
   (control.ariaLabel || (control.childElementCount ? control.innerText : control.textContent))
     .replace(/\s+/g, ' ')

@@ -40,7 +40,7 @@ const canvas: Screen = {
   },
 };
 
-/** Hides the canvas until the returned function is called: during a drag it would take the pointer events. */
+/** Hides the live team's page until the returned function is called: in a drag it would take the pointer events. */
 export const stepCanvasAside = page.stepAside;
 
 export function startLiveTeam() {
@@ -53,13 +53,13 @@ export function startLiveTeam() {
 }
 
 async function openFromCanvas(agentId: string, conversationId: string) {
-  void qv2.focusPage('window'); // otherwise the canvas would keep the focus and take the next keys as commands
+  void qv2.focusPage('window'); // otherwise the live team's page would keep the focus and take keys as commands
   const here = stillHere('conversation');
   if (!agentById(agentId)) await addToList(agentId);
   if (here()) await catchUpWith(agentId, conversationId);
 }
 
-/** Adds an agent that the canvas shows but the sidebar doesn't. An agent that can't be read opens without a name. */
+/** Adds an agent to the sidebar that only the live team has shown. An agent that can't be read opens without a name. */
 async function addToList(agentId: string) {
   const { roster } = state;
   const answer = await qv2OfOpenBusiness()

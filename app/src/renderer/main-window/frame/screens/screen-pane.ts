@@ -150,7 +150,7 @@ export function embedFailed(name: ScreenName, failure: unknown) {
   frame().newHost(note);
 }
 
-/** Opens the screen. If it is the live team and open, closes it: it has no close button. */
+/** Opens the screen. The live team is closed if it is already open, because it has no close button. */
 function goTo(name: ScreenName) {
   const leadsBack = name === 'team' && open?.name === name && frame().pane.checkVisibility();
   return leadsBack ? closeEmbed() : openEmbed(name);

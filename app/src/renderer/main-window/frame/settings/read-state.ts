@@ -22,7 +22,7 @@ const all: { state(): ReadState; readAgain(): Promise<void>; doubt(): void }[] =
 
 let own: BusinessCalls | undefined;
 
-/** The calls to the business that was open when the settings opened. Their rows are built once and don't switch. */
+/** The calls to the business that was open when the settings opened. The settings stay with this business. */
 export const ownCalls = () => (own ??= qv2OfOpenBusiness());
 
 /** A value from the platform that any number of rows can share. */

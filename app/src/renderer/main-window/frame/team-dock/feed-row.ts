@@ -8,7 +8,7 @@ import { arrow, joined } from '../../../words/figures.ts';
 import { agentFace } from '../../chat/agents/index.ts';
 
 export function feedRow({ key, st, stLabel, when, from, to, text }: TeamFeedItem): HTMLElement {
-  // only the canvas knows which agent the row stands for, so the canvas opens the agent
+  // only the live team's page knows which agent the row stands for, so that page opens the agent
   const row = button('list-row team-feed-item', undefined, () => qv2.teamFeedOpen(key).catch(() => {}));
   row.role = 'listitem';
   row.dataset.key = key;

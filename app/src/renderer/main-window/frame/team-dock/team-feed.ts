@@ -1,4 +1,4 @@
-// The activity feed at the top of the chat column. The canvas computes it, so that the two always agree.
+// The activity feed at the top of the chat column. The live team's page computes the feed, so that both always agree.
 import type { TeamFeed } from '../../../../shared/records/team.ts';
 import { keepWork } from '../../../controls/stored-work.ts';
 import { iconEl } from '../../../look/icons.ts';
@@ -20,10 +20,10 @@ let built: ReturnType<typeof buildPanel> | undefined;
 export function startTeamFeed() {
   qv2.onTeamFeed((feed) => {
     paint(feed);
-    // the canvas stores the drafts itself, and a sign-out deletes them; `keepWork` only makes the sign-out ask first
+    // the live team's page stores its drafts, and a sign-out deletes them; `keepWork` only makes the sign-out ask first
     keepWork('team', { name: 'team_live_title', value: feed.hasDrafts || undefined });
   });
-  // a new language or business reloads the canvas, which then sends a new feed
+  // a new language or business reloads the live team's page, which then sends a new feed
   window.addEventListener('desktop-language-change', forget);
   onPlace('business', forget);
 }

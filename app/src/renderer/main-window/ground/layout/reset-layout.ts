@@ -7,7 +7,7 @@ const reset = listeners();
 /** For a pane that stores more than its size. Called when its stored choices are already deleted. */
 export const onLayoutReset = reset.add;
 
-/** Resets the layout. Open panes change at once. Those of the team may not be built yet: their choices are deleted. */
+/** Resets the layout. Open panes change at once. The live team may not be built yet: its stored choices are deleted. */
 export function resetLayout() {
   forgetChoices('qv.team.');
   resetGrips();

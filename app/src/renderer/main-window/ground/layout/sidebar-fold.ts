@@ -91,7 +91,7 @@ function fold(on: boolean) {
   measureAgain();
 }
 
-/** Gives an icon in the folded strip its name as a tooltip. Set on entering, so that later rows have one too. */
+/** Gives an icon in the folded sidebar its name as a tooltip, when the pointer or the focus enters the icon. */
 function nameInStrip({ target }: Event) {
   const row = (target as Element).closest<HTMLElement>('.agent-item, .side-link');
   if (!row || !sideFold.folded()) return;

@@ -43,8 +43,8 @@ export function untilPanelLeaves(...stops: (() => void)[]) {
 }
 
 /**
- * Call this when work begins in the open panel. The returned function reports its failure at the bottom of the window
- * if the owner has left the panel, which else shows it itself.
+ * Call this when work begins in the open panel. If the work fails after the owner has left the panel, the returned
+ * function shows the failure at the bottom of the window. Before that, the panel has to show the failure itself.
  */
 export function tellingAfterLeave(): (failure: unknown) => void {
   const panel = view;

@@ -71,12 +71,12 @@ export function moveTo(agentId: string, conversation = '') {
   events.entered.tell();
 }
 
-/** Gives the new conversation a key. Call it when the first message is sent; the next one gets another key. */
+/** Gives the new conversation a key of our own. Call it when the first message is sent. */
 export function beginConversation() {
   if (!conversationKey()) rename({ agentId: open.agentId, from: '', to: BEGUN + crypto.randomUUID() });
 }
 
-/** Gives a conversation another key: the platform's id, or that of an existing one that its text has gone to. */
+/** Gives a conversation another key: the platform's id, or the id of an existing conversation that took its text. */
 export function rename({ agentId, from, to, isJoined }: Renamed) {
   if (from === to) return;
   const isOpenNow = isOpen(agentId, from);

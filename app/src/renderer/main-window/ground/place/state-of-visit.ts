@@ -1,6 +1,6 @@
 import { visitOf, type Scope } from './open-place.ts';
 
-/** State that lasts for one visit. The next starts with a new value; what is written late to the old one is lost. */
+/** A value for one visit to a business, agent or conversation. The next visit gets a new one; late changes are lost. */
 export function stateOfVisit<Value>(scope: Scope, make: () => Value): () => Value {
   let visit = -1;
   let value: Value;

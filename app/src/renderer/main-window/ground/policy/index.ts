@@ -5,7 +5,7 @@ import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { whenSignedIn } from '../sign-in/index.ts';
 
-/** The longest wait for the end of a bypass, after which the next begins: timers can't run for over 24 days. */
+/** The rules are read again after this time, even if the bypass goes on: timers can't run for over 24 days. */
 const longestWait = 24 * 3_600_000;
 
 const changed = listeners();
@@ -15,7 +15,7 @@ let bypassEnd: ReturnType<typeof setTimeout> | undefined;
 export function startPolicy() {
   qv2.onPermissionsChanged(takePolicy);
   whenSignedIn(lookAgain, { wait: false });
-  // reads the rules again with the window's focus: a bypass may have ended in the computer's sleep, which stops timers
+  // reads the rules again when the window gets the focus: timers stop while the computer sleeps, a bypass doesn't
   window.addEventListener('focus', () => bypassEnd !== undefined && lookAgain());
 }
 

@@ -9,7 +9,7 @@ type Step = () => unknown;
 const waited: Step[] = [];
 const unwaited: Step[] = [];
 
-/** Registers `run`, called each time the main view opens: just before or, with `wait`, after that, in order. */
+/** Calls `run` each time the main view opens: just before or, with `wait`, after that, one function after the other. */
 export function whenSignedIn(run: Step, { wait }: { wait: boolean }) {
   (wait ? waited : unwaited).push(run);
 }

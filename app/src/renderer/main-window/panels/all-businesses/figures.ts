@@ -14,7 +14,7 @@ const ORDER = [
   'mail_received',
 ];
 const GOOD_WHEN_LOWER = ['work_failed', 'waiting_for_answer', 'mail_unread'];
-/** From here on a change is shown in percent, which would exaggerate that of a smaller number. */
+/** The least number whose change is shown in percent. For a smaller number, the percentage would exaggerate. */
 const COMPARED_FROM = 10;
 
 const rank = ({ key }: BusinessNumber) => (ORDER.includes(key) ? ORDER.indexOf(key) : ORDER.length);

@@ -102,7 +102,7 @@ export function openMailbox() {
 
 function keepListing({ messages, counts, agent_counts }: MailboxListing) {
   const { agent, openId, agentCounts } = mailState();
-  // reads the badge's counts if only one agent's list was read, which has only its own mailbox's
+  // the badge counts all mailboxes, so its count is read separately if this list is for one agent
   if (agent) void refreshMailBadge();
   else paintMailBadge(counts);
   noteSenders(messages ?? []);

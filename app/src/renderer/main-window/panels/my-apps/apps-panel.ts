@@ -41,7 +41,7 @@ type Filter = keyof typeof filterWords;
 type Mode = keyof typeof modeWords;
 const FILTERS = Object.keys(filterWords) as Filter[];
 
-/** The panel's settings, kept while the window lives; the view, grid or list, also for the next window. */
+/** The panel's settings, kept until the window closes. The choice of grid or list is stored for the next window too. */
 const appsPreferences = {
   search: '',
   filter: 'all' as Filter,

@@ -1,4 +1,4 @@
-/** Returns `soon`, which runs the work at once, or, if called during the pause after it, once at its end. */
+/** Returns `soon`, which runs the work at once. Calls in the pause after that run the work once, after the pause. */
 export function paced(work: () => unknown, pauseMs: number) {
   let pause: ReturnType<typeof setTimeout> | undefined;
   let isWanted = false;

@@ -84,7 +84,7 @@ function tickLine(file: PlannedFile, chosen: Set<PlannedFile>) {
   return line;
 }
 
-/** A box that ticks all files of a section, by clicking the box of each, so that its own handler runs. */
+/** A box that ticks all files of a section. It clicks the box of each file, so that each box's handler runs. */
 function tickAll(section: HTMLElement) {
   const all = Object.assign(el('input'), { type: 'checkbox' });
   all.onchange = () => {

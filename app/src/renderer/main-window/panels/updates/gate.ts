@@ -61,7 +61,7 @@ function makeGate() {
   return { paint };
 }
 
-/** The failure that the dialog shows. That of a check is left out while the full installer can still be tried. */
+/** The failure that the dialog shows. A failed check for updates isn't shown while the full installer is offered. */
 function failureOf({ phase, error, update, install }: UpdateStatus, isBusy: boolean) {
   if (phase === 'error' && !isBusy && !update?.download_url) return failedBecause(error);
   return install?.phase === 'error' ? failedBecause(install.error) : '';

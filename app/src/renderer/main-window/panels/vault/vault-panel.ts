@@ -100,7 +100,7 @@ function loginForm(readAgain: () => Promise<void>) {
   return form;
 }
 
-/** Asks before saving replaces an existing login: two sites can share a namespace, and its password would be lost. */
+/** Asks before saving replaces the login of another site with the same namespace, whose password would be lost. */
 async function mayBeWritten(own: BusinessCalls, namespace: string, signal: AbortSignal) {
   const logins = await readLogins(own).catch(() => undefined);
   const known = logins?.find(({ id }) => id === namespace);

@@ -20,7 +20,7 @@ import { localWaiting, onLocalWaiting } from '../../ground/notices/index.ts';
 import { stateOfVisit, onPlace } from '../../ground/place/index.ts';
 import { whenSignedIn } from '../../ground/sign-in/index.ts';
 
-/** How old a list may be when it arrives. If a later one still names a settled thing, that waits again. */
+/** How old a list may be when it arrives. A settled thing that a list still names after this time waits again. */
 const ON_ITS_WAY_MS = 60_000;
 
 type Kind = 'approvals' | 'requests' | 'questions';

@@ -11,7 +11,8 @@ import type { DraftPlace } from '../draft-keeper.ts';
 export const mostWaiting = 20;
 
 /**
- * Why a message waits: the turn before was stopped, failed or asks something; or it is old, or one before it unsent.
+ * Why a message waits for the owner: the agent's last turn was stopped, has failed or asks something; the message is
+ * old; or an earlier message couldn't be sent.
  */
 export type Hold = 'stopped' | 'failed' | 'asked' | 'old' | 'unsent';
 const HOLDS: readonly unknown[] = ['stopped', 'failed', 'asked', 'old', 'unsent'] satisfies Hold[];

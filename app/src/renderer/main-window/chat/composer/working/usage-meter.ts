@@ -54,7 +54,7 @@ export async function refreshUsage() {
 /** Identifies the work of `continueInNew`, so that it still shows as running after the conversation is reopened. */
 const continuing = () => `continue ${place.agentId} ${place.conversationId}`;
 
-/** Continues in a new conversation. Its summary can take a minute; an owner who moved on finds it in the list. */
+/** Continues in a new conversation with a summary, which can take a minute. If the owner leaves, it is only listed. */
 export async function continueInNew() {
   if (place.conversationId && !state.run.busy) await once(continuing(), beginNew);
 }
