@@ -1,4 +1,5 @@
 import { joined } from '../../words/figures.ts';
+import { Segments } from '../kit/index.ts';
 import { selectedSenderIds } from '../messages/message-form.ts';
 import { SelectionSection } from '../messages/selection-section.tsx';
 import type { WhatsAppAccounts, WhatsAppNumber } from '../messages/whatsapp-accounts.ts';
@@ -31,21 +32,14 @@ export function DeliveryFields({ value, onChange, isEditing, senders, accounts, 
           {(close) => (
             <div role="group" aria-label={say('How would you like to send?')} className="cmp-choices">
               <p>{say('How would you like to send?')}</p>
-              <div className="segmented">
-                {Object.entries(names).map(([channel, name]) => (
-                  <button
-                    key={channel}
-                    type="button"
-                    aria-pressed={channel === value.channel}
-                    onClick={() => {
-                      onChange({ ...value, channel });
-                      close();
-                    }}
-                  >
-                    {name}
-                  </button>
-                ))}
-              </div>
+              <Segments
+                names={names}
+                value={value.channel}
+                onChange={(channel) => {
+                  onChange({ ...value, channel });
+                  close();
+                }}
+              />
             </div>
           )}
         </SelectionSection>

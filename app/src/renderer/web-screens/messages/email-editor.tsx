@@ -3,6 +3,7 @@ import { useMemo, useRef, useState } from 'react';
 import {
   deferredFeature,
   Field,
+  Segments,
   TextInput,
   useConfirmDialog,
   useCopyOf,
@@ -84,14 +85,12 @@ export function EmailContentEditor<Form extends MessageForm>({ value, onChange, 
         />
       </Field>
       <div className="web-toolbar">
-        <div className="segmented" role="group" aria-label={say('Editor mode')}>
-          <button type="button" aria-pressed={isDesign} onClick={showDesign}>
-            {say('Design')}
-          </button>
-          <button type="button" aria-pressed={!isDesign} onClick={() => setMode('html')}>
-            {say('HTML')}
-          </button>
-        </div>
+        <Segments
+          label={say('Editor mode')}
+          names={{ design: say('Design'), html: say('HTML') }}
+          value={isDesign ? 'design' : 'html'}
+          onChange={(next) => (next === 'design' ? showDesign() : setMode(next))}
+        />
         <label className="web-inline">
           {say('Message language')}
           <select value={language} onChange={({ target }) => setOptions({ language: target.value })}>

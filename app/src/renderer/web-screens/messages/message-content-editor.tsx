@@ -1,5 +1,6 @@
 // The form around the editor passes its own record and `messageApi(request)`. With each change the editor reports a
 // whole new record. `tests/support/messages-screen.tsx` is the smallest example.
+import { Segments } from '../kit/index.ts';
 import { useI18n } from '../runtime/index.ts';
 import { ApprovedTemplatePicker } from './approved-template-picker.tsx';
 import { EmailDeliveryOptions } from './email-delivery-options.tsx';
@@ -80,29 +81,16 @@ function SourceChoice<Form extends MessageForm>({ value, onChange }: MessageProp
       summary={isNew ? say('New message') : say('Message from library')}
     >
       {(close) => (
-        <div className="segmented" role="group" aria-label={say('Message source')}>
-          <button
-            type="button"
-            aria-pressed={!isNew}
-            onClick={() => {
-              onChange({ ...value, message_source: 'existing' });
-              close();
-            }}
-          >
-            {say('Choose an existing message')}
-          </button>
-          <button
-            type="button"
-            aria-pressed={isNew}
-            onClick={() => {
-              const new_message = value.new_message ?? blankWhatsAppDraft(value.template_language);
-              onChange({ ...value, message_source: 'new', new_message });
-              close();
-            }}
-          >
-            {say('Write a new message')}
-          </button>
-        </div>
+        <Segments
+          label={say('Message source')}
+          names={{ existing: say('Choose an existing message'), new: say('Write a new message') }}
+          value={isNew ? 'new' : 'existing'}
+          onChange={(message_source) => {
+            const new_message = value.new_message ?? blankWhatsAppDraft(value.template_language);
+            onChange({ ...value, message_source, ...(message_source === 'new' && { new_message }) });
+            close();
+          }}
+        />
       )}
     </SelectionSection>
   );

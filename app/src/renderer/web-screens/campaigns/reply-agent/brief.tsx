@@ -1,4 +1,4 @@
-import { Icon, Ltr, UserText } from '../../kit/index.ts';
+import { Icon, Ltr, Segments, UserText } from '../../kit/index.ts';
 import { useI18n, type Speech } from '../../runtime/index.ts';
 import { checklistOf, requestedConnections, type AgentSetupState, type SetupChecklistItem } from './setup.ts';
 
@@ -72,19 +72,16 @@ export function AgentBrief({ state, checklist, disabled, onChannel }: Props) {
       </section>
       <section>
         <h3>{t('workspace.setup.channelTitle')}</h3>
-        <div className="segmented" role="group" aria-label={t('workspace.setup.channelTitle')}>
-          {(['workspace', 'whatsapp'] as const).map((id) => (
-            <button
-              key={id}
-              type="button"
-              aria-pressed={id === primary_channel}
-              disabled={disabled}
-              onClick={() => onChannel(id)}
-            >
-              {t(`workspace.setup.${id}Channel`)}
-            </button>
-          ))}
-        </div>
+        <Segments
+          label={t('workspace.setup.channelTitle')}
+          names={{
+            workspace: t('workspace.setup.workspaceChannel'),
+            whatsapp: t('workspace.setup.whatsappChannel'),
+          }}
+          value={primary_channel}
+          disabled={disabled}
+          onChange={onChannel}
+        />
         <p className="ns-faint">
           {primary_channel === 'workspace'
             ? t('workspace.setup.workspaceHint')

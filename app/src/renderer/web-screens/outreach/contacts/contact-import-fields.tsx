@@ -1,4 +1,4 @@
-import { Field, UserText, TextInput } from '../../kit/index.ts';
+import { Field, Segments, TextInput, UserText } from '../../kit/index.ts';
 import { useI18n, useScreen } from '../../runtime/index.ts';
 import type { ContactImportForm } from './contact-import.ts';
 
@@ -26,13 +26,7 @@ export function ContactImportFields({ value, onChange, disabled }: Props) {
   return (
     <fieldset className="aud-fields" disabled={disabled}>
       <legend>{say('How would you like to add contacts?')}</legend>
-      <div className="segmented">
-        {(Object.keys(modes) as (keyof typeof modes)[]).map((one) => (
-          <button key={one} type="button" aria-pressed={one === mode} onClick={() => set({ mode: one })}>
-            {modes[one]}
-          </button>
-        ))}
-      </div>
+      <Segments names={modes} value={mode} onChange={(chosen) => set({ mode: chosen })} />
       {mode === 'file' && (
         <div className="ns-row">
           <button type="button" onClick={choose}>

@@ -4,11 +4,12 @@ import {
   ErrorLine,
   Field,
   formatCount,
-  UserText,
   RecordAround,
+  Segments,
   TextInput,
   useCopyOf,
   useOneAction,
+  UserText,
   useWorkingCopy,
 } from '../../kit/index.ts';
 import { useI18n, useWhileShown, useRead } from '../../runtime/index.ts';
@@ -138,18 +139,7 @@ export function NewListBuilder(props: BuilderProps) {
         )}
         <fieldset className="aud-fields" disabled={isFixed}>
           <legend>{say('Contact source')}</legend>
-          <div className="segmented">
-            {(Object.keys(sources) as (keyof typeof sources)[]).map((one) => (
-              <button
-                key={one}
-                type="button"
-                aria-pressed={one === source}
-                onClick={() => set({ source: one })}
-              >
-                {sources[one]}
-              </button>
-            ))}
-          </div>
+          <Segments names={sources} value={source} onChange={(chosen) => set({ source: chosen })} />
         </fieldset>
 
         {source === 'existing' && (

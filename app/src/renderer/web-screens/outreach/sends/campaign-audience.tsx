@@ -6,10 +6,11 @@ import {
   ErrorLine,
   Field,
   formatCount,
-  UserText,
+  Segments,
   TextInput,
   useCopyOf,
   useOneAction,
+  UserText,
   useWorkingCopy,
 } from '../../kit/index.ts';
 import { CompactSelect } from '../../messages/compact-select.tsx';
@@ -70,21 +71,15 @@ export function CampaignAudienceFields({ value, onChange, filters, recount }: Au
       <SelectionSection label={say('Audience')} summary={isAll ? say('All contacts') : joined(...names)}>
         {(close) => (
           <div className="aud-panel">
-            <div className="segmented" role="group" aria-label={say('Audience')}>
-              <button type="button" aria-pressed={!isAll} onClick={() => set({ audience_scope: 'lists' })}>
-                {say('Selected lists')}
-              </button>
-              <button
-                type="button"
-                aria-pressed={isAll}
-                onClick={() => {
-                  set({ audience_scope: 'all' });
-                  close();
-                }}
-              >
-                {say('All contacts')}
-              </button>
-            </div>
+            <Segments
+              label={say('Audience')}
+              names={{ lists: say('Selected lists'), all: say('All contacts') }}
+              value={isAll ? 'all' : 'lists'}
+              onChange={(audience_scope) => {
+                set({ audience_scope });
+                if (audience_scope === 'all') close();
+              }}
+            />
             {!isAll && (
               <ListChoice lists={lists} chosen={chosen} onChange={(list_ids) => set({ list_ids })} />
             )}

@@ -1,6 +1,13 @@
 import { useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { searchable } from '../../../words/searchable.ts';
-import { formatCount, formatPlatformTime, UserText, StatTile, useRowsOnScroll } from '../../kit/index.ts';
+import {
+  formatCount,
+  formatPlatformTime,
+  Segments,
+  StatTile,
+  useRowsOnScroll,
+  UserText,
+} from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { ConversationReview } from './conversation-review.tsx';
 import type { ActivityViewProps } from '../panel-props.ts';
@@ -41,7 +48,12 @@ export default function ActivityView(props: ActivityViewProps) {
               )}
             </p>
           </div>
-          <SourceChoice value={source} onChange={setSource} />
+          <Segments
+            label={say('Source')}
+            names={{ phone: say('Phone calls'), simulation: say('Simulations') }}
+            value={source}
+            onChange={setSource}
+          />
         </header>
         <div className="voice-figures">
           <StatTile label={say('Conversations')} value={figures.conversations} />
@@ -57,23 +69,6 @@ export default function ActivityView(props: ActivityViewProps) {
         <Conversations runs={data.runs.filter(({ mode }) => mode === source)} onInspect={onInspect} />
       </div>
     </>
-  );
-}
-
-function SourceChoice({ value, onChange }: { value: Source; onChange(source: Source): void }) {
-  const { say } = useI18n();
-  const names: [Source, string][] = [
-    ['phone', say('Phone calls')],
-    ['simulation', say('Simulations')],
-  ];
-  return (
-    <div className="segmented" role="group" aria-label={say('Source')}>
-      {names.map(([source, name]) => (
-        <button key={source} type="button" aria-pressed={source === value} onClick={() => onChange(source)}>
-          {name}
-        </button>
-      ))}
-    </div>
   );
 }
 

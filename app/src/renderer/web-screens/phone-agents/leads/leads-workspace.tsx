@@ -2,7 +2,14 @@ import { useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { ConversationReview } from '../activity/conversation-review.tsx';
 import type { FlowRun, Source } from '../activity/records.ts';
-import { ErrorLine, Placeholder, RefreshButton, useFocusBack, useOneAction } from '../../kit/index.ts';
+import {
+  ErrorLine,
+  Placeholder,
+  RefreshButton,
+  Segments,
+  useFocusBack,
+  useOneAction,
+} from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { phoneErrorText } from '../errors.ts';
 import type { LeadsWorkspaceProps } from '../panel-props.ts';
@@ -146,18 +153,12 @@ export default function LeadsWorkspace({ profile, dirty, onDirty, onRefine }: Le
             <h2>{say('Every call. Its next step.')}</h2>
           </div>
           <fieldset className="voice-calm" disabled={busy}>
-            <div className="segmented" role="group" aria-label={say('View')}>
-              {(
-                [
-                  ['leads', say('Lead workspace')],
-                  ['insights', say('Business insights')],
-                ] as const
-              ).map(([one, name]) => (
-                <button key={one} type="button" aria-pressed={one === mode} onClick={() => setMode(one)}>
-                  {name}
-                </button>
-              ))}
-            </div>
+            <Segments
+              label={say('View')}
+              names={{ leads: say('Lead workspace'), insights: say('Business insights') }}
+              value={mode}
+              onChange={setMode}
+            />
           </fieldset>
         </header>
         <fieldset className="voice-calm web-toolbar" disabled={busy}>

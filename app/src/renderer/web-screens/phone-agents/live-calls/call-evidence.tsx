@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef, useState } from 'react';
+import { Segments } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { CollectedDetails } from './collected-details.tsx';
 import { Conversation } from './conversation.tsx';
@@ -41,13 +42,7 @@ export function CallEvidence({ detail }: { detail: LiveCallDetail }) {
   const { document, state, turns, transport } = detail;
   return (
     <section className="lc-evidence">
-      <div className="segmented" role="group" aria-label={say('Call details')}>
-        {(Object.keys(views) as View[]).map((one) => (
-          <button key={one} type="button" aria-pressed={one === view} onClick={() => setView(one)}>
-            {views[one]}
-          </button>
-        ))}
-      </div>
+      <Segments label={say('Call details')} names={views} value={view} onChange={setView} />
       <div ref={box} className="lc-box" tabIndex={0} role="region" aria-label={views[view]} onScroll={notice}>
         {view === 'conversation' && <Conversation greeting={document.greeting} turns={turns} />}
         {view === 'decisions' && <Decisions document={document} turns={turns} transport={transport} />}
