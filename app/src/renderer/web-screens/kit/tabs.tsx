@@ -3,6 +3,7 @@ import type { KeyboardEvent, ReactNode } from 'react';
 import { Link } from 'react-router';
 import { useI18n } from '../runtime/index.ts';
 import { useWideScreen } from './box-width.ts';
+import { Options } from './options.tsx';
 
 export interface PlaceTab {
   id: string;
@@ -43,11 +44,7 @@ export const Chooser = <Id extends string>({ label, items, current, onChange }: 
     value={current}
     onChange={({ target }) => onChange(target.value as Id)}
   >
-    {items.map((item) => (
-      <option key={item.id} value={item.id}>
-        {item.label}
-      </option>
-    ))}
+    <Options of={items.map((item) => [item.id, item.label])} />
   </select>
 );
 

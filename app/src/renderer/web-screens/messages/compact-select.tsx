@@ -1,6 +1,6 @@
 import './messages.css';
 import { useEffect, useId, useRef, useState, type ReactNode } from 'react';
-import { UserText } from '../kit/index.ts';
+import { Options, UserText } from '../kit/index.ts';
 import { useI18n } from '../runtime/index.ts';
 
 interface Props {
@@ -58,11 +58,7 @@ export function CompactSelect({ label, options, value, onChange, disabled }: Pro
               if (!isMoving.current) turn(false);
             }}
           >
-            {options.map((one) => (
-              <option key={one.value} value={one.value}>
-                {one.label}
-              </option>
-            ))}
+            <Options of={options.map((one) => [one.value, one.label])} />
           </select>
           <button type="button" className="ghost" disabled={disabled} onClick={() => turn(false)}>
             {say('Done')}

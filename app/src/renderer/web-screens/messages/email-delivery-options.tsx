@@ -1,5 +1,13 @@
 import './messages.css';
-import { deferredFeature, Field, ParsedInput, readNumber, RecordAround, useCopyOf } from '../kit/index.ts';
+import {
+  deferredFeature,
+  Field,
+  Options,
+  ParsedInput,
+  readNumber,
+  RecordAround,
+  useCopyOf,
+} from '../kit/index.ts';
 import { useI18n, useRead } from '../runtime/index.ts';
 import { EmailContentEditor } from './email-editor.tsx';
 import type { EmailExperiment, EmailOptions, MessageForm, MessageProps } from './message-form.ts';
@@ -51,11 +59,7 @@ export function EmailDeliveryOptions<Form extends MessageForm>({ value, onChange
             onChange={({ target }) => setOptions({ ...options, topic_id: target.value })}
           >
             <option value="">{say('General')}</option>
-            {read.data.map(({ id, name }) => (
-              <option key={id} value={id}>
-                {name}
-              </option>
-            ))}
+            <Options of={read.data.map(({ id, name }) => [id, name])} />
           </select>
         </Field>
       )}

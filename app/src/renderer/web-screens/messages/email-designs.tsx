@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Field, TextInput, useCopyOf, useOneAction, useWorkingCopy } from '../kit/index.ts';
+import { Field, Options, TextInput, useCopyOf, useOneAction, useWorkingCopy } from '../kit/index.ts';
 import { useI18n, useRead } from '../runtime/index.ts';
 import type { MessageForm } from './message-form.ts';
 import { noteOpenedDesign } from './opened-designs.ts';
@@ -60,11 +60,7 @@ export function EmailTemplateLibrary({ value, onApply, api }: Props) {
         <Field label={say('Choose a saved design')}>
           <select value={selectedId} disabled={busy} onChange={({ target }) => choose(target.value)}>
             <option value="">{say('New message')}</option>
-            {designs.map((one) => (
-              <option key={one.id} value={one.id}>
-                {one.name}
-              </option>
-            ))}
+            <Options of={designs.map((one) => [one.id, one.name])} />
           </select>
         </Field>
         <Field label={say('Save design as')}>

@@ -3,6 +3,7 @@ import { useMemo, useRef, useState } from 'react';
 import {
   deferredFeature,
   Field,
+  Options,
   Segments,
   TextInput,
   useConfirmDialog,
@@ -94,11 +95,7 @@ export function EmailContentEditor<Form extends MessageForm>({ value, onChange, 
         <label className="web-inline">
           {say('Message language')}
           <select value={language} onChange={({ target }) => setOptions({ language: target.value })}>
-            {languages.map((code) => (
-              <option key={code} value={code}>
-                {languageDisplayName(code, lang)}
-              </option>
-            ))}
+            <Options of={languages.map((code) => [code, languageDisplayName(code, lang)])} />
           </select>
         </label>
       </div>

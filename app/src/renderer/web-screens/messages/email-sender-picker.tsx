@@ -1,7 +1,7 @@
 import './messages.css';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useLocation } from 'react-router';
-import { deferredFeature, Field, formatCount, Icon, Ltr } from '../kit/index.ts';
+import { deferredFeature, Field, formatCount, Icon, Ltr, Options } from '../kit/index.ts';
 import { dateFormatter, numberFormatter } from '../runtime/formatters.ts';
 import { useI18n, useRead } from '../runtime/index.ts';
 import { serverDate } from '../../shared/platform-time.ts';
@@ -57,11 +57,7 @@ export function EmailSenderPicker({ api, value, onChange, expanded = false }: Pr
             onChange={({ target }) => onChange(target.value, { isDefault: false })}
           >
             {!chosen && <option value="">{say('Choose a sender')}</option>}
-            {visible.map((one) => (
-              <option key={one.app_id} value={one.app_id}>
-                {labelOf(one)}
-              </option>
-            ))}
+            <Options of={visible.map((one) => [one.app_id, labelOf(one)])} />
           </select>
         </Field>
       )}

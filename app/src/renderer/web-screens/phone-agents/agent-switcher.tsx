@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Field, Icon, UserText, TextInput, useWorkingCopy } from '../kit/index.ts';
+import { Field, Icon, Options, TextInput, UserText, useWorkingCopy } from '../kit/index.ts';
 import { useI18n, useScreen } from '../runtime/index.ts';
 import type { ListedProfile } from './records.ts';
 import type { BusinessRow } from './request.ts';
@@ -47,11 +47,7 @@ export function AgentSwitcher(props: Props) {
             onChange={({ target }) => void props.onBusiness(target.value)}
           >
             {!isKnown && <option value={business}>{say('My business')}</option>}
-            {businesses.map((one) => (
-              <option key={one.id} value={one.id}>
-                {one.name || say('My business')}
-              </option>
-            ))}
+            <Options of={businesses.map((one) => [one.id, one.name || say('My business')])} />
           </select>
         </Field>
         <button type="button" className="ghost" aria-expanded={isAdding} onClick={() => setAdding(!isAdding)}>
@@ -67,11 +63,7 @@ export function AgentSwitcher(props: Props) {
             }}
           >
             {!profile && <option value="">{say('New agent')}</option>}
-            {profiles.map((one) => (
-              <option key={one.id} value={one.id}>
-                {one.name}
-              </option>
-            ))}
+            <Options of={profiles.map((one) => [one.id, one.name])} />
           </select>
         </Field>
         <button type="button" className="ghost" disabled={busy} onClick={props.onNewAgent}>

@@ -1,18 +1,19 @@
 import { useState, type ReactNode } from 'react';
 import { asText } from '../../../screens/host/index.ts';
 import {
+  type Column,
   ColumnsPicker,
   formatCount,
   HelpTip,
   Icon,
   Ltr,
+  Options,
   Placeholder,
   RefreshButton,
   StatTile,
   Table,
   TextInput,
   useOneAction,
-  type Column,
 } from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { useAudience, useAudienceRead, useLatestAnswer } from '../audience.ts';
@@ -274,11 +275,7 @@ function Filters({ view, filters, onChange }: FiltersProps) {
       value={filters[key]}
       onChange={({ target }) => onChange({ [key]: target.value })}
     >
-      {options.map(([value, text]) => (
-        <option key={value} value={value}>
-          {text}
-        </option>
-      ))}
+      <Options of={options} />
     </select>
   );
   const rows = named.map(({ id, name }): [string, string] => [id, name || id]);

@@ -1,6 +1,14 @@
 // Dialogs that add contacts. Each stays open, with what was typed, until a contact was really added.
 import type { ReactNode } from 'react';
-import { Dialog, Field, TextInput, useOneAction, useWorkingCopy, type CopyState } from '../../kit/index.ts';
+import {
+  type CopyState,
+  Dialog,
+  Field,
+  Options,
+  TextInput,
+  useOneAction,
+  useWorkingCopy,
+} from '../../kit/index.ts';
 import { useI18n, useScreen } from '../../runtime/index.ts';
 import { useAudience, type ActionResult } from '../audience.ts';
 import { useWords } from '../words.ts';
@@ -84,11 +92,7 @@ function ListField({ value, onChange }: { value: string; onChange(id: string): v
     <Field label={tx('field.list')}>
       <select value={value} onChange={({ target }) => onChange(target.value)}>
         <option value="">{say('Choose a list')}</option>
-        {lists.map(({ id, name }) => (
-          <option key={id} value={id}>
-            {name}
-          </option>
-        ))}
+        <Options of={lists.map(({ id, name }) => [id, name])} />
       </select>
     </Field>
   );

@@ -2,18 +2,19 @@ import { Activity, useEffect, useMemo, useState } from 'react';
 import {
   ColumnsPicker,
   deferredFeature,
+  ErrorLine,
   formatCount,
   HeaderActions,
   lastPage,
-  UserText,
+  Options,
   Pager,
   Placeholder,
   SearchForm,
-  ErrorLine,
   statusLabel,
   Table,
   useDialogSubject,
   useOwnPosition,
+  UserText,
   useStoredView,
   ViewToggle,
 } from '../../kit/index.ts';
@@ -95,11 +96,7 @@ export default function ContactDirectory({ query }: SectionProps) {
           />
           <select aria-label={tx('field.list')} value={list} onChange={({ target }) => choose(target.value)}>
             <option value="">{tx('directory.allContacts')}</option>
-            {lists.map(({ id, name }) => (
-              <option key={id} value={id}>
-                {name}
-              </option>
-            ))}
+            <Options of={lists.map(({ id, name }) => [id, name])} />
           </select>
           <span className="muted" role="status">
             {shown ? say('Contacts: {0}', [formatCount(count, lang)]) : '…'}

@@ -9,6 +9,7 @@ import {
   HelpTip,
   Loaded,
   Ltr,
+  Options,
   Pager,
   Placeholder,
   relativeAge,
@@ -232,11 +233,7 @@ function ContactHistory({ contactId, kind, page, onKind, onPage }: HistoryProps)
           value={kind}
           onChange={({ target }) => onKind(target.value)}
         >
-          {Object.entries(activityKinds(say)).map(([key, label]) => (
-            <option key={key} value={key}>
-              {label}
-            </option>
-          ))}
+          <Options of={Object.entries(activityKinds(say))} />
         </select>
         <span className="muted" role="status">
           {shown && !isOld ? say('{0} records', [formatCount(shown.count, lang)]) : tx('status.loading')}

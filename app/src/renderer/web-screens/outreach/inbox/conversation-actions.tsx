@@ -1,7 +1,7 @@
 import { route } from '../../../../shared/platform-path.ts';
 import { useRef, useState } from 'react';
 import { Link } from 'react-router';
-import { Field, isApproved, useOneAction, useWorkingCopy } from '../../kit/index.ts';
+import { Field, isApproved, Options, useOneAction, useWorkingCopy } from '../../kit/index.ts';
 import { useEvery, useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 
@@ -159,11 +159,7 @@ function FlowPicker({ busy, id, onChoose, onStart, onCancel }: PickerProps) {
       <Field label={say('Choose a Flow')}>
         <select autoFocus value={id} onChange={({ target }) => onChoose(target.value)}>
           <option value="">{say('Select an approved workflow')}</option>
-          {flows.data?.map((flow) => (
-            <option key={flow.id} value={flow.id}>
-              {flow.name}
-            </option>
-          ))}
+          <Options of={flows.data?.map((flow) => [flow.id, flow.name])} />
         </select>
       </Field>
       <p className="ns-faint">{say('Sends from this conversation’s number to this contact only.')}</p>

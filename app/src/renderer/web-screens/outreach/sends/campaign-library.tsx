@@ -1,13 +1,14 @@
 import { useRef, useState } from 'react';
 import { joined } from '../../../words/figures.ts';
 import {
+  type Column,
   ColumnsPicker,
   ErrorLine,
   formatCount,
   formatDateOrDash,
   HeaderActions,
   lastPage,
-  UserText,
+  Options,
   Pager,
   Placeholder,
   SearchForm,
@@ -16,11 +17,11 @@ import {
   Table,
   ToneBadge,
   useConfirmDialog,
-  useOneAction,
   useDialogSubject,
+  useOneAction,
+  UserText,
   useStoredView,
   ViewToggle,
-  type Column,
 } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { useAudience, useAudienceRead, useLatestAnswer } from '../audience.ts';
@@ -135,13 +136,11 @@ export function CampaignLibrary() {
       onChange={({ target: { value } }) => change(() => api.sends.moveToFolder(kind, row.id, value))}
     >
       <option value="">{say('Unfiled')}</option>
-      {folders.data
-        ?.filter(({ id }) => id === row.folder_id || row.id === choosesFolder)
-        .map((one) => (
-          <option key={one.id} value={one.id}>
-            {one.name}
-          </option>
-        ))}
+      <Options
+        of={folders.data
+          ?.filter(({ id }) => id === row.folder_id || row.id === choosesFolder)
+          .map((one) => [one.id, one.name])}
+      />
     </select>
   );
   const figure = (id: 'total' | 'delivered' | 'failed', label: string): Column<Row> => ({
@@ -224,11 +223,7 @@ export function CampaignLibrary() {
             onChange={({ target }) => narrow({ status: target.value })}
           >
             <option value="">{say('All statuses')}</option>
-            {STATUSES.map((one) => (
-              <option key={one} value={one}>
-                {statusLabel(one, speech)}
-              </option>
-            ))}
+            <Options of={STATUSES.map((one) => [one, statusLabel(one, speech)])} />
           </select>
         )}
         <select

@@ -1,3 +1,4 @@
+import { Options } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { channelLabel } from './campaign-records.ts';
 
@@ -17,11 +18,7 @@ export function ChannelSelect({ label, value, onChange }: Props) {
       onChange={({ target }) => onChange(target.value)}
     >
       <option value="">{say('All channels')}</option>
-      {['whatsapp_template', 'sms', 'email'].map((one) => (
-        <option key={one} value={one}>
-          {channelLabel(one, say)}
-        </option>
-      ))}
+      <Options of={['whatsapp_template', 'sms', 'email'].map((one) => [one, channelLabel(one, say)])} />
     </select>
   );
 }

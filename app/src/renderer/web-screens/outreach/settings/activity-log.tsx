@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react';
-import { ErrorLine, formatPlatformTime, Icon, Ltr, Placeholder, Table } from '../../kit/index.ts';
+import { ErrorLine, formatPlatformTime, Icon, Ltr, Options, Placeholder, Table } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 import type { ActivityAttempt, AREAS } from './activity-records.ts';
@@ -63,11 +63,7 @@ export default function AudienceActivityLog() {
   const choice = (label: string, all: string, words: Record<string, string>, value: string, name: string) => (
     <select aria-label={label} value={value} onChange={({ target }) => narrow({ [name]: target.value })}>
       <option value="">{all}</option>
-      {Object.entries(words).map(([id, word]) => (
-        <option key={id} value={id}>
-          {word}
-        </option>
-      ))}
+      <Options of={Object.entries(words)} />
     </select>
   );
 

@@ -5,6 +5,7 @@ import { endCopies } from '../../../controls/working-copy.ts';
 import { joined } from '../../../words/figures.ts';
 import { t } from '../../../words/lookup.ts';
 import {
+  type Column,
   ColumnsPicker,
   Dialog,
   ErrorLine,
@@ -14,14 +15,14 @@ import {
   isApproved,
   Loaded,
   Ltr,
-  UserText,
+  Options,
   Table,
   TextInput,
   ToneBadge,
-  useOneAction,
   useDialogSubject,
+  useOneAction,
+  UserText,
   useWorkingCopy,
-  type Column,
 } from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
@@ -330,11 +331,9 @@ function RuleDialog({ rule, onClose, onSaved }: RuleDialogProps) {
         >
           <option value="">{say('All business numbers')}</option>
           {isUnknownNumber && <option value={form.phone_number_id}>{form.phone_number_id}</option>}
-          {senders.map((one) => (
-            <option key={one.id} value={one.id}>
-              {joined(one.verified_name || one.account_alias, one.phone)}
-            </option>
-          ))}
+          <Options
+            of={senders.map((one) => [one.id, joined(one.verified_name || one.account_alias, one.phone)])}
+          />
         </select>
       </Field>
       <Field label={say('Action')}>
@@ -353,11 +352,7 @@ function RuleDialog({ rule, onClose, onSaved }: RuleDialogProps) {
           <Field label={say('Action target')}>
             <select value={form.target_id} onChange={({ target }) => set({ target_id: target.value })}>
               <option value="">{say('Choose target')}</option>
-              {targets.map(({ id, name }) => (
-                <option key={id} value={id}>
-                  {name}
-                </option>
-              ))}
+              <Options of={targets.map(({ id, name }) => [id, name])} />
             </select>
           </Field>
           <p className="ns-faint">

@@ -4,16 +4,17 @@ import { route } from '../../../../shared/platform-path.ts';
 import { asList, asRecord, asText, texts } from '../../../screens/host/index.ts';
 import { joined } from '../../../words/figures.ts';
 import {
+  EarlierChangesNote,
   ErrorLine,
   Field,
   HelpTip,
-  EarlierChangesNote,
+  Options,
   Outcome,
-  UserText,
   Placeholder,
   Switch,
-  useRowsOnScroll,
   useOneAction,
+  useRowsOnScroll,
+  UserText,
   useWorkingCopy,
 } from '../../kit/index.ts';
 import { useI18n, useRead, useScreen, type Speech } from '../../runtime/index.ts';
@@ -221,11 +222,12 @@ function Recipients({ stored, offered, calls }: RecipientsProps) {
           onChange={({ target }) => copy.set({ sender_phone_number_id: target.value })}
         >
           <option value="">{say('Choose a WhatsApp number')}</option>
-          {dashboard.data?.senders.map((one) => (
-            <option key={one.id} value={one.id}>
-              {joined(one.verified_name || one.account_alias, one.phone)}
-            </option>
-          ))}
+          <Options
+            of={dashboard.data?.senders.map((one) => [
+              one.id,
+              joined(one.verified_name || one.account_alias, one.phone),
+            ])}
+          />
         </select>
       </Field>
       <div className="ns-row">

@@ -4,6 +4,7 @@ import {
   DetailRow,
   Field,
   formatTimeOrDash,
+  Options,
   statusLabel,
   TextInput,
   ToneBadge,
@@ -97,11 +98,9 @@ export function TemplateEditor(props: Props) {
                 disabled={isReadOnly || isOfficial}
                 onChange={({ target }) => onChange({ language: target.value })}
               >
-                {templateLanguageOptions(lang, language).map(({ code, label }) => (
-                  <option key={code} value={code}>
-                    {label}
-                  </option>
-                ))}
+                <Options
+                  of={templateLanguageOptions(lang, language).map(({ code, label }) => [code, label])}
+                />
               </select>
             </Field>
             <Field label={say('Category')}>
@@ -111,11 +110,7 @@ export function TemplateEditor(props: Props) {
                 onChange={({ target }) => onChange({ category: target.value })}
               >
                 {!Object.hasOwn(categories, category) && <option value={category}>{category}</option>}
-                {Object.entries(categories).map(([value, label]) => (
-                  <option key={value} value={value}>
-                    {label}
-                  </option>
-                ))}
+                <Options of={Object.entries(categories)} />
               </select>
             </Field>
           </div>

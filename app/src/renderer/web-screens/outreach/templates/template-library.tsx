@@ -1,19 +1,20 @@
 import { useMemo, type ReactNode } from 'react';
 import {
+  type Column,
   ColumnsPicker,
   formatCount,
   HeaderActions,
   Icon,
-  UserText,
+  Options,
   Placeholder,
   shortenText,
   statusLabel,
   statusTone,
   Table,
   ToneBadge,
+  UserText,
   useStoredView,
   ViewToggle,
-  type Column,
 } from '../../kit/index.ts';
 import { languageDisplayName, templateDisplayName } from '../../messages/templates.ts';
 import { useI18n } from '../../runtime/index.ts';
@@ -194,11 +195,7 @@ export function TemplateLibrary(props: Props) {
           value={filter}
           onChange={({ target }) => onFilter(target.value as TemplateFilter)}
         >
-          {TEMPLATE_FILTERS.map((one) => (
-            <option key={one} value={one}>
-              {filters[one]}
-            </option>
-          ))}
+          <Options of={TEMPLATE_FILTERS.map((one) => [one, filters[one]])} />
         </select>
         <span className="web-end">
           {view === 'table' && <ColumnsPicker tableId="templates" columns={columns} />}

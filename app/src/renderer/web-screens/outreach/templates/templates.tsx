@@ -2,9 +2,10 @@ import { Activity, useEffect, useMemo, useRef, useState } from 'react';
 import { saveOver } from '../../../controls/save-over.ts';
 import { endCopies, isSame, openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
 import {
+  EarlierChangesNote,
   ErrorLine,
   Field,
-  EarlierChangesNote,
+  Options,
   useAsShown,
   useOwnPosition,
   useUnsavedWork,
@@ -259,11 +260,9 @@ export default function Templates() {
         }}
       >
         {!senders.length && <option value="">{say('No WhatsApp number connected')}</option>}
-        {senders.map((one) => (
-          <option key={one.id} value={one.id}>
-            {joined(one.account_alias || one.verified_name, one.phone)}
-          </option>
-        ))}
+        <Options
+          of={senders.map((one) => [one.id, joined(one.account_alias || one.verified_name, one.phone)])}
+        />
       </select>
     </Field>
   );

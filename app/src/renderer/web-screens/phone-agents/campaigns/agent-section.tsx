@@ -1,3 +1,4 @@
+import { Options } from '../../kit/index.ts';
 import {
   FormSection,
   LinesSetting,
@@ -65,11 +66,7 @@ export function AgentSection({ config, set, options, say }: SectionProps) {
               {flows.every(({ id }) => id !== agent.profile_id) && (
                 <option value={agent.profile_id}>{say('Choose…')}</option>
               )}
-              {flows.map(({ id, name }) => (
-                <option key={id} value={id}>
-                  {name}
-                </option>
-              ))}
+              <Options of={flows.map(({ id, name }) => [id, name])} />
             </select>
           </Setting>
         )}
@@ -151,11 +148,7 @@ function Voice({ config, set, options: { speech_voices: voices }, say }: Section
       <Setting path="agent.speech" label={say('Agent voice')}>
         <select value={speech?.voice ?? ''} onChange={({ target }) => choose(target.value)}>
           <option value="">{say('The conversation engine’s own voice')}</option>
-          {voices.map(({ voice, label }) => (
-            <option key={voice} value={voice}>
-              {label}
-            </option>
-          ))}
+          <Options of={voices.map(({ voice, label }) => [voice, label])} />
           {speech && !isListed && <option value={speech.voice}>{speech.voice}</option>}
         </select>
       </Setting>

@@ -1,6 +1,6 @@
 // Sections of the campaign form: outcomes, opening, times and caller numbers, pace.
 import type { Ref } from 'react';
-import { Icon, Ltr, ParsedInput, TextInput } from '../../kit/index.ts';
+import { Icon, Ltr, Options, ParsedInput, TextInput } from '../../kit/index.ts';
 import type { Speech } from '../../runtime/index.ts';
 import { useItemFocus } from '../item-focus.ts';
 import {
@@ -173,9 +173,7 @@ function OpeningVariantRow({ variant, path, voices, say, onChange, onRemove }: V
           <Setting path={`${path}.voice`} label={say('Voice')}>
             <select value={voice} onChange={({ target }) => onChange({ voice: target.value })}>
               <option value="">{say('Default')}</option>
-              {voices.map((one) => (
-                <option key={one}>{one}</option>
-              ))}
+              <Options of={voices.map((one) => [one, one])} />
             </select>
           </Setting>
         )}
@@ -271,9 +269,7 @@ export function TimingSection({ config, set, options, say, lang, onGetNumber }: 
       )}
       <Setting path="timezone" label={say('Campaign time zone')} className="vc-short">
         <select value={timezone} onChange={({ target }) => set({ timezone: target.value })}>
-          {[...new Set([timezone, ...ZONES])].map((zone) => (
-            <option key={zone}>{zone}</option>
-          ))}
+          <Options of={[...new Set([timezone, ...ZONES])].map((zone) => [zone, zone])} />
         </select>
       </Setting>
       <Windows {...{ config, set, say, lang }} />

@@ -5,9 +5,10 @@ import {
   formatCount,
   Icon,
   Ltr,
-  UserText,
+  Options,
   Table,
   useOneAction,
+  UserText,
   useWorkingCopy,
 } from '../../kit/index.ts';
 import { useI18n, useScreen } from '../../runtime/index.ts';
@@ -132,11 +133,7 @@ export function ContactImportPanel({ campaign, safety, onClose, onAdded }: Props
           </div>
           <Field label={say('Country for local numbers')}>
             <select value={country} onChange={({ target }) => set({ country: target.value })}>
-              {COUNTRIES.map((code) => (
-                <option key={code} value={code}>
-                  {regionName(code, lang)}
-                </option>
-              ))}
+              <Options of={COUNTRIES.map((code) => [code, regionName(code, lang)])} />
             </select>
           </Field>
         </div>
@@ -206,11 +203,7 @@ function SourceField({ value, onChange, isMarketing, say }: SourceProps) {
       >
         <select value={value} onChange={({ target }) => onChange(target.value)}>
           <option value="">{isMarketing ? say('Choose…') : consentSourceLabel('none', say)}</option>
-          {acceptedConsentSources.map((source) => (
-            <option key={source} value={source}>
-              {consentSourceLabel(source, say)}
-            </option>
-          ))}
+          <Options of={acceptedConsentSources.map((source) => [source, consentSourceLabel(source, say)])} />
         </select>
       </Field>
       <p className="ns-faint">{hint}</p>

@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react';
-import { Ltr, UserText, Placeholder, RefreshButton, Table } from '../../kit/index.ts';
+import { Ltr, Options, Placeholder, RefreshButton, Table, UserText } from '../../kit/index.ts';
 import { useI18n, useWhileShown } from '../../runtime/index.ts';
 import { campaignsApi } from './campaigns-api.ts';
 import { workspaceErrorText } from './errors.ts';
@@ -59,11 +59,7 @@ export function ContactsPanel({ contacts: { rows, error, filter, setFilter, relo
           onChange={({ target }) => setFilter({ ...filter, status: target.value })}
         >
           <option value="">{say('All states')}</option>
-          {Object.entries(states).map(([state, label]) => (
-            <option key={state} value={state}>
-              {label}
-            </option>
-          ))}
+          <Options of={Object.entries(states)} />
         </select>
         <input
           type="search"

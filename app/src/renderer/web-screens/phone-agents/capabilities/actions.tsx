@@ -1,4 +1,4 @@
-import { Field, ParsedInput, Switch, TextInput } from '../../kit/index.ts';
+import { Field, Options, ParsedInput, Switch, TextInput } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { PanelSection } from '../panel-section.tsx';
 import { ItemCards } from '../settings/item-cards.tsx';
@@ -111,9 +111,7 @@ function Permission({ action, endpoints, currencies, onChange }: PermissionProps
         <div className="web-grid">
           <Field label={say('Currency')}>
             <select value={currency} onChange={({ target }) => onChange({ currency: target.value })}>
-              {[...new Set([...currencies, currency])].map((code) => (
-                <option key={code}>{code}</option>
-              ))}
+              <Options of={[...new Set([...currencies, currency])].map((code) => [code, code])} />
             </select>
           </Field>
           {limit('max_amount_minor', say('Maximum per action'))}

@@ -1,4 +1,4 @@
-import { Field, TextInput } from '../../kit/index.ts';
+import { Field, Options, TextInput } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import { phoneErrorText } from '../errors.ts';
 import { TickList } from '../tick-list.tsx';
@@ -108,11 +108,11 @@ export function ServiceBindingEditor({
           onChange={({ target }) => set({ filters: { ...filters, [target.value]: '' } })}
         >
           <option value="">{say('Add filter field…')}</option>
-          {data.fields
-            .filter((name) => name !== subject_field && !Object.hasOwn(filters, name))
-            .map((name) => (
-              <option key={name}>{name}</option>
-            ))}
+          <Options
+            of={data.fields
+              .filter((name) => name !== subject_field && !Object.hasOwn(filters, name))
+              .map((name) => [name, name])}
+          />
         </select>
       </details>
     </>

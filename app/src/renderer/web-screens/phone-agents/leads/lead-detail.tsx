@@ -2,17 +2,18 @@ import { route } from '../../../../shared/platform-path.ts';
 import { useEffect, useState, type FormEvent } from 'react';
 import { saveOver } from '../../../controls/save-over.ts';
 import {
+  EarlierChangesNote,
   Field,
   formatCount,
   formatPlatformTime,
   Icon,
-  EarlierChangesNote,
-  UserText,
+  Options,
+  type RunAction,
   TextInput,
   useConfirmDialog,
   useCopyOf,
+  UserText,
   useWorkingCopy,
-  type RunAction,
 } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { LEAD_STAGES, statusWord, statusWords } from '../activity/statuses.ts';
@@ -208,11 +209,7 @@ function FollowUpForm({ form, isChanged, busy, notice, onChange, onSave }: FormP
       <div className="web-grid">
         <Field label={say('Stage')}>
           <select value={form.status} onChange={({ target }) => onChange({ status: target.value })}>
-            {LEAD_STAGES.map((stage) => (
-              <option key={stage} value={stage}>
-                {words[stage]}
-              </option>
-            ))}
+            <Options of={LEAD_STAGES.map((stage) => [stage, words[stage]])} />
           </select>
         </Field>
         <Field

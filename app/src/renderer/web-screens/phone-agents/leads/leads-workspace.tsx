@@ -4,6 +4,7 @@ import { ConversationReview } from '../activity/conversation-review.tsx';
 import type { FlowRun, Source } from '../activity/records.ts';
 import {
   ErrorLine,
+  Options,
   Placeholder,
   RefreshButton,
   Segments,
@@ -165,11 +166,7 @@ export default function LeadsWorkspace({ profile, dirty, onDirty, onRefine }: Le
           <label className="web-inline">
             {say('Source')}
             <select value={filters.mode} onChange={({ target }) => narrow({ mode: target.value as Source })}>
-              {sources.map(([source, name]) => (
-                <option key={source} value={source}>
-                  {name}
-                </option>
-              ))}
+              <Options of={sources} />
             </select>
           </label>
           <label className="web-inline">

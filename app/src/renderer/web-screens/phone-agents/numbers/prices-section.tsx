@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { ErrorLine, Field, Placeholder } from '../../kit/index.ts';
+import { ErrorLine, Field, Options, Placeholder } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import { groupOffersByCountry, numberTypeLabel, regionName, unavailableReasonText } from './offers.ts';
 import { PriceLines } from './price-lines.tsx';
@@ -35,11 +35,12 @@ export function PricesSection({ incrementSeconds }: { incrementSeconds?: number 
               value={country}
               onChange={({ target }) => setChosen({ ...chosen, country: target.value })}
             >
-              {[...new Set(offers.map((offer) => offer.country))].map((code) => (
-                <option key={code} value={code}>
-                  {regionName(code, lang)}
-                </option>
-              ))}
+              <Options
+                of={[...new Set(offers.map((offer) => offer.country))].map((code) => [
+                  code,
+                  regionName(code, lang),
+                ])}
+              />
             </select>
           </Field>
           {priced.length > 1 && (
@@ -48,11 +49,7 @@ export function PricesSection({ incrementSeconds }: { incrementSeconds?: number 
                 value={shownType}
                 onChange={({ target }) => setChosen({ ...chosen, type: target.value })}
               >
-                {priced.map((one) => (
-                  <option key={one} value={one}>
-                    {numberTypeLabel(one, say)}
-                  </option>
-                ))}
+                <Options of={priced.map((one) => [one, numberTypeLabel(one, say)])} />
               </select>
             </Field>
           )}

@@ -1,6 +1,6 @@
 import { route } from '../../../../shared/platform-path.ts';
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
-import { Field, TextInput } from '../../kit/index.ts';
+import { Field, Options, TextInput } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import { phoneErrorText } from '../errors.ts';
 import type { FlowSettingsProps } from '../panel-props.ts';
@@ -67,20 +67,17 @@ function Voice({ doc, setDoc }: FlowSettingsProps) {
       <div className="web-grid">
         <Field label={say('Voice')}>
           <select value={voiceValue(voice)} onChange={({ target }) => set(voiceOfValue(target.value))}>
-            {offered.map((one) => (
-              <option key={voiceValue(one)} value={voiceValue(one)}>
-                {one === platforms ? say('Platform default') : `${one.provider} · ${one.name}`}
-              </option>
-            ))}
+            <Options
+              of={offered.map((one) => [
+                voiceValue(one),
+                one === platforms ? say('Platform default') : `${one.provider} · ${one.name}`,
+              ])}
+            />
           </select>
         </Field>
         <Field label={say('Style')}>
           <select value={voice.style} onChange={({ target }) => set({ style: target.value })}>
-            {styles.map(([style, name]) => (
-              <option key={style} value={style}>
-                {name}
-              </option>
-            ))}
+            <Options of={styles} />
           </select>
         </Field>
       </div>

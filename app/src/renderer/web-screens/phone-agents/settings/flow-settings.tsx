@@ -1,4 +1,4 @@
-import { Field, TextInput } from '../../kit/index.ts';
+import { Field, Options, TextInput } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import type { FlowSettingsProps } from '../panel-props.ts';
 import type { VoiceFlowDocument, VoiceFlowField, VoiceFlowTopic } from '../records.ts';
@@ -130,11 +130,7 @@ function Fields({ doc, setDoc }: FlowSettingsProps) {
                   value={field.kind}
                   onChange={({ target }) => edit(field.key, { kind: target.value as VoiceFlowField['kind'] })}
                 >
-                  {kinds.map(([kind, name]) => (
-                    <option key={kind} value={kind}>
-                      {name}
-                    </option>
-                  ))}
+                  <Options of={kinds} />
                 </select>
               </Field>
             </div>

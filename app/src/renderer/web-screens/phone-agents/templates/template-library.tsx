@@ -5,11 +5,12 @@ import {
   ErrorLine,
   formatCount,
   Icon,
-  UserText,
+  Options,
   Placeholder,
   TabList,
   TextInput,
   useOneAction,
+  UserText,
 } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import { templateCategories } from '../categories.ts';
@@ -160,11 +161,7 @@ export default function TemplateLibrary({ busy: isPageBusy, businessName, onCrea
               onChange={({ target }) => setCategory(target.value)}
             >
               <option value="">{say('All categories')}</option>
-              {categories.map(({ id, label }) => (
-                <option key={id} value={id}>
-                  {label}
-                </option>
-              ))}
+              <Options of={categories.map(({ id, label }) => [id, label])} />
             </select>
           </div>
           {isLoading && <Placeholder label={say('Loading templates…')} />}

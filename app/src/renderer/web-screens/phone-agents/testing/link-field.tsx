@@ -1,4 +1,4 @@
-import { Field, TextInput } from '../../kit/index.ts';
+import { Field, Options, TextInput } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 
 interface LinkFieldProps {
@@ -16,11 +16,7 @@ export const LinkField = ({ label, value = '', onChange, options, placeholder }:
   <Field label={label}>
     <select value={value} onChange={({ target }) => onChange(target.value)}>
       <option value="">{placeholder}</option>
-      {options.map(({ id, name }) => (
-        <option key={id} value={id}>
-          {name}
-        </option>
-      ))}
+      <Options of={options.map(({ id, name }) => [id, name])} />
       {value && !options.some(({ id }) => id === value) && <option value={value}>{value}</option>}
     </select>
   </Field>

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Field, Icon, Ltr } from '../../kit/index.ts';
+import { Field, Icon, Ltr, Options } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import type { PhoneLinesProps } from '../panel-props.ts';
 import type { PhoneOptions } from './phone-options.ts';
@@ -56,11 +56,7 @@ export default function PhoneLinesPanel(props: PhoneLinesProps) {
           {options.numbers.length ? (
             <Field label={say('Outgoing line')}>
               <select className="web-ltr" value={number} onChange={({ target }) => setNumber(target.value)}>
-                {options.numbers.map((one) => (
-                  <option key={one} value={one}>
-                    {one}
-                  </option>
-                ))}
+                <Options of={options.numbers.map((one) => [one, one])} />
               </select>
             </Field>
           ) : (

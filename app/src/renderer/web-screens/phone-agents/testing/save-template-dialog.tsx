@@ -1,5 +1,13 @@
 import { useRef } from 'react';
-import { Dialog, Field, TextInput, useCopyOf, useOneAction, useWorkingCopy } from '../../kit/index.ts';
+import {
+  Dialog,
+  Field,
+  Options,
+  TextInput,
+  useCopyOf,
+  useOneAction,
+  useWorkingCopy,
+} from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import { templateCategories } from '../categories.ts';
 import { phoneErrorText } from '../errors.ts';
@@ -77,11 +85,7 @@ export default function SaveTemplateDialog({ doc, onClose, onSaved }: SaveTempla
           <Field label={say('Save destination')}>
             <select value={over?.id ?? ''} onChange={({ target }) => choose(target.value)}>
               <option value="">{say('New template')}</option>
-              {saved.data.map(({ id, name }) => (
-                <option key={id} value={id}>
-                  {name}
-                </option>
-              ))}
+              <Options of={saved.data.map(({ id, name }) => [id, name])} />
             </select>
           </Field>
         )}
@@ -99,11 +103,7 @@ export default function SaveTemplateDialog({ doc, onClose, onSaved }: SaveTempla
         </Field>
         <Field label={say('Category')}>
           <select value={form.category} onChange={({ target }) => set({ category: target.value })}>
-            {templateCategories(say).map(({ id, label }) => (
-              <option key={id} value={id}>
-                {label}
-              </option>
-            ))}
+            <Options of={templateCategories(say).map(({ id, label }) => [id, label])} />
           </select>
         </Field>
         <p className="ns-faint">

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Dialog, Field, Icon, Ltr, UserText, useOneAction } from '../../kit/index.ts';
+import { Dialog, Field, Icon, Ltr, Options, useOneAction, UserText } from '../../kit/index.ts';
 import { useI18n, useRead, type Speech } from '../../runtime/index.ts';
 import { phoneErrorText } from '../errors.ts';
 import { formatUsdCents } from '../numbers/money.ts';
@@ -121,11 +121,7 @@ function CallSettings({ options, line, engine, disabled, onChange }: SettingsPro
           disabled={disabled}
           onChange={({ target }) => onChange({ line: target.value })}
         >
-          {options.numbers.map((number) => (
-            <option key={number} value={number}>
-              {number}
-            </option>
-          ))}
+          <Options of={options.numbers.map((number) => [number, number])} />
         </select>
       </Field>
       {options.conversation_engines.length > 1 && (
@@ -137,11 +133,7 @@ function CallSettings({ options, line, engine, disabled, onChange }: SettingsPro
               disabled={disabled}
               onChange={({ target }) => onChange({ engine: target.value })}
             >
-              {options.conversation_engines.map((one) => (
-                <option key={one} value={one}>
-                  {engines[one] ?? 'Zevovozo'}
-                </option>
-              ))}
+              <Options of={options.conversation_engines.map((one) => [one, engines[one] ?? 'Zevovozo'])} />
             </select>
           </Field>
           <p className="ns-faint">{say('For this call only. The platform default stays unchanged.')}</p>

@@ -2,7 +2,15 @@ import { route } from '../../../../shared/platform-path.ts';
 import { useEffect, useId } from 'react';
 import { localTimeZone } from '../../../../shared/zoned-time.ts';
 import { saveOver } from '../../../controls/save-over.ts';
-import { Dialog, Field, NumberInput, TextInput, useOneAction, useWorkingCopy } from '../../kit/index.ts';
+import {
+  Dialog,
+  Field,
+  NumberInput,
+  Options,
+  TextInput,
+  useOneAction,
+  useWorkingCopy,
+} from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
 import { weekdayName } from '../format.ts';
@@ -189,11 +197,7 @@ export function EmployeeSheet({ employee, onClose, onSaved }: SheetProps) {
         <Field label={t('language')}>
           <select {...choice('language')}>
             <option value="">{t('businessLanguage')}</option>
-            {LANGUAGES.map(({ code, label }) => (
-              <option key={code} value={code}>
-                {label}
-              </option>
-            ))}
+            <Options of={LANGUAGES.map(({ code, label }) => [code, label])} />
           </select>
         </Field>
       </section>
@@ -244,11 +248,7 @@ export function EmployeeSheet({ employee, onClose, onSaved }: SheetProps) {
               <Field label={t('place')}>
                 <select {...choice('site_id')}>
                   <option value="">{t('anyPlace')}</option>
-                  {places.map(({ id, name }) => (
-                    <option key={id} value={id}>
-                      {name}
-                    </option>
-                  ))}
+                  <Options of={places.map(({ id, name }) => [id, name])} />
                 </select>
               </Field>
             </section>

@@ -1,4 +1,4 @@
-import { Dialog, Field, TextInput, useOneAction, useWorkingCopy } from '../../kit/index.ts';
+import { Dialog, Field, Options, TextInput, useOneAction, useWorkingCopy } from '../../kit/index.ts';
 import { useRead, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
 import { byName, todayKey } from '../format.ts';
@@ -72,20 +72,12 @@ export function AddLeaveDialog({ onClose, onAdded }: { onClose(): void; onAdded(
           value={employee_id}
           onChange={({ target }) => set({ employee_id: target.value })}
         >
-          {employees.data?.map(({ id, name }) => (
-            <option key={id} value={id}>
-              {name}
-            </option>
-          ))}
+          <Options of={employees.data?.map(({ id, name }) => [id, name])} />
         </select>
       </Field>
       <Field label={t('type')}>
         <select value={form.kind} onChange={({ target }) => set({ kind: target.value })}>
-          {ABSENCE_KINDS.map((kind) => (
-            <option key={kind} value={kind}>
-              {wordOf(kind)}
-            </option>
-          ))}
+          <Options of={ABSENCE_KINDS.map((kind) => [kind, wordOf(kind)])} />
         </select>
       </Field>
       <div className="web-grid">

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Field, Icon, NumberInput } from '../../kit/index.ts';
+import { Field, Icon, NumberInput, Options } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { weekdayName } from '../format.ts';
 import type { RuleSetInfo } from '../records.ts';
@@ -60,11 +60,7 @@ export function RulesEditor({ ruleset, rules, known, startsOpen, onChange }: Rul
     <>
       <Field label={t('ruleSet')}>
         <select value={ruleset} onChange={({ target }) => choose(target.value)}>
-          {[...new Set([...ids, ruleset])].map((id) => (
-            <option key={id} value={id}>
-              {ruleSetLabel(id, known)}
-            </option>
-          ))}
+          <Options of={[...new Set([...ids, ruleset])].map((id) => [id, ruleSetLabel(id, known)])} />
         </select>
       </Field>
       <p className="panel-hint">{t('rulesNote')}</p>
@@ -79,11 +75,7 @@ export function RulesEditor({ ruleset, rules, known, startsOpen, onChange }: Rul
             value={rules.week_start}
             onChange={({ target }) => set({ week_start: Number(target.value) })}
           >
-            {weekOrder(0).map((day) => (
-              <option key={day} value={day}>
-                {weekdayName(day, lang)}
-              </option>
-            ))}
+            <Options of={weekOrder(0).map((day) => [day, weekdayName(day, lang)])} />
           </select>
         </Field>
         <fieldset className="tc-rest">

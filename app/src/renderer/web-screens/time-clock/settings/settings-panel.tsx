@@ -1,10 +1,11 @@
 import { useEffect, useMemo, type ReactNode } from 'react';
 import { saveOver } from '../../../controls/save-over.ts';
 import {
+  EarlierChangesNote,
   Field,
   HeaderActions,
-  EarlierChangesNote,
   NumberInput,
+  Options,
   Switch,
   TextInput,
   useOneAction,
@@ -107,20 +108,12 @@ function SettingsEditor({ saved }: { saved: TimeClockSettings }) {
           <div className="web-grid">
             <Field label={t('timeZone')}>
               <select {...choice('timezone')}>
-                {zones.map((zone) => (
-                  <option key={zone} value={zone}>
-                    {zone.replaceAll('_', ' ')}
-                  </option>
-                ))}
+                <Options of={zones.map((zone) => [zone, zone.replaceAll('_', ' ')])} />
               </select>
             </Field>
             <Field label={t('language')}>
               <select {...choice('language')}>
-                {LANGUAGES.map(({ code, label }) => (
-                  <option key={code} value={code}>
-                    {label}
-                  </option>
-                ))}
+                <Options of={LANGUAGES.map(({ code, label }) => [code, label])} />
               </select>
             </Field>
           </div>
@@ -138,11 +131,12 @@ function SettingsEditor({ saved }: { saved: TimeClockSettings }) {
           <div className="web-grid">
             <Field label={t('rounding')}>
               <select {...choice('rounding_minutes')}>
-                {roundings.map((minutes) => (
-                  <option key={minutes} value={minutes}>
-                    {minutes ? t('minutesN', { n: formatNumber(minutes, lang) }) : t('exact')}
-                  </option>
-                ))}
+                <Options
+                  of={roundings.map((minutes) => [
+                    minutes,
+                    minutes ? t('minutesN', { n: formatNumber(minutes, lang) }) : t('exact'),
+                  ])}
+                />
               </select>
             </Field>
             <Field label={t('lateAfter')}>

@@ -1,5 +1,5 @@
 import { useSearchParams } from 'react-router';
-import { HeaderActions, Icon, useAsShown, useOneAction, useDialogSubject } from '../../kit/index.ts';
+import { HeaderActions, Icon, Options, useAsShown, useDialogSubject, useOneAction } from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
 import { addMonths, byName, formatMonth, isMonthKey, todayKey } from '../format.ts';
@@ -122,11 +122,9 @@ export function TimesheetsPanel() {
           onChange={({ target }) => show(period, target.value)}
         >
           <option value="">{t('allEmployees')}</option>
-          {choices.map(({ id, name, isActive }) => (
-            <option key={id} value={id}>
-              {isActive ? name : `${name} (${t('inactive')})`}
-            </option>
-          ))}
+          <Options
+            of={choices.map(({ id, name, isActive }) => [id, isActive ? name : `${name} (${t('inactive')})`])}
+          />
         </select>
         {report.data && (
           <span className="muted web-end">

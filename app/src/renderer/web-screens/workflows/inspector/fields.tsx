@@ -1,6 +1,6 @@
 // The kinds of fields that the forms of steps are made of.
 import type { ReactNode } from 'react';
-import { Field, ParsedInput, readNumber } from '../../kit/index.ts';
+import { Field, Options, ParsedInput, readNumber } from '../../kit/index.ts';
 
 interface SelectProps {
   label: ReactNode;
@@ -15,11 +15,7 @@ export const Select = ({ label, value, options, onChange, disabled }: SelectProp
   <Field label={label}>
     <select value={value} disabled={disabled} onChange={({ target }) => onChange(target.value)}>
       {!options.some(([one]) => one === value) && <option value={value}>{value}</option>}
-      {options.map(([one, name]) => (
-        <option key={one} value={one}>
-          {name}
-        </option>
-      ))}
+      <Options of={options} />
     </select>
   </Field>
 );

@@ -5,20 +5,21 @@ import { saveOver } from '../../../../controls/save-over.ts';
 import { joined } from '../../../../words/figures.ts';
 import {
   deferredFeature,
+  EarlierChangesNote,
   Field,
   formatPlatformTime,
-  LockedFields,
-  EarlierChangesNote,
   Loaded,
+  LockedFields,
   numberText,
+  Options,
   Outcome,
-  UserText,
   ParsedInput,
   readNumber,
+  type RunAction,
   TextInput,
   useOneAction,
+  UserText,
   useWorkingCopy,
-  type RunAction,
 } from '../../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../../runtime/index.ts';
 import { useAudience } from '../../audience.ts';
@@ -224,11 +225,7 @@ function Definitions({ held, onChange }: { held: MarketingData; onChange(next: M
           </Field>
           <Field label={say('Data type')}>
             <select value={one.type} onChange={({ target }) => set({ type: target.value as DataType })}>
-              {MARKETING_DATA_TYPES.map((type) => (
-                <option key={type} value={type}>
-                  {types[type]}
-                </option>
-              ))}
+              <Options of={MARKETING_DATA_TYPES.map((type) => [type, types[type]])} />
             </select>
           </Field>
           <DataValue

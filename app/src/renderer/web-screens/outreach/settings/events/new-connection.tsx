@@ -1,6 +1,6 @@
 import { useEffect, useRef, type ReactNode } from 'react';
 import { joined } from '../../../../words/figures.ts';
-import { Field, TextInput } from '../../../kit/index.ts';
+import { Field, Options, TextInput } from '../../../kit/index.ts';
 import type { MessageTemplate } from '../../../messages/templates.ts';
 import { useI18n } from '../../../runtime/index.ts';
 import { useAudience } from '../../audience.ts';
@@ -63,11 +63,7 @@ export function NewConnection({ form, onChange, workflows, templates, onTemplate
         <Field label={say('Target list')}>
           <select value={form.list} onChange={({ target }) => set({ list: target.value })}>
             <option value="">{say('Select a list')}</option>
-            {lists.map(({ id, name }) => (
-              <option key={id} value={id}>
-                {name}
-              </option>
-            ))}
+            <Options of={lists.map(({ id, name }) => [id, name])} />
           </select>
         </Field>
       </div>
@@ -80,11 +76,7 @@ export function NewConnection({ form, onChange, workflows, templates, onTemplate
         >
           <option value="">{say('Add to list only')}</option>
           <option value="welcome">{say('Send a WhatsApp message')}</option>
-          {workflows.map(({ id, name }) => (
-            <option key={id} value={id}>
-              {say('Start Flow: {0}', [name])}
-            </option>
-          ))}
+          <Options of={workflows.map(({ id, name }) => [id, say('Start Flow: {0}', [name])])} />
         </select>
       </Field>
       {form.workflow &&
@@ -166,21 +158,20 @@ export function NewConnection({ form, onChange, workflows, templates, onTemplate
               onChange={({ target }) => set({ sender: target.value, template: '' })}
             >
               <option value="">{say('Select sender')}</option>
-              {senders.map(({ id, phone, verified_name, account }) => (
-                <option key={id} value={id}>
-                  {joined(phone || id, verified_name || account)}
-                </option>
-              ))}
+              <Options
+                of={senders.map(({ id, phone, verified_name, account }) => [
+                  id,
+                  joined(phone || id, verified_name || account),
+                ])}
+              />
             </select>
           </Field>
           <Field label={say('Approved template')}>
             <select value={form.template} onChange={({ target }) => set({ template: target.value })}>
               <option value="">{say('Select template')}</option>
-              {templates.map(({ name, language }) => (
-                <option key={`${name}|${language}`} value={`${name}|${language}`}>
-                  {joined(name, language)}
-                </option>
-              ))}
+              <Options
+                of={templates.map(({ name, language }) => [`${name}|${language}`, joined(name, language)])}
+              />
             </select>
           </Field>
           {text('params', say('Template parameter values in order (e.g. ["{{first_name}}"])'))}
