@@ -65,7 +65,6 @@ interface GhostOptions {
 }
 
 export interface GhostHandle {
-  clear(): void;
   /** Suggests the owner's next message after an answer, while the box is empty. */
   askNext(): void;
 }

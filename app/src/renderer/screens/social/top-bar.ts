@@ -66,6 +66,5 @@ export function topBar(hub: Hub) {
       tabs.select(tab);
       isShowing = false;
     },
-    clearSearch: () => void (search.input.value = ''),
   };
 }

@@ -16,12 +16,10 @@ function currentTheme(): Theme {
   return chosen?.theme ?? ofWindow;
 }
 
-function setTheme(value: string) {
-  chosen = { theme: value === 'light' ? 'light' : 'dark', over: windowTheme() };
+function toggle() {
+  chosen = { theme: currentTheme() === 'light' ? 'dark' : 'light', over: windowTheme() };
   changed.tell();
 }
-
-const toggle = () => setTheme(currentTheme() === 'light' ? 'dark' : 'light');
 
 function hear(tell: () => void) {
   const watch = new MutationObserver(tell);
@@ -33,8 +31,8 @@ function hear(tell: () => void) {
   };
 }
 
-/** `setTheme` and `toggle` change the theme of all web screens, but not of the window. */
+/** `toggle` changes the theme of all web screens, but not of the window. */
 export function useWebScreenTheme() {
   const theme = useSyncExternalStore(hear, currentTheme);
-  return { theme, isDark: theme === 'dark', isOwn: theme !== windowTheme(), setTheme, toggle };
+  return { theme, isDark: theme === 'dark', isOwn: theme !== windowTheme(), toggle };
 }

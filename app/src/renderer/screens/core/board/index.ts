@@ -189,8 +189,6 @@ export function openBoard(parts: Parts, { changed, wanted, systemDone }: CoreNew
     shows: (approval: Approval) =>
       mission.cards().some((card) => approvalOf(card, [approval])) ||
       (approval.run_id !== undefined && mission.runs().has(approval.run_id)),
-    viewOf: (card: Card) =>
-      grid.querySelector<HTMLElement>(`[data-id="${CSS.escape(card.id)}"] .core-tile-view`) ?? undefined,
   };
 }
 
