@@ -31,7 +31,7 @@ export function accountsSheet(hub: Hub, opened: SheetArguments['accounts']): Ope
     const isCounted = !!slots?.isCounted && slots.allowance > 0;
     const u = slots?.used ?? connected.length;
     const bar = isCounted && meter(() => t('acc.meter', { u, a: slots.allowance }));
-    if (bar) bar.show(Math.min(100, (u / slots!.allowance) * 100));
+    if (bar) bar.show(Math.min(100, (u / slots.allowance) * 100));
     return h(
       '.hub-usage',
       h(

@@ -131,7 +131,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     },
     focusOn({ slot, item }) {
       if (item) return cards.focus(item.id);
-      wantedFocus = slot!.id;
+      wantedFocus = slot.id;
       isScrolledTo = true;
       paint();
     },

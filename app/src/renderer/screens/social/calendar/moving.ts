@@ -21,7 +21,7 @@ export interface Target {
 /** What the owner is moving: the post itself, since the calendar may show other days by the time it is dropped. */
 export type Carried = { slot: Slot; item?: undefined } | { item: Item; slot?: undefined };
 
-export const titleOf = ({ slot, item }: Carried) => (slot ?? item)!.title;
+export const titleOf = ({ slot, item }: Carried) => (slot ?? item).title;
 
 export const cellKey = (platform: string, day: string, hour?: number) => `${platform}|${day}|${hour ?? ''}`;
 

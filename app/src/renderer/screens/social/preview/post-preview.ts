@@ -222,7 +222,7 @@ export function postPreview(ctx: ScreenContext, calls: HubCalls, first: PreviewO
       phone,
       h(
         '.hub-screen',
-        media ?? (isText ? h('p.hub-screen-text', { dir: 'auto' }, shown!.caption) : nothingYet()),
+        media ?? (isText ? h('p.hub-screen-text', { dir: 'auto' }, shown.caption) : nothingYet()),
       ),
       h(
         '.hub-phone-head',

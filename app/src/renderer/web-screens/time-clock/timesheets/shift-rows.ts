@@ -92,12 +92,12 @@ const timesOn = (day: string, { start, end }: ShiftRow, zone: string): Times => 
  * one only if it is on the next day.
  */
 const overlap = (one: Times, other: Times) =>
-  Date.parse(one.start_at) < Date.parse(other.end_at ?? '') &&
-  Date.parse(other.start_at) < Date.parse(one.end_at ?? '');
+  Date.parse(one.start_at) < Date.parse(other.end_at) &&
+  Date.parse(other.start_at) < Date.parse(one.end_at);
 
 /** Whether the shift would now last over a day. Then it began on the next day: the employee came after midnight. */
 function startsNextDay({ start_at, end_at }: TimeEntry, newStart: string): boolean {
-  const isLonger = (start: string) => Date.parse(end_at ?? '') - Date.parse(start) > DAY_MS;
+  const isLonger = (start: string) => Date.parse(end_at) - Date.parse(start) > DAY_MS;
   return isLonger(newStart) && !isLonger(start_at);
 }
 

@@ -65,7 +65,7 @@ export function editing(maker: Maker) {
     const slide = open && show.slides.find(({ index }) => index === open.index);
     return {
       of: show,
-      open: slide && { slide, text: open!.text, subtext: open!.subtext },
+      open: slide && { slide, text: open.text, subtext: open.subtext },
       notes: new Map(notes),
       asks: new Map(asks),
     };
