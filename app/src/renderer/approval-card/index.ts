@@ -1,4 +1,4 @@
-// The parts of a card that asks the owner about a local action, for every place that shows one.
+// The parts of a card that asks the owner about a local action, for every place that shows such a card.
 import './approval-card.css';
 
 export { answerControls, type AnswerControls } from './answer-controls.ts';

@@ -23,7 +23,7 @@ export function dragAs(row: HTMLElement, type: string, id: string) {
   row.addEventListener('dragend', endDrag);
 }
 
-/** Accepts drags of `type` on `zone`, which then has the class "drop". Others, such as files, go to the window. */
+/** Accepts drags of `type` on `zone`, which then has the class "drop". Other drags, such as files, go to the window. */
 export function takeDrops(
   zone: HTMLElement,
   type: string,

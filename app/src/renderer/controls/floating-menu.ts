@@ -64,7 +64,7 @@ export function openMenu(anchor: HTMLElement, items: MenuItem[], options: MenuOp
   anchor.classList.add('menu-open');
   if (opener) opener.ariaExpanded = 'true';
 
-  // inside an open dialog, since the page around a modal one can't be used
+  // the menu goes into an open dialog, since the page around a modal dialog can't be used
   (anchor.closest('dialog, .modal, [popover]') ?? document.body).append(menu);
   menu.showPopover();
   stand(menu, anchor, options);

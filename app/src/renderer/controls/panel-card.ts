@@ -44,7 +44,7 @@ export function startOf(text: string | undefined, most: number): string {
   return characters.slice(0, most).join('') + (characters.length > most ? '…' : '');
 }
 
-/** A button that is busy until `work` is done; its row explains a failure. `ariaDisabled` locks it and keeps the focus. */
+/** A button that is busy until `work` is done; its row explains a failure. `ariaDisabled` disables only its clicks. */
 export function actionButton(className: string, text: Words, work: () => unknown): HTMLButtonElement {
   const made = h('button', { type: 'button', class: className }, text);
   made.onclick = () => void (made.ariaDisabled || oneWrite(made, work, { marks: false }));

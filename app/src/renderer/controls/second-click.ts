@@ -8,8 +8,9 @@ interface SecondClick {
 }
 
 /**
- * Makes a control ask before an action that can't be undone: the first click asks, the second one acts. `show` paints
- * it with or without the question. Escape or leaving it takes the question back; a double click counts as one.
+ * Makes a control ask before an action that can't be undone: the first click asks, the second click acts. `show` paints
+ * the control with or without the question. Escape, or leaving the control, takes the question back. A double click
+ * counts as one click.
  */
 export function secondClick(control: HTMLElement, show: (armed: boolean) => void): SecondClick {
   let armed = false;

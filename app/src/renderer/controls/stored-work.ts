@@ -27,7 +27,7 @@ interface StoredName {
   word?: string;
 }
 
-/** Writes only after a pause in typing: writing a large text at each key would delay the next one. */
+/** Writes only after a pause in typing: writing a large text at each key would delay the next key. */
 const TYPING_RESTS_MS = 400;
 
 const keyOf = (id: string) => WORK_PREFIX + id;

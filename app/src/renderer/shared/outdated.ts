@@ -9,7 +9,7 @@ const AWAY_MS = 2000;
 
 const outdated = listeners<boolean>();
 
-/** The listener is told whether the owner has just returned, perhaps from a payment. Returns a function to stop. */
+/** The listener is told whether the owner has just come back, perhaps from a payment. Returns a function to stop it. */
 export const onOutdated = outdated.add;
 /** Tells views to read again: after a new sign-in, or when a closed view has changed what another may have read. */
 export const readOutdated = () => outdated.tell(false);

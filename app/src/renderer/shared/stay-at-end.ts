@@ -34,7 +34,7 @@ export function stayAtEnd(
     scroller.style.overflowAnchor = next ? 'none' : 'auto';
   }
 
-  /** Decides whether the owner has scrolled. Only the direction tells that from growing text. */
+  /** Decides whether the owner has scrolled. Only the direction of the movement tells scrolling from growing text. */
   function noticeScroll() {
     const position = scroller.scrollTop;
     const fromEnd = scroller.scrollHeight - position - scroller.clientHeight;

@@ -54,7 +54,7 @@ export function releaseWork(work: UnsavedWork) {
 
 const isOnlyHere = ({ isStored }: UnsavedWork) => !isStored;
 
-/** Asks the owner about unsaved work before the page closes. If the answer is no, nothing may change. */
+/** Asks the owner about unsaved work before the page closes. False if the owner wants to keep it: don't close then. */
 export const mayDropWork = askedOnce(() => {
   asking.tell();
   return [...held].filter(isOnlyHere);
@@ -84,7 +84,7 @@ export const mayChangeLanguage = askedOnce(() => [...held].filter((work) => isOf
 
 export const holdsWorkIn = (box: Element) => [...held].some((work) => work.box === box);
 
-/** Whether the work is in a web screen's editor with a working copy, which is listed instead, unless it has ended. */
+/** Whether a web screen's editor holds the work. A sign-out then lists its working copy instead, if it hasn't ended. */
 const isOfCopy = ({ box, isStored }: UnsavedWork) => !!box && !!isStored;
 
 const isEdited = ({ kind }: UnsavedWork) => !kind;

@@ -1,8 +1,8 @@
 // Does work for an element only when it comes near the visible part of the page, such as loading its picture.
 
 /**
- * Like `new IntersectionObserver`, with a margin such as "300px" around the visible part, also of each scrolled box,
- * which would otherwise hide all beyond its edge.
+ * Like `new IntersectionObserver`, with a margin such as "300px" around the visible part. The margin also counts in
+ * scrolling boxes: without it nothing beyond their edge would be near.
  */
 export const nearnessObserver = (notice: IntersectionObserverCallback, near: string) =>
   new IntersectionObserver(notice, { rootMargin: near, scrollMargin: near } as IntersectionObserverInit);

@@ -95,7 +95,7 @@ export function failedBecause(claim: string, failure: unknown): string {
 export const failureTitle = (claim: string, failure: unknown) =>
   [NO_ANSWER, CHECK_FIRST].includes(readFailure(failure).code) ? t('repeat_title') : claim;
 
-/** The text for a change without an answer, else undefined: own error texts mustn't say that it has failed. */
+/** The text for a change without an answer, else undefined. Such a change may have succeeded: don't call it failed. */
 export function unansweredText(failure: unknown): { code: string; text: string } | undefined {
   const code = noAnswerIn(readFailure(failure));
   return code && { code, text: friendlyError(failure) };

@@ -1,4 +1,4 @@
-// Loads the texts of late modules together with their code, and again when the language changes.
+// Loads the texts of a module that is loaded late together with its code, and again when the language changes.
 import { late, type Late } from '../shared/late.ts';
 import type { WordTable } from './word-table.ts';
 

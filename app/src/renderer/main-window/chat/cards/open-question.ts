@@ -54,7 +54,7 @@ export function startQuestions() {
   holdQueueWhile(() => visit().open !== undefined);
 }
 
-/** Sends an answer that wasn't given on the card into the open conversation. The question's card shows the result. */
+/** Answers a question of the open conversation from elsewhere than its card. The card shows the result. */
 export function answerQuestion(answer: string, inputRequestId = ''): Promise<SendResult> {
   const asked = visit().open?.asked;
   if (asked && (!inputRequestId || inputRequestId === asked.mission_request_id)) return send(asked, answer);

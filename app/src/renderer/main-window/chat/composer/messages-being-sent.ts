@@ -36,7 +36,7 @@ export interface Outgoing {
 
 /** "Sending" appears only after this time. */
 const saidAfterMs = 1500;
-/** Reads that began before the message was delivered have ended after this time. */
+/** The longest time that reading a conversation takes. A read that began before a delivery may lack the message. */
 const readWithinMs = 30_000;
 
 /** The transcript that shows a conversation now, if there is one. */

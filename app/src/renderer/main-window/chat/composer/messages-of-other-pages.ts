@@ -13,7 +13,7 @@ import { endUnsent, hasArrived } from './send-text.ts';
 
 const account = () => state.user?.id ?? '';
 
-/** True once this page shows the messages of earlier pages. After a new sign-in, all messages are from this page. */
+/** True once this page shows the messages of earlier pages. They aren't looked for again after a new sign-in. */
 let isTakenUp = false;
 
 /** Shows the messages that earlier pages were sending, after the first view is drawn. Call this last. */

@@ -20,8 +20,8 @@ import { readConversations } from './conversation-list.ts';
 import { hideConversationPanel, isConversationPanelShown } from './conversation-panel.ts';
 
 /**
- * Opens an agent with the given conversation, else with the new one that was begun, else with the newest. Resolves once
- * it or its failure is shown. Never fails.
+ * Opens an agent with the given conversation, else with the new one that the owner has begun, else with the newest.
+ * Resolves once the conversation or a failure is shown. Never fails.
  */
 export function selectAgent(agentId: string, conversationId = ''): Promise<void> {
   showChat();
@@ -57,7 +57,7 @@ export async function openAtMessage(agentId: string, conversationId: string, wri
   if (here()) await transcript().leadTo(writtenAt);
 }
 
-/** Shows a conversation from another part of the window. An empty `conversationId` means the open one. */
+/** Shows a conversation, for other parts of the window. An empty `conversationId` means the open conversation. */
 export async function goToConversation(agentId: string, conversationId = ''): Promise<void> {
   showChat();
   $('input').focus();

@@ -6,7 +6,7 @@ import { nearnessObserver } from '../../../shared/when-near.ts';
 type Fill = (frame: HTMLElement, gone: AbortSignal) => Promise<void>;
 
 const tag = 'media-frame';
-/** How many are loaded at the same time. A clip passes through the page as text of up to 90 million characters. */
+/** How many frames load at the same time. A clip passes through the page as text of up to 90 million characters. */
 const atOnce = { pictures: 4, clips: 1 };
 
 type Lane = keyof typeof atOnce;

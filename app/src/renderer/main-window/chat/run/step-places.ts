@@ -4,8 +4,8 @@ import { serverMs } from '../../../shared/platform-time.ts';
 import type { StepGroup } from './step-groups.ts';
 
 /**
- * Finds the reply of a run among the messages on screen: the last that it wrote, else the first written after its
- * start. Undefined if its reply is on an earlier page.
+ * Finds the reply of a run among the messages on screen: the last message that the run wrote, else the first one that
+ * an agent wrote after the run's start. Undefined if the reply is on an earlier page.
  */
 export function answersOfRuns(
   messages: readonly ChatMessage[],

@@ -54,7 +54,7 @@ export function emptyRow(message: ChatMessage, place: TranscriptPlace): MessageR
 
 export const replyView = (row: MessageRow) => markdownView(row.body, addCodeCopy);
 
-/** Draws all but the text. Also turns a row that this window drew first into that of the stored message. */
+/** Draws all but the text. Called again when the platform has stored a message that this window had drawn before. */
 export function completeRow(row: MessageRow, message: ChatMessage) {
   const { element, body } = row;
   row.message = message;

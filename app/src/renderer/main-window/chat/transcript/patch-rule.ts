@@ -43,7 +43,7 @@ const squash = (text: string) => text.replace(/\s+/g, ' ').trim();
 
 /**
  * The streamed replies of a run that the platform didn't store. If the list ends with the agent, its last message is
- * the last streamed reply, even if the text differs. A matching beginning is enough: a reply may be cut short here.
+ * the last streamed reply, even if the text differs. A matching beginning is enough: this window may lack the end.
  */
 export function unstoredReplies<Reply extends { text: string }>(streamed: Reply[], list: ChatMessage[]) {
   const last = list.at(-1);

@@ -1,4 +1,4 @@
-// The strip above the activity line: the output of the awaited command, or else the page that the agent has checked.
+// The strip above the activity line: the output of the command that the agent waits for, else the page it has checked.
 import { cut } from '../../../../shared/cut.ts';
 import type { PageViewed } from '../../../../shared/records/action.ts';
 import { $, button, el } from '../../../shared/element.ts';

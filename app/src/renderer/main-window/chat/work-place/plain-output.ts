@@ -8,7 +8,7 @@ export function plainOutput(output: string): string {
   return output.replace(controlSequence, '').split('\n').map(lastState).join('\n');
 }
 
-/** The last lines of an output, without an empty one at the end. Cleans only as much as they need. */
+/** The last lines of an output, without an empty line at the end. The rest of the output isn't processed. */
 export function lastLines(output: string, count: number): string[] {
   let start = output.length;
   for (let found = 0; found <= count && start > 0; found++) start = output.lastIndexOf('\n', start - 1);

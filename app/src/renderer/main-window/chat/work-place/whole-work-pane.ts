@@ -156,7 +156,7 @@ const runRow = ({ id, conversation_id, created_at }: RunSummary): Row => ({
   open: conversation_id ? () => openConversation(conversation_id) : openRunningWork,
 });
 
-/** The row for the commands that have ended, which all share one row. */
+/** One row for all commands that have ended. */
 function endedRow(ended: Command[]): Row[] {
   const [first, ...others] = ended;
   if (!first) return [];

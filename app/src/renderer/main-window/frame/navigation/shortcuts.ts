@@ -100,7 +100,7 @@ function act(press: KeyPress): Promise<void> | undefined {
   return runChoice(choice);
 }
 
-/** Runs a shortcut pressed in another page. If what it opens is closed without a choice, the focus returns there. */
+/** Runs a shortcut pressed in another page. The focus returns to that page if the owner closes what opened, unused. */
 async function pressedElsewhere(press: KeyPress, from: PlacedPageName | '') {
   const focused = document.activeElement;
   await act(press);

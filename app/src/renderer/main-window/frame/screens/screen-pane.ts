@@ -93,7 +93,7 @@ export function startScreenPane() {
   });
   // ends the screens without a question: the owner has already agreed to leave the last business's unsaved work
   onPlace('business', () => void webScreens.useIfRequested((it) => it.endSleepingScreens()));
-  // loads the code that the web screens share, larger than any single one, while the page is idle
+  // loads the code that all web screens share while the page is idle: this code is larger than that of any screen
   loadAtIdle(webScreens, { isLong: true });
   // loads the shared code earlier if the pointer moves to a link of a web screen before the page was idle
   for (const { button: way, paths } of Object.values(SCREENS)) {

@@ -168,7 +168,7 @@ export function visitSideConversation(
 
 const thinking = () => t('thinking');
 const needsYou = () => t('split_needs_you');
-/** The text of `needsYou`, for a request on this computer. Its own function, so that `hearCards` removes only it. */
+/** Like `needsYou`, for a request on this computer. Another function, so that `hearCards` can tell the two apart. */
 const cardWaits = () => needsYou();
 const contactLost = () => t('run_lost');
 const writing = () => t('run_writing');

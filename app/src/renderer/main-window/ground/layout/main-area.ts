@@ -1,4 +1,4 @@
-// What fills the area beside the sidebar. Each pane takes it with `giveMainArea`, and closes when it has lost it.
+// What fills the area beside the sidebar. A pane takes this area with `giveMainArea`, and closes when another takes it.
 //
 // In a narrow window, or with large text, the sidebar folds first, then the chat gives way to the screen. In a low
 // window the list of agents keeps three rows, and what is around it scrolls or folds.

@@ -15,11 +15,11 @@ export interface Notice {
   title?: Words;
   body?: Words;
   tone?: '' | 'bad' | 'ok' | 'info';
-  /** For something that can't go on without the owner: the notice also shows over a panel or screen. */
+  /** True for something that can't go on without the owner: the notice also shows over a panel or screen. */
   everywhere?: boolean;
   /** Given for a notice about one conversation, which shows only while `isHere` returns true. */
   isHere?(): boolean;
-  /** The form in an open dialog can't be sent before the owner acts: the notice also shows there. */
+  /** True if a form in a dialog can't be sent before the owner acts: the notice then shows in the open dialog. */
   overDialogs?: boolean;
   /** True to show the notice on one line, with the body as its tooltip. */
   compact?: boolean;

@@ -81,7 +81,7 @@ export function refreshPanel() {
   if (view) void (refreshInPlace ?? VIEW_REFRESH[view])?.();
 }
 
-/** Lets the refresh button of the panel just opened only read the data again, so that forms keep their text. */
+/** Call this in a new panel: its refresh button then only reads the data again, so that forms keep their text. */
 export function refreshWith(read: () => unknown) {
   const here = stillHere('agent');
   refreshInPlace = () => (here() ? read() : view && VIEW_REFRESH[view]?.());

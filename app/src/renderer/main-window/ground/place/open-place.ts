@@ -23,9 +23,9 @@ export interface Renamed {
 const visits = { business: 0, agent: 0, conversation: 0 };
 const open = { agentId: '', conversationId: '', begun: '' };
 const events = {
-  /** Told before a move, while the old place is still open. */
+  /** Told before another place is opened, while the old place is still open. */
   left: listeners(),
-  /** Told after a move. */
+  /** Told after another place was opened. */
   entered: listeners(),
   /** Told when the open conversation has got another key. The visit goes on. */
   named: listeners(),

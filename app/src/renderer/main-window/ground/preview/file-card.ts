@@ -20,7 +20,7 @@ export function fileCard(url: string, title: string, small: boolean, whyNot?: Wo
   if (small) return card;
   if (whyNot) card.append(el('p', 'muted', () => t(whyNot)));
 
-  // a page chooses what it downloads, so only harmless kinds, as the saved name tells, are opened
+  // a page chooses what it downloads, so a file is opened only if its saved name has a harmless ending
   const opens = opensWithItsProgram(inAddress.includes('.') ? inAddress : name);
   const open: HTMLElement = button(
     'primary',

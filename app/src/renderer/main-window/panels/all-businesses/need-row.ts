@@ -1,4 +1,4 @@
-// A row for one thing that waits, in any business. Approvals and questions can be answered in the row itself.
+// A row for one thing that waits for the owner, in any business. Approvals and questions can be answered in the row.
 import type { BusinessWaitingItem } from '../../../../shared/records/business.ts';
 import { panelRow } from '../../../controls/panel-parts.ts';
 import { iconEl } from '../../../look/icons.ts';

@@ -1,4 +1,4 @@
-// The things that wait in all businesses, and those settled since the list was read. Draws nothing.
+// The things that wait for the owner in all businesses, and those settled since the list was read. Draws nothing.
 import type { BusinessWaitingItem } from '../../../../shared/records/business.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -25,7 +25,7 @@ export function startWaitingAnywhere() {
   whenSignedIn(() => requestIdleCallback(() => void catchUp(), { timeout: 2000 }), { wait: true });
 }
 
-/** Reads the list once at the start: the first update may have come too early, and the next takes minutes. */
+/** Reads the list once at the start: the first update may have come too early, and the next comes minutes later. */
 async function catchUp() {
   if (items || businesses.items.length < 2) return;
   const answer = await qv2.businessAll().catch(() => null); // if this fails, the next update brings the list

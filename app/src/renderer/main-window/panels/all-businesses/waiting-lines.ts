@@ -1,4 +1,4 @@
-// Selects the waiting things that are shown, and writes their lines.
+// Selects which of the things that wait for the owner are shown, and writes their lines.
 import type { BusinessWaitingItem } from '../../../../shared/records/business.ts';
 import { plainText } from '../../../shared/plain-text.ts';
 

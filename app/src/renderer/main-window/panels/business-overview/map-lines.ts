@@ -1,5 +1,5 @@
-// The lines of the map. A large team has a hundred, thousands of pixels long, so drawing them must be cheap: moving
-// lines have a layer of their own, and resting ones get their dashes from a gradient.
+// The lines of the map. A large team has a hundred lines, each thousands of pixels long, so drawing them must be cheap:
+// moving lines have a layer of their own, and resting lines get their dashes from a gradient.
 import { shape } from '../../../shared/svg-shape.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { linePath, type Position } from './overview-layout.ts';

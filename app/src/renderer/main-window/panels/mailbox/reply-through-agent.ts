@@ -18,7 +18,7 @@ export async function replyThroughAgent(mail: MailMessage) {
   await Promise.all([opened, agentById(agentId) || nameAgent(agentId)]);
 }
 
-/** Adds the agent to the sidebar's list, from which the chat takes its name. The chat works without one too. */
+/** Adds the agent to the sidebar's list, from which the chat takes the agent's name. The chat also works without it. */
 async function nameAgent(agentId: string) {
   const here = stillHere('business');
   const answer = await qv2OfOpenBusiness()

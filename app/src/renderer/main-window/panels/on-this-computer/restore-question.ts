@@ -64,7 +64,7 @@ function section(
     el('h3', '', () => tf(`restore_ask_${about}`, { n: files.length })),
     ...hints,
   );
-  // in groups, because the browser skips the layout of those out of sight: thousands appear at once
+  // draws the files in groups: the browser skips the layout of groups out of sight, so thousands appear at once
   for (let from = 0; from < files.length; from += FILES_IN_A_GROUP) {
     const group = made.appendChild(el('ul'));
     const own = files.slice(from, from + FILES_IN_A_GROUP);

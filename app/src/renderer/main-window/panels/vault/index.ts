@@ -1,4 +1,4 @@
-// Usernames and passwords for websites. Agents use a login by its name, "vault:shop/password"; none is shown here.
+// Usernames and passwords for websites. Agents use a login by its name, "vault:shop/password". No password is shown.
 import { lateWithWords } from '../../../words/late-words.ts';
 import { offerPanel } from '../../ground/layout/index.ts';
 

@@ -1,4 +1,4 @@
-// The card of a saved login: several secrets, so a change takes one request for each, and any may fail.
+// The card of a saved login. A login consists of several secrets, so a change takes several requests, and any may fail.
 import type { CloudSecret } from '../../../../shared/records/connection.ts';
 import { grantEditor, shareButton, type GrantEditor } from '../../../controls/grant-editor.ts';
 import { askingButton, panelCard } from '../../../controls/panel-card.ts';

@@ -22,7 +22,7 @@ const waiting = new Set<Attachment>();
 /** Running uploads, each with the function that cancels it. */
 const underWay = new Map<Attachment, () => void>();
 
-/** Called when an attachment has changed. They change in place, so that an upload's answer reaches any draft. */
+/** Called when an attachment has changed. The object itself changes, so that an upload's answer reaches any draft. */
 export const onAttachmentChanged = changed.add;
 
 export function startAttachments() {

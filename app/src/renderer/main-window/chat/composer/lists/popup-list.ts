@@ -14,7 +14,7 @@ export interface PopItem {
   detail?: Words;
   /** A short text that is shown as a key cap. */
   hint?: string;
-  /** The text that replaces the one with which the list was opened. */
+  /** The text that replaces what was typed to open the list. */
   insert?: string;
   /** True if the row is the current choice, which gets a check mark. */
   on?: boolean;
