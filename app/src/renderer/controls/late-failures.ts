@@ -34,7 +34,7 @@ function tellAll() {
   reports.clear();
 }
 
-/** Reports the error that `line` shows, if that is in a hidden tab. `failure` is what was thrown, if anything. */
+/** Reports the error that `line` shows, if the line is in a hidden tab. `failure` is what was thrown, if anything. */
 export function reportIfCovered(line: HTMLElement, failure?: unknown) {
   const [tab] = line.closest('[role=tabpanel][hidden]')?.ariaLabelledByElements ?? [];
   if (tab) reportLateFailure(tab.textContent, line.textContent, failure ?? line);

@@ -9,7 +9,7 @@ interface NameQuestion {
   maxLength: number;
 }
 
-/** Replaces `text` by a field. Enter or leaving it return the trimmed name; Escape and removal return null. */
+/** Replaces `text` by a field. Returns the trimmed name on Enter or when the field is left, null on Escape or removal. */
 export function askName(
   text: HTMLElement,
   { value, prompt, maxLength }: NameQuestion,

@@ -9,7 +9,7 @@ const EACH_COUNTS = '[data-each-click]';
 
 const told = listeners<HTMLElement | undefined>();
 
-/** The listener is called before a button, link or tab reacts, and without a control for Enter, which may send text. */
+/** The listener is called before a button, link or tab reacts. For Enter, which may send text, it gets no control. */
 export const onPress = told.add;
 
 /**

@@ -16,7 +16,7 @@ export const WORK_PREFIX = 'typed:work|';
 /** Prefix of all keys for unsaved work, including those of earlier versions. */
 export const TYPED_PREFIX = 'typed:';
 
-/** Prefixes of the keys for conversations that the Core and voice calls return to. */
+/** Prefixes of the keys for conversations that the screen "Core" and voice calls return to. */
 export const CORE_PREFIXES = ['core.conversation:', 'core.mission:', 'core-work', 'qv_voice_build:'];
 
 export function storedChoice(key: string): string | null {

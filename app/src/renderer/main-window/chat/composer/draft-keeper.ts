@@ -218,7 +218,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     keep(place, joined(draftAt(place), { ...emptyDraft, ...more, text }));
   }
 
-  /** The draft of a conversation, for a later change, which reaches it even if the conversation is renamed. */
+  /** For changing a conversation's draft later. The change reaches the draft even if the conversation was renamed. */
   function draftOf(place = open) {
     return {
       isShown: () => keyOf(place) === keyOf(open),

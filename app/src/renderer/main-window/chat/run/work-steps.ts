@@ -25,7 +25,7 @@ import { stepsBlock, type StepsBlock } from './steps-block.ts';
 
 interface Live {
   block: StepsBlock;
-  /** The start in the window's own time, used only to measure how long the work takes. */
+  /** When the work began, in the window's own time. Used only to measure how long the work takes. */
   since: number;
   stopTicking(): void;
 }
@@ -91,7 +91,7 @@ function addStepNote(event: RunEvent) {
   paintLive(live);
 }
 
-/** Adds a thought to its group. It may arrive late, and then belongs to the group that the text has closed. */
+/** Adds a thought to its group. A late thought belongs to a group that the agent's text has already ended. */
 function addThought(event: RunEvent) {
   const thought = thoughtIn(event);
   if (!thought) return;
@@ -117,7 +117,7 @@ function openStepsBlock(event: RunEvent): Live {
   return (steps.live = live);
 }
 
-/** Corrects the start of the live group: the past events of a run all arrive at once when it is picked up. */
+/** Corrects the start of the live group: when the window begins to follow a run, all its past events arrive at once. */
 function catchUp(live: Live, { created_at }: RunEvent): Live {
   const { startedAt } = live.block.group;
   if (startedAt) live.since = Math.min(live.since, Date.now() - (serverMs(created_at) - startedAt));

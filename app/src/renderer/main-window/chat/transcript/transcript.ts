@@ -59,7 +59,7 @@ export interface Transcript {
   /** Keeps a card below all rows, until it is removed or the transcript is cleared. */
   keepAtEnd(card: HTMLElement): void;
   paintTurnTail(): void;
-  /** Scrolls to the end, which growing content does by itself. `force` is for a decision the owner must see. */
+  /** Scrolls to the end. Growing content does so by itself. `force` is for a decision that the owner must see. */
   pinToEnd(force?: boolean): void;
 }
 

@@ -24,7 +24,7 @@ export const destinations = {
   /** Opens a destination, if it is offered. Returns the result, to wait for it or to report a failure. */
   go: (id: DestinationId): unknown => offers.get(id)?.(),
 
-  /** Opens the destination; undefined if it isn't offered, so that a row can be left out. */
+  /** Returns a function that opens the destination. Undefined if it isn't offered, so that a row can be left out. */
   wayTo: (id: DestinationId): (() => unknown) | undefined =>
     offers.has(id) ? () => destinations.go(id) : undefined,
 

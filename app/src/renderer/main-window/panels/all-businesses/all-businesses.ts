@@ -31,7 +31,7 @@ export { words } from './words.ts';
 
 const NEEDS = 5;
 
-// kept only in memory, so that the data ends with the page, and therefore with the account
+// kept only in memory: a sign-out reloads the page, and so deletes this data of the account
 let overview: BusinessStanding[] | undefined;
 /** The unfolded parts: `needs`, `older`, `quiet`, and ids of businesses. */
 const opened = new Set<string>();

@@ -42,7 +42,7 @@ export function listSection<Item extends { id: string }>(
       latest = [];
       showFailure(failedNote(reason, retry));
     },
-    /** Shows the latest items. Adds and moves rows only if `mayMove`. Returns how many wait to be added. */
+    /** Shows the latest items. Adds and moves rows only if `mayMove`. Returns how many items still have no row. */
     paint(mayMove: boolean): number {
       if (latest && !mayMove) return rows.updateShown(latest);
       rows.show(latest ?? []);

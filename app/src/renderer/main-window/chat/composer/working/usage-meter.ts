@@ -9,7 +9,7 @@ import { isOpen, stateOfVisit, onPlace, place } from '../../../ground/place/inde
 import { state } from '../../../ground/window-state.ts';
 import { sayAside, setActivity } from '../../run/index.ts';
 
-/** How long after the end of a turn the platform has counted it. */
+/** Milliseconds after the end of a turn until the platform has counted the usage of this turn. */
 const countedAfter = 1500;
 
 const visit = stateOfVisit('conversation', () => ({
