@@ -9,7 +9,7 @@ interface NameQuestion {
   maxLength: number;
 }
 
-/** Replaces `text` by a field. Returns the trimmed name on Enter or when the field is left, null on Escape or removal. */
+/** Replaces `text` by a field. Enter or a lost focus returns the trimmed name; Escape or removal, null. */
 export function askName(
   text: HTMLElement,
   { value, prompt, maxLength }: NameQuestion,
