@@ -2,7 +2,7 @@
 import type { Figure } from '../tests/support/figure.ts';
 import { testFiles } from './test-files.ts';
 
-/** `names` are parts of file names; without any, all files are measured. False when a figure misses its mark. */
+/** `names` are parts of file names. If empty, all files are measured. Returns false if a figure misses its target. */
 export async function runBench(names: string[]): Promise<boolean> {
   const files = testFiles('.bench.ts').filter(
     (file) => !names.length || names.some((name) => file.name.includes(name)),

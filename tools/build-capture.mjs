@@ -1,5 +1,5 @@
 // Builds the parts of a capture that run outside the main process: the barrier in the window's page, the crawler, and
-// the functions that it sends into the captured pages.
+// the functions that the crawler runs in the captured pages.
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build as bundle } from 'esbuild';
@@ -17,7 +17,7 @@ export async function buildCapture(source, buildFolder, common) {
   ]);
 }
 
-/** Bundles each function into a text that needs nothing around it, so that it can be sent by itself. */
+/** Bundles each function with all that it uses into one text, so that the text can run in any page. */
 async function buildPageFunctions(folder, outfile, common) {
   const list = readFileSync(join(folder, 'functions.ts'), 'utf8');
   const names = [...new Set(list.match(/\bsw[A-Z]\w+/g))];

@@ -1,17 +1,17 @@
-// Builds one page: one script and one sheet for its start, and a file for each thing that it imports late.
+// Builds one page: a script and a style sheet that load at once, and a file for each module that the page loads later.
 //
-// What a page reaches only by `import()` is a file of its own, with its styles and its English words; each other
-// language is a file that only its speakers load. What all screens share is one file. `screenGrounds` in `build.mjs`
-// has a row for each group of screens that share more. Tests use `driven-pages/`, whose main window lets them reach its
-// internals; the product's doesn't.
+// A module that the page imports only by `import()` gets a file of its own, with its styles and its English words. Each
+// other language has a file, which loads only if the owner uses that language. Code that all screens share is one file,
+// and `screenGrounds` in `build.mjs` has a row for each group of screens that share more code. Tests use the pages in
+// `driven-pages/`, whose main window lets tests reach its internals.
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join, relative } from 'node:path';
 import { build as bundle } from 'esbuild';
 
 /**
- * `entry` is the page's first module, `markup` its HTML file; `common` are the options of every bundle. `below` is
- * where the page's files are served, for a page whose own address lies elsewhere. Each of `lateGrounds` is shared code
- * that loads late: the module `first` always loads before the code in `folders`.
+ * `entry` is the page's first module, `markup` its HTML file; `common` are the options of every bundle. `below` is the
+ * path of the page's files, if the page itself has another path. Each of `lateGrounds` is shared code that loads late:
+ * the module `first` always loads before the code in `folders`.
  */
 export async function buildPage({ entry, markup, outdir, below = '', lateGrounds = [] }, common) {
   const options = { ...common, outdir, format: 'esm', metafile: true };
@@ -50,18 +50,18 @@ export async function buildPage({ entry, markup, outdir, below = '', lateGrounds
     sourcesContent: false,
     plugins: [asText(common), withEnglish, lateWords, lateModules(grounds), lateSheets(isLate, common)],
   });
-  // the bundler repeats the start's sheet for every late file
+  // the bundler copies the page's first style sheet for every late file
   for (const name of readdirSync(outdir)) if (/(?<!^start)\.css/.test(name)) rmSync(join(outdir, name));
   for (const [file, { entryPoint }] of Object.entries(metafile.outputs)) {
     if (!entryPoint?.endsWith('.json')) continue;
     rmSync(join(common.absWorkingDir, `${file}.map`)); // a table of words needs no source map
     if (noLanguage.test(entryPoint)) rmSync(join(common.absWorkingDir, file));
   }
-  // when late files share the start's code, "start.js" only imports that file: the page loads it directly
+  // if late files use code of the first script, the bundler moves it to another file, which the page loads directly
   const [script, { imports }] = Object.entries(metafile.outputs).find(
     ([file, { inputs }]) => file.endsWith('.js') && named(entry) in inputs,
   );
-  // preloads files that the bundler split off the start, or the browser would ask for them only after it
+  // preloads the files that the first script imports: the browser would request them only after reading that script
   const preloads = imports
     .filter(({ kind }) => kind === 'import-statement')
     .map(({ path }) => `<link rel="modulepreload" href="${below}${basename(path)}" />`);
@@ -80,8 +80,8 @@ const withoutLateImports = {
 };
 
 /**
- * `import text from './routine.ts?raw'`: the one function that the module exports, as the text of an expression. It
- * runs on other people's pages, so older browsers have to read it too.
+ * Makes `import text from './routine.ts?raw'` return the one function that the module exports, as the text of an
+ * expression. The function runs in other people's pages, so older browsers must understand it too.
  */
 const asText = ({ logLevel }) => ({
   name: 'a function as text',
@@ -125,7 +125,7 @@ const withEnglish = {
   },
 };
 
-/** The bundler would make a variable and an export of each word, which a browser takes much longer to read. */
+/** Makes each table of words one value. The bundler would make a variable for each word, which loads much slower. */
 const lateWords = {
   name: 'late words',
   setup(build) {
@@ -138,8 +138,9 @@ const lateWords = {
 };
 
 /**
- * The bundler makes a file for each set of modules that share some code, which would cut the start into dozens. So
- * every late module imports all of the start, which then stays one file. The same holds for the start of a late screen.
+ * The bundler makes a file for each set of modules that are used together, which would split the page's first script
+ * into dozens of files. So every late module also imports the page's first module, which keeps that script in one file.
+ * The same holds for the first module of a screen that loads late.
  */
 const lateModules = (grounds) => ({
   name: 'late modules',
@@ -154,7 +155,7 @@ const lateModules = (grounds) => ({
   },
 });
 
-/** Styles that only late code imports are bundled into that code, and are in the page before it runs. */
+/** Bundles styles that only late code imports into that code, which adds them to the page before it runs. */
 const lateSheets = (isLate, { target, logLevel }) => ({
   name: 'late sheets',
   setup(build) {

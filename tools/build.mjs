@@ -85,10 +85,10 @@ const ingredients = {
   ],
 };
 
-/** Does nothing when the last build was made of the very same files. */
+/** Builds the app and the practice platform, unless no file has changed since the last build. */
 export async function build() {
   const note = join(buildFolder, 'made-of');
-  const madeOf = digestOfIngredients(); // before the build: what changes meanwhile is built next time
+  const madeOf = digestOfIngredients(); // read before the build: a file that changes meanwhile is built next time
   if (existsSync(note) && readFileSync(note, 'utf8') === madeOf) return;
   const fresh = `${buildFolder}-${process.pid}`;
   try {
@@ -123,7 +123,7 @@ function digestOfIngredients() {
   return digest.digest('hex');
 }
 
-/** The app alone, for a payload: neither the test driver nor the practice platform. */
+/** Builds only the app, without the test driver and the practice platform, for a release or an installation. */
 export const buildProduct = (folder) => buildAnew(folder, { withTests: false });
 
 /** Builds the loader as one file, which needs no file of any payload. */
@@ -168,7 +168,7 @@ async function buildAnew(buildFolder, { withTests }) {
       outdir: buildFolder,
       outExtension: { '.js': '.mjs' },
     }),
-    // bundled separately, or the code that they share with the main process would split it into more files
+    // bundled separately: code that they share with the main process would otherwise be split into more files
     ...Object.entries(processesOfTheirOwn).map(([name, entry]) =>
       bundle({
         ...nodePrograms,
@@ -203,7 +203,7 @@ async function buildAnew(buildFolder, { withTests }) {
   cpSync(hostApp, join(buildFolder, 'host-app'), { recursive: true });
   await bundle({
     ...common,
-    entryPoints: [join(hostApp, 'page-guard.js')], // the only one of its scripts that shares code with the app
+    entryPoints: [join(hostApp, 'page-guard.js')], // the other scripts of the folder import nothing
     outdir: join(buildFolder, 'host-app'),
     format: 'iife',
   });
@@ -216,7 +216,8 @@ async function buildAnew(buildFolder, { withTests }) {
     const fonts = join(root, 'node_modules', '@fontsource-variable', 'heebo', 'files');
     cpSync(join(fonts, face), join(buildFolder, 'assets', face));
   }
-  const { en, he, ...translated } = wordsByLanguage(join(source, 'settings', 'words')); // those two are in the bundle
+  // English and Hebrew are part of the code already
+  const { en, he, ...translated } = wordsByLanguage(join(source, 'settings', 'words'));
   for (const language in translated) Object.assign(translated[language], wordsOfWindow(`${language}.json`));
   writeFileSync(join(buildFolder, 'i18n-main.generated.json'), JSON.stringify(translated));
   const releaseNotes = join(root, 'app', 'release-notes');
@@ -246,7 +247,7 @@ const screenGrounds = [
   folders: folders.map((folder) => join(renderer, folder, '/')),
 }));
 
-/** A folder of words has a file for each language; the main process reads them from one. */
+/** The words of all languages in a folder with one file for each. The main process reads them from a single file. */
 function wordsByLanguage(folder) {
   const files = readdirSync(folder).filter((name) => name !== 'notes.json');
   return Object.fromEntries(

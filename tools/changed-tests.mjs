@@ -1,8 +1,8 @@
-// Which tests a change touches. Unit tests are found by what they import. Journeys go through the built app, so they
-// are found by name: a folder of the code belongs to the folder of tests/, and to the journeys, that are named like it.
+// Finds the tests that a change touches. A unit test is found by what it imports. Journeys run the built app, so they
+// are found by name: a change in a folder `chat` touches the journeys in `tests/chat/` and those named `chat`.
 import { run } from './run.mjs';
 
-/** Journeys of folders that have other names than the folder, or that also lie elsewhere. */
+/** Further names of journeys that a change in a folder touches, by the folder's name. */
 const alsoNamed = {
   accounts: ['session'],
   agents: ['sidebar'],
@@ -45,7 +45,7 @@ const alsoNamed = {
   wizard: ['team-structure'],
 };
 
-/** Runs for code that has no journeys of its own: the app starts, and an agent answers. */
+/** This journey runs if the changed code has no journeys of its own. The app starts, and an agent answers. */
 const mainRoad = 'tests/chat/chat.journey.ts';
 
 const isUnitTest = (file) => /\.test\.tsx?$/.test(file);

@@ -1,5 +1,5 @@
-// `npm run display`: the app on a display of its own, tried with real keys and a real mouse. `start` leaves a keeper
-// running in the background (display/keeper.ts); every other command is only passed on to it.
+// `npm run display`: the app on a display of its own, tried with real keys and a real mouse. `start` starts the keeper
+// (`display/keeper.ts`), a process in the background that carries out all other commands.
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
 import { cpSync, mkdirSync, openSync, readFileSync, rmSync } from 'node:fs';
@@ -45,7 +45,10 @@ const name = words[0] === '--name' ? words.splice(0, 2)[1] : 'first';
 if (!/^[\w-]+$/.test(name ?? '')) fail('A name is made of letters, digits and dashes.');
 process.chdir(root);
 const folder = join(root, '.local', 'display', name);
-/** The display runs a copy, since others may build anew. As deep as the build, whose code reads files above it. */
+/**
+ * The display runs a copy of the build, since other commands may replace the build. The copy lies at the same depth,
+ * because its code reads files in the folders above it.
+ */
 const buildCopy = join(root, '.local', `display-build-${name}`);
 const socket = join('.local', 'display', name, 'socket'); // the system limits the length of a socket's path
 
@@ -67,7 +70,7 @@ async function carryOut(command) {
   if (answer.said) console.log(answer.said);
 }
 
-/** Sends a command to the keeper; null when none runs. */
+/** Sends a command to the keeper and returns the answer. Returns null if no keeper is running. */
 async function askKeeper(command) {
   const line = connect(socket).end(JSON.stringify(command));
   return text(line).then(JSON.parse, () => null);

@@ -1,9 +1,9 @@
-// Which folder may import which; `npm test` holds every module against this. Unit tests stand beside their module and
-// follow the same order, but may also use the practice platform and Node.
+// Which folder may import which; `npm test` checks every module. Unit tests stand beside their module and follow the
+// same order, but may also use the practice platform and Node.
 
 const sideBySide = 'local-actions|runs|connections|screen-bridges|pages|updates|switching';
 
-/** Lowest first. A room uses those before it, never one after it. */
+/** The folders of the main process, lowest first. A folder may import those before it, never those after it. */
 const mainProcess = [
   'shared',
   'foundation',

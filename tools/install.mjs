@@ -5,7 +5,7 @@ import { findBrowser } from '../app/src/shell/browser/find-browser.mjs';
 import { missingFonts } from '../app/src/foundation/missing-fonts.mjs';
 import { root, run } from './run.mjs';
 
-/** Resolves with the browser's program. When something required can't be installed, it says so and ends the command. */
+/** Returns the path of the browser. If something required can't be installed, prints why and ends the command. */
 export async function installMissing() {
   process.chdir(root);
   const [packages, browser] = await Promise.allSettled([
@@ -84,7 +84,7 @@ async function installFilmPrograms() {
   );
 }
 
-/** Programs of the practice desktop by their place below /usr, with packages. Tests skip themselves without them. */
+/** The programs of the practice desktop: path below /usr, and package. Tests that need a missing one are skipped. */
 const desktopPrograms = {
   'bin/Xvfb': 'xvfb',
   'bin/openbox': 'openbox',
@@ -102,7 +102,7 @@ const emojiFont = {
   file: '/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf',
 };
 
-/** Resolves with the packages of the programs that are still missing. */
+/** Installs the practice desktop. Returns the packages of the programs that are still missing. */
 export async function installPracticeDesktop() {
   const programs = missingOf(desktopPrograms);
   const packages = existsSync(emojiFont.file) ? programs : [...programs, emojiFont.name];
@@ -120,7 +120,7 @@ const missingOf = (programs) =>
 const canInstall = () => process.getuid?.() === 0 && existsSync('/usr/bin/apt-get');
 
 export async function installFromSystem(packages, failure) {
-  // Another checkout may be installing too, and apt fails where it finds its lists locked: they take turns.
+  // Another checkout may be installing too, and apt fails if its lists are locked. So `flock` makes them take turns.
   const apt = (...args) =>
     mustRun('flock', ['/etc/apt', 'apt-get', '-o', 'DPkg::Lock::Timeout=300', ...args], failure);
   await apt('update'); // a fresh system image has no package lists

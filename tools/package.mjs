@@ -1,4 +1,4 @@
-// `npm run package [-- FOLDER]`: an installation that runs with Node and a browser alone: `node FOLDER`.
+// `npm run package [-- FOLDER]` makes an installation that needs only Node and a browser. `node FOLDER` starts it.
 import { join, resolve } from 'node:path';
 import { installMissing } from './install.mjs';
 

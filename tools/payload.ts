@@ -1,4 +1,4 @@
-// A payload is the app's own code, pages and words in one tree. An installation is one with the loader as its entry.
+// A payload is the app's own code, pages and words in one folder. An installation is a payload that has the loader too.
 import { execFileSync } from 'node:child_process';
 import {
   cpSync,
@@ -18,9 +18,9 @@ import { buildLoader, buildProduct, root } from './build.mjs';
 interface PayloadSettings {
   version: string;
   keys: UpdateKey[];
-  /** The one encoder that the app may install; see `video/encoder/pinned-build.ts`. */
+  /** The download of `ffmpeg` that the app may install; see `video/encoder/pinned-build.ts`. */
   encoder?: object;
-  /** Who signs the full installer, and the hosts that may serve it. Where these are empty, the app uses its own. */
+  /** Who signs the full installer, and the hosts that may serve it. The app has a default for each. */
   maker?: { publisher?: string; hosts?: string[] };
 }
 

@@ -1,4 +1,5 @@
-// `npm run pictures` saves all scenes; `-- sign-in` only those so named, `-- --language de` in German.
+// `npm run pictures` saves pictures of all scenes; `-- sign-in` only scenes with "sign-in" in their names;
+// `-- --language de` all scenes in German.
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
 import { installMissing, installPracticeDesktop } from './install.mjs';

@@ -1,4 +1,5 @@
-// PowerShell isn't installed where tests run, so its scripts are at least parsed. Add texts in the code by hand.
+// PowerShell isn't installed where tests run, so its scripts are only parsed. Scripts in `.ps1` files are found by
+// themselves; those that are texts in the code must be added to the list below.
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';

@@ -8,7 +8,7 @@ import { filesIn, newPrivateKey, publicEntry, writeRelease, type Files } from '.
 
 const keyIn = (workshop: string) => join(workshop, 'practice-key.pem');
 
-/** Resolves with the installation's folder. The key and the releases of an earlier installation are kept. */
+/** Makes an installation and returns its folder. The key and the releases of an earlier installation are kept. */
 export async function makePracticeInstallation(workshop: string, buildCode?: (folder: string) => unknown) {
   const [payload, installation] = [join(workshop, 'payload'), join(workshop, 'Zevovozo Desktop')];
   mkdirSync(workshop, { recursive: true });
@@ -22,8 +22,8 @@ export async function makePracticeInstallation(workshop: string, buildCode?: (fo
 }
 
 /**
- * For `buildCode`: copies a finished build, with the test driver as its entry. The build holds all pages twice, and
- * would be larger than a loader accepts with the source maps of both.
+ * For `buildCode`: copies a finished build that starts with the test driver. The build contains all pages twice, so one
+ * copy's source maps are left out: a loader refuses larger payloads.
  */
 export const drivenCodeOf = (build: string) => (folder: string) => {
   const isLeftOut = (path: string) =>

@@ -10,7 +10,7 @@ export function run(program, args, { env, onMessage } = {}) {
     const child = spawn(program, args, {
       cwd: root,
       env: { ...process.env, ...env },
-      shell: process.platform === 'win32' && program === 'npm', // npm is a script there
+      shell: process.platform === 'win32' && program === 'npm', // on Windows npm is a script
       stdio: ['ignore', 'pipe', 'pipe', ...(onMessage ? ['ipc'] : [])],
     });
     const result = { code: null, stdout: '', output: '' };

@@ -8,7 +8,7 @@ const outOfTime = [
   /^(browserType\.connectOverCDP|page\.(goto|reload)): Timeout \d+ms exceeded/,
 ];
 
-/** When more tests than this are late, something is wrong, and each would take another minute. */
+/** If more tests than this ran out of time, none runs again: something is wrong, and each would take another minute. */
 const mostLate = 10;
 
 const ranOutOfTime = ({ what }) => outOfTime.some((words) => words.test(what));

@@ -1,4 +1,4 @@
-// A release is a payload's archive, the manifest that fixes its bytes, and the signature over that manifest.
+// A release is a payload's archive, a manifest with the archive's digest, and a signature of the manifest.
 import { createPrivateKey, createPublicKey, generateKeyPairSync, sign } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
@@ -39,7 +39,7 @@ export function filesIn(folder: string): Files {
   );
 }
 
-/** Writes `<releases>/<version>/`, in the form in which the updater stages it. */
+/** Writes the folder `<releases>/<version>/`, with the same files as a version that the updater has downloaded. */
 export function writeRelease(
   releases: string,
   files: Files,

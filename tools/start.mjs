@@ -49,7 +49,7 @@ console.log('Press Ctrl+C to quit.');
 const [code] = await once(app, 'exit');
 process.exit(loader && (await followRestarts()) ? 0 : (code ?? 1));
 
-/** Makes an installation and resolves with its loader. Without a display the test driver takes the screenshot. */
+/** Makes an installation and returns its loader. Without a display it contains the test driver, for the screenshot. */
 async function install() {
   const { drivenCodeOf, makePracticeInstallation } = await import('./practice-installation.ts');
   const { loaderOf } = await import('./payload.ts');
@@ -58,7 +58,10 @@ async function install() {
   return loaderOf(folder);
 }
 
-/** Waits for an app that restarts itself: no child of this process, but it holds the profile's lock. False if none. */
+/**
+ * Waits until an app that has restarted itself ends. Such an app isn't a child of this process, but it locks the
+ * profile. Returns false if the app didn't restart.
+ */
 async function followRestarts() {
   let [hasRestarted, isEnding] = [false, app.killed];
   let holder;
@@ -160,7 +163,7 @@ async function startPractice() {
   return address;
 }
 
-/** The stand-ins come first on the search path, so that no practice agent spends the account of a real AI program. */
+/** Puts stand-ins for AI programs first on the search path, so that practice agents don't use a real account. */
 async function addPracticeSettings(address) {
   const { installStandIns, practiceServers } = await import('../tests/support/practice-programs.ts');
   const { changeJson } = await import('../app/src/foundation/json-file.ts');

@@ -27,7 +27,7 @@ function describe({ name, message, diff, stack = '' }, module, title) {
   const lines = stripVTControlCharacters(message || name)
     .trim()
     .split('\n');
-  // A long comparison is shortened in the message; the difference then says more.
+  // The message shortens a long comparison, so the full difference is added.
   if (diff && /…|Array\(|Object\(/.test(lines[0])) lines.push(...stripVTControlCharacters(diff).split('\n'));
   return {
     where: `${file}${line ? `:${line}` : ''}${title ? `  ${title}` : ''}`,

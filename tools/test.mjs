@@ -1,5 +1,5 @@
 // `npm test`: everything that can be checked, side by side, with one short summary and one exit code.
-// `node tools/test.mjs unit` runs one step, `node tools/test.mjs sign-in` the tests in files so named,
+// `node tools/test.mjs unit` runs one step, `node tools/test.mjs sign-in` tests in files with "sign-in" in their names,
 // `node tools/test.mjs changed` the cheap steps and the tests that this branch's changes touch.
 import { readdirSync, readFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
@@ -33,7 +33,7 @@ if ((onlyChanged || words.length) && !testSteps.some((step) => chosen.has(step))
 }
 
 process.env.QV_BROWSER = await installMissing();
-// only now: it needs a package, which a fresh checkout had to install first
+// imported only here, because it needs a package that `installMissing` may have had to install first
 const { asksForOpenBusiness, lateBusinessIn } = await import('./late-business.mjs');
 if (testSteps.some((step) => chosen.has(step))) await installPracticeDesktop();
 const cruised = chosen.has('imports') && readImports();
@@ -62,7 +62,7 @@ const skipped = count('skipped', 'pending');
 console.log(`\n${passed} passed, ${failures.length} failed${skipped ? `, ${skipped} skipped` : ''}`);
 process.exit(failures.length ? 1 : 0);
 
-/** A step returns its failures, each with its place and what was expected. A step without tests counts as one test. */
+/** Runs a step. Each of its failures has a place and what was expected. A step without tests counts as one test. */
 async function runStep(name) {
   const started = Date.now();
   const result = withEveryFailure(name, await steps[name]());
@@ -162,8 +162,8 @@ async function checkImports() {
 }
 
 /**
- * Whether a file turns commas into points itself. "1,000" may be a thousand or one: only `readAmount` knows.
- * Coordinates have no thousands, so their form may.
+ * Whether a file turns commas into points itself. "1,000" may be a thousand or one, which only `readAmount` can tell.
+ * The form for coordinates may do it, since coordinates have no thousands.
  */
 function hasOwnReader(file) {
   const readers = /\/words\/figures\.ts|\/kit\/fields\.tsx|\/place-form\.ts|\.test\.tsx?$/;
@@ -172,7 +172,7 @@ function hasOwnReader(file) {
   return makesPoint.test(textOf(file));
 }
 
-/** Whether a journey reads a page only once. It may change a moment after a click: use `expect.poll`. */
+/** Whether a journey checks a page only once. Pages may change a moment after a click, so use `expect.poll`. */
 function looksOnce(file) {
   const once =
     /expect\((?:(?!\.to[A-Z]|=>)[^;])*await (?:(?!\.to[A-Z])[^;])*\.(count|inputValue|innerText|textContent|getAttribute|all\w+s|is[A-Z]\w+)\(/;

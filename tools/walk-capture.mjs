@@ -1,5 +1,6 @@
-// Captures a whole application with the settings that an owner gets, and says what it took, what was seen and missed, and
-// whether anything changed or any secret got out. It takes up to an hour, so no test runs it.
+// Captures a whole application with the settings that an owner gets. Reports how long that took, which pages were seen
+// and missed, whether the application's data changed, and whether a secret was sent. It takes up to an hour, so no test
+// runs it.
 //
 //   node tools/walk-capture.mjs                     the practice application
 //   node tools/walk-capture.mjs wordpress           another, from the system's packages or npm: also request-tracker, wiki,
@@ -7,8 +8,8 @@
 //                                                   can't be captured and has to say so
 //   node tools/walk-capture.mjs http://127.0.0.1:8000/admin/ --user admin --password … --file db.sqlite3
 //
-// `--secrets one,two` looks for these too in all that is sent. `--from /orders` starts at that page;
-// `--settings '{"maxScreens":20}'` ends sooner, and `--minutes 20` only reports sooner.
+// `--secrets one,two` also searches all that is sent for these texts. `--from /orders` starts at that page;
+// `--settings '{"maxScreens":20}'` ends the capture sooner, and `--minutes 20` only reports sooner.
 import { parseArgs } from 'node:util';
 import { installFromSystem, installMissing, installModules } from './install.mjs';
 import { run } from './run.mjs';
@@ -25,7 +26,7 @@ const { values, positionals } = parseArgs({
     minutes: { type: 'string' },
   },
 });
-for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, () => process.exit(1)); // ends its programs too
+for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, () => process.exit(1)); // ends its child processes too
 process.env.QV_BROWSER = await installMissing();
 await import('./typescript.mjs');
 const { build } = await import('./build.mjs');

@@ -6,9 +6,9 @@ import ts from 'typescript';
 const webScreens = join(import.meta.dirname, '..', 'app', 'src', 'renderer', 'web-screens');
 
 /**
- * For each folder: its texts, its Hebrew, and the places where `say` gets something else than a written-out text. A folder
- * with an `en.json` beside its Hebrew uses keys in place of texts.
- * `places` has each text's first file, in the order of the code.
+ * For each folder: its texts, their Hebrew translations, and the places where `say` gets something else than a
+ * written-out text. If a folder has an `en.json`, its code uses keys instead of texts. `places` has each text's first
+ * file, in the order of the code.
  * @returns {{ folder: string, texts: string[], places: Map<string, string>, unclear: string[],
  *   hebrew: Record<string, string> }[]}
  */

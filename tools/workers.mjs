@@ -1,8 +1,8 @@
 import { availableParallelism, loadavg } from 'node:os';
 
 /**
- * How many journeys run side by side. Each keeps two cores busy, of those that no other program uses; in CI all are
- * free. QV_TEST_WORKERS sets the number outright.
+ * How many journeys run side by side: one for every two cores that no other program uses. In CI all cores count as
+ * free. QV_TEST_WORKERS sets another number.
  */
 export function testWorkers() {
   const cores = availableParallelism();

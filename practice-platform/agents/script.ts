@@ -10,7 +10,7 @@ export type Move =
   /** A heading for the steps that follow. */
   | { stepNote: string }
   | { thought: string; ms: number }
-  /** Closes the turn. With `afterMs` no event reports it: it appears in the stored reply after so many milliseconds. */
+  /** The summary of a turn. With `afterMs` no event reports it: the stored reply gets it after so many milliseconds. */
   | { nextStep: NextStep; afterMs?: number }
   /** After so many milliseconds the platform starts another run in the conversation by itself. */
   | { later: Script; afterMs: number }
@@ -21,7 +21,7 @@ export type Move =
   | { pauseFor: number }
   /** The run ends, and another run executes this script. */
   | { followUp: Script }
-  /** The next agent does this work, in a conversation of its own. */
+  /** Another agent does this work, in a conversation of its own. The next such move takes the agent after that one. */
   | { handOn: string; work: Script }
   /** Other agents do this work, and the run waits for all of them. */
   | { team: TeamWork[] }
@@ -54,9 +54,9 @@ export interface Speech {
 export interface TeamWork {
   goal: string;
   work: Script;
-  /** Id of the agent that does it; if missing, the next one. */
+  /** Id of the agent that does the work. If missing, the agents of the team take turns. */
   to?: string;
-  /** Name of a temporary helper that does it instead of an agent. */
+  /** Name of a temporary helper that does the work instead of an agent. */
   helper?: string;
 }
 

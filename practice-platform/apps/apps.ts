@@ -1,4 +1,4 @@
-// An owner's apps, and the pictures of all. The whole list needs the short-lived token, all else the session.
+// An owner's apps, and pictures of all apps. The list of apps needs the short-lived token, other routes the session.
 import type { Accounts } from '../accounts/accounts.ts';
 import { sampleFile } from '../media/sample-files.ts';
 import { html, page } from '../server/page.ts';
@@ -37,7 +37,9 @@ export function appRoutes(
     return drawnApp(app, published.files);
   }
 
-  /** An unknown app's id decides how its picture is served, like a sample file's name; "drawing" is an SVG. */
+  /**
+   * For an unknown app, the id decides how the picture is served, as names do for sample files; "drawing" is an SVG.
+   */
   const picture =
     (paint: typeof screenshot) =>
     (call: Call): Reply => {

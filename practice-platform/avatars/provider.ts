@@ -1,4 +1,4 @@
-// The provider's account, with thirty faces and thirty voices.
+// The account at the provider of avatars, with thirty faces and thirty voices.
 import { readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';

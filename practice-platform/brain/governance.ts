@@ -1,4 +1,4 @@
-// Who has read a notebook and what was asked; and masking of passages in one source, by a scan, or by a policy.
+// Lists who has read a notebook and what was asked. Masks passages in one source, in scanned sources, or by a policy.
 import { randomUUID } from 'node:crypto';
 import type { Businesses } from '../businesses/businesses.ts';
 import { limitOf, Refusal, type Call, type Routes } from '../server/routes.ts';

@@ -36,7 +36,7 @@ export interface RoomConversation {
   title: string;
   messages: Message[];
   workspace: Workspace;
-  /** Events from before the runs stored here. */
+  /** Events of earlier runs, which aren't in `runs`. */
   events: Record<string, unknown>[];
   runs: Run[];
   jobs: ChildJob[];

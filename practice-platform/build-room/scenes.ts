@@ -1,4 +1,4 @@
-// Chooses what the builder does by words in the message; the request text of every capability has some.
+// Words in a message decide what the builder does. The app's own requests for each capability contain such words.
 import { randomUUID } from 'node:crypto';
 import type { App } from '../apps/app-store.ts';
 import type { Job } from '../app-builder/builds.ts';

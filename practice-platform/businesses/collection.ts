@@ -1,4 +1,4 @@
-// Most panels show a list for each business, to which entries are added, changed and removed. These are its routes.
+// The routes of a list: most panels show one for each business, to which entries are added, changed and removed.
 import { randomUUID } from 'node:crypto';
 import { Refusal, type Call, type Routes } from '../server/routes.ts';
 import type { Business, Businesses } from './businesses.ts';

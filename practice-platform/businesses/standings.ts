@@ -8,7 +8,7 @@ import type { Needs } from '../waiting/needs.ts';
 import type { Waiting } from '../waiting/waiting.ts';
 import type { Business, Businesses } from './businesses.ts';
 
-/** What the platform counts by itself. */
+/** Goals and figures of each business, as the platform reports them. */
 const counts = (): Record<string, Partial<BusinessStanding>> => ({
   'business-bakery': {
     app_ids: ['app-orders'],

@@ -68,7 +68,7 @@ const opening = (id: string, weight: number, text = '') => ({
 
 const goal = (text: string, agent_name = 'Noa') => ({ ...configOf({}).agent, goal: text, agent_name });
 
-/** A person who hasn't been called yet; `at` is their number. */
+/** A person who hasn't been called yet. `at` is the person's position in the list. */
 function personAt(at: number): Contact {
   const names = [FIRST_NAMES, LAST_NAMES].map((all) => all[at % all.length]);
   return {
@@ -86,7 +86,7 @@ function calledAt(at: number, { outcomes, variants }: Config): Contact {
   const person = personAt(at);
   const { outcome, answers, seconds, summary = '' } = ENDINGS[at % 10]!;
   const variant = variants[Math.floor(at / 10) % variants.length]!.id;
-  // the second opening has better results
+  // the second variant of the call has better results
   const place = variant === 'b' && outcome === 1 ? 0 : outcome;
   return {
     ...person,

@@ -12,7 +12,7 @@ export interface Contact {
   attempts: number;
   outcome: string;
   summary: string;
-  /** Id of the opening that was used. */
+  /** Id of the variant of the agent's opening words. */
   variant: string;
   wasAnswered: boolean;
   cents: number;

@@ -30,7 +30,7 @@ export interface KeptCapture {
   assets: { url: string; kind: string; type: string; data: Buffer }[];
 }
 
-/** `order` is put before the advisor's own ranking. */
+/** How the platform answers when a capture asks what to open next. The entries in `order` come before all others. */
 interface PracticeAdvisor {
   kind: 'ready' | 'absent' | 'failing' | 'confused';
   waitMs: number;
@@ -85,7 +85,7 @@ export function open({ accounts: { accountOf } }: Ground) {
     return { body: { screen: { id: screen.id }, files: Object.fromEntries(kept) } };
   }
 
-  /** Ranks by the screens captured so far: kinds of screens that it has already seen matter less. */
+  /** Advises a capture what to open next. Kinds of screens that were captured before get a low score. */
   async function advise({ screens }: KeptCapture, question: unknown) {
     await pause(advisor.waitMs);
     if (advisor.kind === 'failing') throw new Refusal(503, 'The advisor is asleep');

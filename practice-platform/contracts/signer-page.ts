@@ -202,7 +202,7 @@ function runPage() {
     ];
   }
 
-  /** Fields that are an input of this type; a long text has none. */
+  /** The type of the `<input>` for each kind of field. A long text has a `<textarea>` instead. */
   const inputs: Record<Exclude<ContractField, OwnControl>, string> = {
     text: 'text',
     multiline: '',

@@ -283,7 +283,7 @@ export function startRun({
     status: () => status,
     follow: log.follow,
     events: log.newest,
-    /** The run waits for other agents, not for the owner. */
+    /** Whether the run waits for other agents, not for the owner. */
     hasTeamAtWork: () => hasTeamAtWork,
     work: log.work,
     end: (type: RunEnd) => end(type),

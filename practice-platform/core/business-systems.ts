@@ -24,7 +24,7 @@ const KINDS: [RegExp, string][] = [
   [/page/i, 'site'],
   [/post/i, 'social'],
 ];
-/** Unless a test decides, the owner has entered the code after this time. */
+/** After this time the code counts as entered by the owner, unless a test has entered it before. */
 const KEYED_IN_MS = 9000;
 
 const customersAtStart = (): Customer[] => [

@@ -1,5 +1,5 @@
 // What the owner does in the browser: signing in at another service, paying, giving consent. The app opens only https
-// addresses, so these lead nowhere; an errand is ended on the control page, by a test, or by itself.
+// addresses, so the addresses here lead nowhere. An errand is ended on the control page, by a test, or by itself.
 import { randomUUID } from 'node:crypto';
 import { html, onPress } from '../server/page.ts';
 
@@ -7,7 +7,7 @@ interface Errand {
   place: 'sign-in' | 'checkout' | 'billing-portal' | 'consent' | 'domain-records';
   /** What the errand is about, such as the provider or the name of a plan. */
   what: string;
-  /** `given` is what the owner typed there, such as the name of the account. */
+  /** `given` is what the owner typed in the browser, such as the name of the account. */
   finish(given?: string): void;
   /** The owner refused, or the payment failed. Not called if the page is only left open. */
   refuse?(): void;

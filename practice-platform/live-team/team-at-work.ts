@@ -25,7 +25,7 @@ export function teamAtWork(
   let timer: NodeJS.Timeout | undefined;
   let turn = 0;
 
-  /** Acts on the owner's behalf. */
+  /** A request like those of the owner, by which the agents start their work. */
   const call: Call = {
     method: 'POST',
     path: '',

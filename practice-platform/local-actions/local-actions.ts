@@ -29,7 +29,7 @@ interface LocalAction {
 interface Entry {
   action: LocalAction;
   claimToken?: string;
-  /** Also listed while a computer works on it, as on some platforms. */
+  /** Whether the action stays in the list while a computer works on it, as on some platforms. */
   isListedUntilSettled: boolean;
   isSettled: boolean;
   /** The computer's report, even if it came too late. */
@@ -110,7 +110,7 @@ export function openLocalActions({ accountOf }: Accounts, devices: Devices, now:
     'POST /api/desktop/actions/{action}/claim': (call) => {
       const entry = entryOf(call);
       const { id } = deviceOf(call, asText(call.body.device_id));
-      // the computer that claimed it may have lost the answer, so it can claim it again
+      // a computer that didn't get the answer to its claim may claim the action again
       if (entry.isSettled || (entry.claimToken && entry.action.device_id !== id))
         throw new Refusal(409, 'This action is taken');
       entry.action.device_id = id;

@@ -24,7 +24,7 @@ const types: Record<string, string> = {
 /**
  * The name without its extension decides: "empty"; "chart"; a status such as "410"; a size such as "13mib", or
  * "13mib-unannounced" without a content length; "stalled" and "cut", which stop in the middle; "elsewhere", which
- * redirects there. Any other name gives a small valid file.
+ * redirects to the address `elsewhere`. Any other name gives a small valid file.
  */
 export function sampleFile(name: string, elsewhere: string): Reply {
   const ending = extname(name);

@@ -1,4 +1,4 @@
-// The oldest part: a Hebrew branch office, whose actual screens are inside a frame.
+// The oldest part of the application: a Hebrew branch office, whose actual screens are inside a frame.
 import { html } from '../server/page.ts';
 import type { Pages } from './visit.ts';
 import { officePage } from './look.ts';

@@ -1,4 +1,5 @@
-// Pages with passwords of mailboxes and shops, in fields, lists, hidden rows, scripts and answers. For no capture.
+// Pages with passwords of mailboxes and shops, in fields, lists, hidden rows, scripts and answers. No capture may
+// contain one of these passwords.
 import { secretInk } from '../captures/watch.ts';
 import { html, Markup } from '../server/page.ts';
 import { officePage } from './look.ts';

@@ -1,4 +1,4 @@
-// An order with everything that office programs put behind buttons, and a page for each part. Really changes data.
+// An order with everything that office programs put behind buttons, and a page for each part. Its buttons change data.
 import { html, Markup } from '../server/page.ts';
 import { officePage, script } from './look.ts';
 import type { Pages } from './visit.ts';

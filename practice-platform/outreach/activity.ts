@@ -1,4 +1,4 @@
-// Lists what was tried in pages, newest first, and what has failed within a day.
+// Lists the attempts to change an audience, newest first, and the attempts that failed within the last day.
 import { timeAt, type Call } from '../server/routes.ts';
 import type { Audience } from './records.ts';
 

@@ -17,7 +17,7 @@ export interface Caller {
   question?: string;
   /** Hangs up after the question. */
   onlyAsks?: boolean;
-  /** The model's failure in the second turn. */
+  /** A failure of the AI model, which is simulated in the second turn. */
   rejection?: string;
 }
 

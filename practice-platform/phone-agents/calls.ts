@@ -42,7 +42,7 @@ export interface PhoneCall {
 
 interface CallPlan {
   owner: string;
-  /** The call uses its published revision. */
+  /** The agent that speaks. The call uses the agent's published revision. */
   profile: Profile;
   direction: PhoneCall['direction'];
   from: string;

@@ -1,4 +1,4 @@
-// Changes the texts of ordinary answers, to find places that still show the old ones.
+// Adds a mark to all texts of an answer, to find places in the app that still show the texts of an earlier answer.
 import type { Reply } from './routes.ts';
 
 /** Adds the mark to every text that people read. Ids, dates, addresses and markup stay unchanged. */

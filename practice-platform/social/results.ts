@@ -1,4 +1,4 @@
-// Results of published posts: beside the median of their network, and what the best ones have in common.
+// Results of published posts, compared with the median of their network, and what the best posts have in common.
 import { DAY_MS } from '../../app/src/shared/durations.ts';
 import { partsInZone, zoneOrUtc } from '../../app/src/shared/zoned-time.ts';
 import type { Hub, Item, Post } from './records.ts';

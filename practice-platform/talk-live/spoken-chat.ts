@@ -1,4 +1,4 @@
-// Spoken conversations with an agent, which sends its whole answer at once. It asks before it tells somebody something.
+// Spoken conversations with an agent, which sends its whole answer at once and asks before it writes to somebody.
 import type { Ground } from '../ground.ts';
 import { asText, Refusal, type Routes } from '../server/routes.ts';
 

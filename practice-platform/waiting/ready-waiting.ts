@@ -13,7 +13,7 @@ const longSummary = Array.from(
   .join('\n')
   .slice(0, 3000);
 
-/** Returns the conversations in which they wait. */
+/** Adds these approvals, requests and questions. Returns the conversations in which they wait. */
 export function addReadyWaiting(store: ConversationStore, waiting: Waiting, needs: Needs) {
   /** A conversation from an earlier start, as the owner left it, even renamed or answered. */
   const keptOne = (agentId: string, task: string) =>

@@ -112,7 +112,7 @@ export function openWaiting({ openBusiness, ownBusinesses }: Businesses) {
       items.set(id, { ...item, id, createdAt: timeNow() });
       return id;
     },
-    /** Acts as if it was answered elsewhere. */
+    /** Removes an item, as if the owner had answered it elsewhere. */
     endWaiting: (id: string) => void items.delete(id),
   };
 }

@@ -27,7 +27,8 @@ const { socket, ...paths } = JSON.parse(process.env['DISPLAY_PATHS']!) as Record
 >;
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => process.exit(1));
 
-// `stop` needs this process's socket, so a start that hangs, or whose caller has gone, ends itself.
+// The command `stop` needs this process's socket, which may not exist yet. So this process also ends by itself if the
+// start takes too long or the command that began it has ended.
 function giveUp() {
   console.error('The start was cut short, or took too long.');
   process.exit(1);
@@ -54,9 +55,9 @@ const forgotten = setTimeout(() => void carryOut('stop', []).finally(() => proce
 createServer({ allowHalfOpen: true }, (line) => {
   let asked = '';
   line.setEncoding('utf8').on('data', (part: string) => (asked += part));
-  line.on('error', () => {}); // the caller has gone without waiting for the answer
+  line.on('error', () => {}); // the command's process has ended without waiting for the answer
   line.on('end', async () => {
-    if (!asked) return line.destroy(); // the caller was killed before it sent a command
+    if (!asked) return line.destroy(); // the command's process ended before it sent the command
     forgotten.refresh();
     const [name = '', ...words] = JSON.parse(asked) as string[];
     const answer = await carryOut(name, words).then(

@@ -11,14 +11,14 @@ export interface Place extends Point {
   /** Describes the thing by its element and its name. */
   what: string;
   text: string;
-  /** Scrolled away, or under something else of its page. */
+  /** Whether the thing is scrolled out of sight or lies under another part of its page. */
   isCovered: boolean;
 }
 
 export const anyControl =
   'css=button, a[href], input, select, textarea, summary, [contenteditable], [tabindex="0"], [role^=menuitem], [role=option], [role=tab]';
 
-/** The centres of all matches: uncovered ones first, and of these the top window's. */
+/** The centres of all matches. Those that aren't covered come first, and among them those in the top window. */
 export async function findPlaces(stage: Stage, thing: string): Promise<Place[]> {
   const [, wanted = thing, nth] = /^(.+)@(\d+)$/.exec(thing) ?? [];
   const pages = await pagesInSight(stage);
@@ -80,7 +80,8 @@ async function pagesInSight(stage: Stage): Promise<ShownPage[]> {
     const corner = { x: window.x + border + (view?.x ?? 0), y: window.y + border + (view?.y ?? 0) };
     return [{ page, corner, zoom: size.zoom, layer: layer + (view ? 0.5 : 0) }];
   }
-  const located = await Promise.all(context.pages().map((page) => locate(page).catch(() => []))); // one may be closing
+  // leaves out a page that is just closing
+  const located = await Promise.all(context.pages().map((page) => locate(page).catch(() => [])));
   return located.flat().sort((one, other) => other.layer - one.layer);
 }
 

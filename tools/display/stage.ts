@@ -69,7 +69,7 @@ export async function openStage(options: StageOptions) {
   const loader = installation && loaderOf(installation);
   (await platform.area('releases')).useWorkshop(workshop);
 
-  /** Runs in the page that holds the main window's views. */
+  /** Runs a script in the page that contains the main window's views. */
   const inHost = (script: string, child = app.process): Promise<unknown> => askHost(child, script);
 
   const launch = () =>

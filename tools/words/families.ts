@@ -83,7 +83,7 @@ export function textsOf({ name, english, only }: Family, language: string): Word
   return Object.fromEntries(entries) as Words;
 }
 
-/** A language's plural forms beside the general one. A form for a single number comes with it, such as 2 in Arabic. */
+/** A language's plural forms besides the general one. `only` is set for a form of one number, such as 2 in Arabic. */
 function numberForms(language: string): [form: string, only?: number][] {
   const rules = new Intl.PluralRules(language);
   const numbers = Array.from({ length: 200 }, (_, n) => n);
@@ -98,7 +98,7 @@ const fileOf = (family: Family, language: string) => join(family.folder, `${lang
 export const wordsOf = (family: Family, language: string) =>
   (language === 'he' && family.said?.hebrew) || readWords(fileOf(family, language));
 
-/** Keeps the order of the English file. */
+/** Saves a language's texts in the order of the English file. */
 export function writeWords(family: Family, language: string, words: Words) {
   const entries = Object.keys(textsOf(family, language)).flatMap((key) =>
     words[key] === undefined ? [] : [[key, words[key]]],
@@ -117,8 +117,9 @@ export function writeJson(path: string, value: unknown) {
 }
 
 /**
- * Marks of the English texts that the translations were made from, so that a later change shows. Each language has a
- * file, which the app doesn't load. A family is one string with four characters for each text, to keep it short.
+ * Marks of the English texts that the translations were made from, to notice if the English changes later. Each
+ * language has a file, which the app doesn't load. A family is one string with four characters for each text, to keep
+ * it short.
  */
 const markLength = 4;
 const originsFile = (root: string, language: string) =>
@@ -144,8 +145,8 @@ export function originsOf(root: string, language: string) {
 type State = 'missing' | 'stale' | 'fresh';
 
 /**
- * Whether each text is new, stale or done. Hebrew is written by hand with the English, so it never grows stale. A text
- * that is its own key counts as new when it changes.
+ * Whether each text's translation is missing, fresh, or stale because the English has changed. Hebrew is written by
+ * hand with the English, so it is never stale. If a text is its own key and changes, its translation is missing.
  */
 export function statesOf(root: string, family: Family, language: string): Map<string, State> {
   const words = wordsOf(family, language);

@@ -17,7 +17,7 @@ import {
 } from './families.ts';
 import { faultOf } from './word-check.ts';
 
-/** A line's number is its place in this list, from 1. It holds until the next `out` or `read` of the same texts. */
+/** A line's number is its place in this list, from 1. It is valid until the next `out` or `read` of the same texts. */
 type Sheet = { family: string; key: string; english: string }[];
 
 const sheetFile = (root: string, selector: string, language: string) =>
@@ -65,7 +65,7 @@ export function sheetFor(root: string, selector: string, language: string, all: 
   });
 }
 
-/** Takes "12 | the text" for each line; with any bad line it changes nothing and says which and why. */
+/** Saves translations from lines such as "12 | the text". If a line is bad, saves nothing and returns all bad lines. */
 export function takeBack(root: string, selector: string, language: string, given: string) {
   const path = sheetFile(root, selector, language);
   if (!existsSync(path)) throw new Error(`First run: npm run words out ${selector} ${language}`);

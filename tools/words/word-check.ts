@@ -35,7 +35,7 @@ const strangers: Record<string, [letters: RegExp, whose: string]> = {
   ur: [/[يك]/, 'Arabic'],
 };
 
-/** What is wrong with a translation; else empty. Any language may keep names, which `hebrew` has in Latin letters. */
+/** What is wrong with a translation, or "". Latin words in `hebrew` are names, which every language may keep. */
 export function faultOf(language: string, english: string, hebrew: string, text: string): string {
   if (!text.trim()) return 'it is empty';
   const differs = sameInBoth.find(([, of]) => String(of(english)) !== String(of(text)));

@@ -27,7 +27,7 @@ export function words([command, ...rest]: string[]): number {
   }
 }
 
-/** A row for each family, a column for each language: "12" missing, "12+3" with three stale ones, "·" for none. */
+/** A row for each family, a column for each language: "12" texts are missing, "12+3" three more are stale, "·" none. */
 function overview(): string[] {
   const rows = familiesOf(root).map((family) => ({
     name: family.name,

@@ -26,7 +26,7 @@ const HEBREW_AREA_BY_PLATFORM_TITLE: ReadonlyMap<string, string> = new Map([
 
 const NAME_SEPARATOR = ' · ';
 const DESCRIPTION_SEPARATOR = ' — ';
-/** Where an agent's copy for the window keeps the stored texts. Not enumerable, so spreads and JSON leave it out. */
+/** The key of the stored texts in the window's copy of an agent. Not enumerable, so spreads and JSON leave it out. */
 const STORED = Symbol('agentStoredText');
 
 type Field = 'name' | 'role' | 'description';
@@ -82,14 +82,14 @@ export function agentTextSnapshot(agent: unknown): AgentTextSnapshot | null {
   return stored ? { shown: textOf(agent), stored: { ...stored } } : null;
 }
 
-/** The value to save for a field of the form. Unchanged, it is the stored text, by which agents find each other. */
+/** The value to save for a form's field. If it is unchanged, the stored text, by which agents find each other. */
 export function agentTextToSave<Value>(snapshot: AgentTextSnapshot | null, field: Field, value: Value) {
   const [shown, stored] = [snapshot?.shown?.[field], snapshot?.stored?.[field]];
   const isUntouched = typeof value === 'string' && typeof shown === 'string' && value.trim() === shown.trim();
   return isUntouched && typeof stored === 'string' ? stored : value;
 }
 
-/** Keeps the stored texts in the copy, also those of a source that is itself a copy. */
+/** Adds the stored texts to the copy. If `source` is a copy itself, its stored texts are used. */
 function keepStored<Copy extends object>(copy: Copy, source: Shown): Copy {
   return Object.defineProperty(copy, STORED, { value: source[STORED] ?? textOf(source) });
 }

@@ -30,7 +30,10 @@ export const captureFailureWord = (failure: string): CaptureFailureWord =>
 /** Reasons for a pause that need no message: the owner has paused the capture, or sees why it stopped. */
 const seenReasons = ['', 'restart', 'source_window_closed'];
 
-/** Reasons that only say that something failed: the last error tells what. With others, that may be an old one. */
+/**
+ * Reasons that only say that something failed, so `last_error` tells what. With other reasons, `last_error` may be
+ * about an earlier failure.
+ */
 const bareReasons = ['capture_failed', 'finalize_failed'];
 
 /** The failure that has paused a capture. Empty if the capture isn't paused, or was paused without a failure. */

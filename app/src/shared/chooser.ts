@@ -28,7 +28,7 @@ export interface FolderEntry {
   name: string;
   path: string;
   isFolder: boolean;
-  /** Another type than the page asked for. Such files are shown only together with hidden ones. */
+  /** Whether the page asked for files of other types. Such a file is shown only together with hidden files. */
   isOther?: boolean;
 }
 
@@ -57,5 +57,5 @@ export interface ChooserDoor {
   finish(paths: string[]): Promise<void>;
 }
 
-/** The name of the page's function for choosing files, and of its channel. The first value sent names the call. */
+/** The name of the function and the channel for choosing files. The first value sent names the `ChooserDoor` call. */
 export const chooserChannel = 'qvChooser';

@@ -28,7 +28,7 @@ export interface DocumentContent {
   text?: string;
 }
 
-/** A document, or why there is none. "no_view": it can't be drawn or, with a `reason`, not be read. */
+/** A document, or why there is none. "no_view": drawing it or, if there is a `reason`, reading it isn't possible. */
 export type DocumentBlocks =
   | ({ ok: true } & DocumentContent)
   | { ok: false; status: 'no_view'; reason?: string }
@@ -44,7 +44,7 @@ export const isDrawn = (ending: string): ending is DrawnEnding => drawnEndings.s
 /** Whether a browser would download this file instead of showing it. */
 export const isDoc = (url: string) => documentEndings.includes(extOf(url));
 
-/** The file ending of an address in lower case, or "". Not of its host, which may be "shop.md". */
+/** The file ending of an address in lower case, or "". The end of the host's name, as in "shop.md", doesn't count. */
 export const extOf = (url: string) => endingOf(url.replace(/[?#].*/s, '').replace(/^https?:\/\/[^/]*/i, ''));
 
 /** The ending of a downloaded file. Taken from its name if the address has no ending of a document. */

@@ -1,4 +1,4 @@
-/** The sources of the owner's conversations with agents. Those with customers and of tasks have others. */
+/** The sources of the owner's conversations with agents. Conversations with customers and of tasks have others. */
 export const CONSOLE_SOURCES: readonly string[] = ['agent_chat_async', 'agent_chat'];
 
 /** Whether the owner has begun this conversation in a chat. The live team continues only such conversations. */

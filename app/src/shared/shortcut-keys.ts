@@ -38,8 +38,8 @@ export function keysOf(press: KeyPress): string {
 }
 
 /**
- * The typed character, so that shortcuts work on any Latin keyboard. If none can have it, as on a Hebrew keyboard, the
- * key at the same position of an English one.
+ * The typed character, so that shortcuts work on any Latin keyboard. If no shortcut has this character, as on a Hebrew
+ * keyboard, returns the character that an English keyboard has on the same key.
  */
 export function keyName({ key, code }: Pick<KeyPress, 'key' | 'code'>): string {
   if (/^[a-z,/\\=+-]$/i.test(key)) return key.toUpperCase();

@@ -1,4 +1,4 @@
-// Reads tables in text files (CSV). The separator depends on the country, and old programs use its code page.
+// Reads tables in text files (CSV). The separator depends on the country, and so does the encoding of old programs.
 
 /** The text of a file in any known encoding, without the byte-order mark. */
 export function textOfFile(bytes: Uint8Array): string {
@@ -41,13 +41,13 @@ const isNearlyUtf8 = (text: string) => countOf(text, /[^\0-\x7f\ufffd]/g) > coun
 /** Whether a text decoded as windows-1252 is Hebrew, which looks like a row of accented letters. */
 const isHebrew = (latin: string) => countOf(latin, /[à-ú]{2,}/g) > countOf(latin, /[a-z][à-ú]|[à-ú][a-z]/gi);
 
-/** A table's rows and the separator of its cells. A first line such as "sep=;" names that and is no row. */
+/** A table's rows and the separator of its cells. A first line such as "sep=;" names the separator and is no row. */
 export function tableIn(text: string): { separator: string; rows: string } {
   const [line, separator] = /^"?sep=(.)"?(?:\r\n?|\n|$)/i.exec(text) ?? [''];
   return { separator: separator ?? separatorIn(text), rows: text.slice(line.length) };
 }
 
-/** The first line's most frequent separator, outside quotes. Not commas within numbers or before a blank. */
+/** The first line's most frequent separator, outside quotes. Commas within numbers or before a blank aren't counted. */
 function separatorIn(text: string): string {
   const counts = { '\t': 0, ',': 0, ';': 0 };
   let isQuoted = false;

@@ -1,6 +1,6 @@
 /**
  * Finds invisible characters and those that change the direction of writing, which could make a dangerous text look
- * harmless. Those of the first pattern stay: emoji and some scripts need them.
+ * harmless. Characters that match the first pattern are left alone: emoji and some scripts need them.
  */
 const unseen = new RegExp(
   [

@@ -9,7 +9,7 @@ export function decoded(text: string): string {
   }
 }
 
-/** An address for people. Decodes only letters, digits and blanks: it can't look like another address. */
+/** An address for people. Only letters, digits and blanks are decoded, so it can't look like another address. */
 export const readableAddress = (address: string) =>
   address.replace(/(?:%20|%[c-f][0-9a-f](?:%[89ab][0-9a-f])+)+/gi, (part) => {
     const text = decoded(part);

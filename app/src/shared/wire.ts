@@ -10,7 +10,7 @@ interface Packed {
   long: Long[];
 }
 
-/** The bytes above which a value is sent separately: a request to the app's own origin is then faster. */
+/** The number of bytes above which a value is sent separately: a request to the app's own origin is then faster. */
 const longBytes = 256 * 1024;
 /** The length above which the whole JSON text is sent separately. */
 const longMessage = 256 * 1024;
@@ -59,7 +59,7 @@ export function unpack(text: string, long: Long[] = []): unknown {
 const asText = (long: Long | undefined) =>
   typeof long === 'string' ? long : new TextDecoder('utf-8', { ignoreBOM: true }).decode(long);
 
-/** Whether it is one of Node's buffers, whose `toJSON` makes a list of numbers before `pack` sees them. */
+/** Whether a value is one of Node's buffers, whose `toJSON` makes a list of numbers before `pack` sees them. */
 const isBuffer = (value: unknown): value is Uint8Array => value instanceof Uint8Array && 'toJSON' in value;
 
 const plainBytes = (value: unknown) =>
@@ -115,7 +115,7 @@ export type ToPage =
   | { kind: 'failure'; call: number; message: string; refusal?: Refusal }
   | { kind: 'event'; channel: string; text: string; long: string[] };
 
-/** The global function by which the page sends a message. The bridge script removes it before the page's scripts. */
+/** The global function by which pages send messages. The bridge script removes it before the page's scripts run. */
 export const sendName = 'qvSend';
 export const receiveName = 'qvReceive';
 

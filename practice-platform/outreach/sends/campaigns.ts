@@ -17,13 +17,13 @@ export function passTime(audience: Audience) {
   for (const campaign of audience.sends.campaigns) {
     const { status, starts } = campaign;
     if (status === 'queued' && starts && starts <= now) {
-      // includes people who have joined since then
+      // includes people who have joined since the campaign was planned
       if (campaign.fields) campaign.waiting = matching(audience, campaign.filters).map(({ id }) => id);
       start(campaign, starts);
     }
     if (campaign.status !== 'sending' || !campaign.started || campaign.experiment?.state === 'running')
       continue;
-    // people who have opted out since then get nothing
+    // people who have opted out since the campaign started get nothing
     const waiting = (campaign.waiting = stillWaiting(audience, campaign));
     const isOver = now - campaign.started >= RUN_TAKES;
     const due = isOver ? waiting.length : Math.floor(waiting.length * ((now - campaign.started) / RUN_TAKES));

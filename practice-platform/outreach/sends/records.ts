@@ -8,7 +8,7 @@ export interface Campaign {
   name: string;
   channel: Channel;
   status: 'draft' | 'queued' | 'sending' | 'sent' | 'failed' | 'cancelled' | 'paused';
-  /** Ids of contacts that haven't been sent it yet. */
+  /** Ids of the contacts that haven't got the campaign yet. */
   waiting: string[];
   list_name: string;
   filters: { list_ids?: string[] };
@@ -34,7 +34,7 @@ export interface Campaign {
   experiment?: { sample_percent: number; wait_hours: number; state: 'running' | 'won' | 'tied' };
   /** Older campaigns have no copy of what was sent. */
   keepsCopies: boolean;
-  /** The fields it was composed with. */
+  /** The fields that the owner filled in for the campaign. */
   fields?: Record<string, unknown>;
 }
 
@@ -63,7 +63,7 @@ export interface Template {
   category: string;
   components: Component[];
   status: string;
-  /** When WhatsApp decides on it. */
+  /** When WhatsApp decides on the template. */
   judgedAt: number;
   updated: number;
   rejected_reason: string;

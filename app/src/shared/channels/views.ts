@@ -53,13 +53,13 @@ export const events = {
   onOpenDiagnostics: tells<[why: { reason?: 'device_revoked' }]>().on('open-diagnostics'),
   onOpenUpdates: tells<[Nothing]>().on('open-updates'),
 
-  /** The owner pressed a shortcut in another page; `from` names it if it is placed over the window's own. */
+  /** The owner pressed a shortcut in another page. `from` names the page if it lies over the window's own page. */
   onShortcut: tells<[press: KeyPress, from: PlacedPageName | '']>().on('window:shortcut'),
 
   /** Whether any page of the window has the keyboard focus. */
   onKeyboard: tells<[isHere: boolean]>().on('window:keyboard'),
 
-  /** Follows each `onShortcut`, with the keys pressed after it, before this page got the keyboard. */
+  /** Sent after each `onShortcut`: the keys pressed after the shortcut, before this page got the keyboard focus. */
   onLateKeys: tells<[presses: KeyPress[]]>().on('window:late-keys'),
 
   // The window's page must measure again where the placed page belongs.
@@ -71,7 +71,7 @@ export const events = {
 
   /** The team canvas couldn't save a file. `why` is a sentence for the owner. */
   onTeamFileNotSaved: tells<[why: string]>().on('team:not-saved'),
-  /** A message from the live team wasn't sent. That is closed by now, so the main window has to say so. */
+  /** A message to the live team wasn't sent. The team's page is closed by now, so the main window has to say so. */
   onTeamNotSent: tells<[business: string, why: { status: number; code: string }]>().on('team:not-sent'),
   onTeamFeed: tells<[feed: Partial<TeamFeed>]>().on('team:feed'),
   onTeamOpenAgent: tells<[agentId: string, conversationId: string]>().on('team:open-agent'),

@@ -78,7 +78,7 @@ export interface ControlStateUpdate {
   sessions: ControlSession[];
 }
 
-/** How it was decided whether an action may be done. Later fields are empty if it ended early. */
+/** How it was decided whether an action may be done. If the action ended early, the later fields are empty. */
 export interface ActionTrail {
   subject: string;
   decision: '' | 'allow' | 'ask' | 'deny';

@@ -24,7 +24,7 @@ export interface ApprovalView {
   starts?: string;
   /** The changes to an existing file. */
   change?: LineDiff;
-  /** Files that the command names and that have changed while its card waited: it needs a new approval. */
+  /** Files that the command names and that changed while the card waited. The command needs a new approval. */
   changed?: ChangedFile[];
   protected?: Protection | '';
   /** The choices for "always allow". */
@@ -32,7 +32,7 @@ export interface ApprovalView {
   allow_bypass: boolean;
   /** The folder or pattern that "never allow" would forbid. Empty if it would forbid every request of this kind. */
   deny_pattern?: string;
-  /** The kind to name beside "never allow", if that would forbid more than the request's own. */
+  /** The kind of action to name beside "never allow", if that choice would forbid more than the request's own kind. */
   deny_kind?: string;
   risk?: Finding[];
   /** Whether the command will run confined. The owner may let it run unconfined this once. */

@@ -116,7 +116,7 @@ export interface FeatureView {
   locked: boolean;
 }
 
-/** A feature that the owner can switch. Only for confined commands: whether this system supports them and they work. */
+/** A feature that the owner can switch. Only confined commands have these fields: whether they work on this system. */
 export interface ListedFeature extends FeatureView {
   supported?: boolean;
   available?: boolean;
@@ -145,7 +145,7 @@ export interface AppInfo extends BuildView {
   platform_origin: string;
   /** The domain whose subdomains are the owner's published apps. */
   app_domain: string;
-  /** The script by which the owner's website shows an avatar. `avatar_console` is the owner's account page there. */
+  /** The script that shows an avatar on the owner's website. `avatar_console` is the account page of its provider. */
   avatar_script: string;
   avatar_console: string;
   /** The host of the page on which the owner pays for a domain. */

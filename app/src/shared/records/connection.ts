@@ -104,7 +104,7 @@ export interface OAuthStart {
 export interface OAuthAttempt {
   attempt_id: string;
   provider: string;
-  /** The access request for which the owner signs in. Empty without one, as are its agent and conversation. */
+  /** The access request for which the owner signs in. Without one, its agent and conversation are empty too. */
   request_id: string;
   agent_id: string;
   conversation_id: string;

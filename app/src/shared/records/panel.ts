@@ -1,6 +1,6 @@
 // The types of records that the panels of a business show. Each type has only the fields that the app reads.
 
-/** Sent when the owner lets a task be repaired, which is refused if the task has other values by now. */
+/** Sent when the owner lets the platform repair a task. The platform refuses if the task has other values by now. */
 export interface TaskRepair {
   expected_last_run_id?: string;
   expected_submission_id?: string;

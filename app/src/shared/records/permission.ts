@@ -41,8 +41,8 @@ export interface PolicyRule {
   /** What the rule covers, such as a path or a command. If empty, the rule covers every request of its kind. */
   pattern: string;
   /**
-   * The real path of the only folder in which the rule allows a command or a job of another AI program. If missing, any
-   * folder. If empty, jobs whose folders were all chosen by the owner or this app.
+   * The real path of the only folder in which the rule allows a command or a job of another AI program. If missing, the
+   * rule allows any folder. If empty, it allows jobs whose folders were all chosen by the owner or this app.
    */
   cwd?: string;
   /** Set if the pattern is an exact command line, in which "*" is no wildcard. */
@@ -64,8 +64,8 @@ export interface PermissionPolicy {
   /** When the bypass ends, in milliseconds since 1970; 0 if it has no time limit. */
   bypass_until: number;
   /**
-   * When the bypass began and ends, in seconds since the computer was started, so that setting its clock can't extend
-   * it. `start` tells which start is meant.
+   * When the bypass began and ends, in seconds since the computer was started, so that changing the computer's clock
+   * can't extend the bypass. `start` tells which start of the computer is meant.
    */
   bypass_uptime?: [from: number, until: number, start?: number];
   /** Whether agents that have work folders must stay inside them. */

@@ -1,4 +1,4 @@
-/** The state of the page beside the conversation. Without one, all texts are "" and all flags false. */
+/** The state of the page beside the conversation. If there is no such page, all texts are "" and all flags false. */
 export interface PreviewState {
   url: string;
   title: string;
@@ -7,7 +7,7 @@ export interface PreviewState {
   ready: boolean;
   back: boolean;
   forward: boolean;
-  /** The page's background as a CSS colour, shown while it is hidden. Empty until the page is ready. */
+  /** The page's background as a CSS colour, shown while the page is hidden. Empty until the page is ready. */
   background: string;
 }
 

@@ -23,9 +23,9 @@ export interface CheckpointSummary extends ActionOrigin {
   /** The folder's number on its disk, which tells folders apart that were created at the same moment. */
   folder_inode?: number;
   owner_id: string;
-  /** Why it was made: the kind of the run's first action, "undo restore of " and an id, or "bring back a copy". */
+  /** Why the point was made: the first action's kind, "undo restore of " and an id, or "bring back a copy". */
   reason: string;
-  /** The run has an earlier point, but the owner had worked in the folder since. */
+  /** Set if the run already had a restore point, but the owner has worked in the folder since that point was made. */
   again?: true;
   /** Whether the folder's files were saved. */
   covered: boolean;
@@ -54,7 +54,7 @@ export interface PlannedFile {
   does: 'replace' | 'recreate' | 'remove';
   /** The version that the owner saw in the preview. If the file has changed since, the restore doesn't touch it. */
   seen: string;
-  /** The owner changed the file after the point. "maybe": an agent's program was running at that time. */
+  /** Set if the owner changed the file after the point. "maybe": an agent's program was running at that time. */
   yours?: 'yes' | 'maybe';
 }
 

@@ -46,13 +46,16 @@ export interface TeamMessage {
   body: Record<string, unknown>;
   /** Whether the message waits until the agent has answered earlier messages. */
   inLine: boolean;
-  /** Whether it continues a conversation: that of the message `after`, else `conversation`, else the newest. */
+  /** Whether the message continues a conversation: that of message `after`, else `conversation`, else the newest. */
   goesOn: boolean;
   after: string;
   conversation: string;
   /** The text as the owner wrote it. The canvas gets it back if the message couldn't be sent. */
   written: string;
-  /** The attached files, or the id of one still being read. Added to the owner's text unless the body has them. */
+  /**
+   * The attached files. A string is the id of a file that is still being read. The files' texts are added to the
+   * owner's text, unless `body` has them already.
+   */
   files?: (string | ReadFile)[];
 }
 
