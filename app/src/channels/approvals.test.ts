@@ -59,7 +59,7 @@ describe('the corner window', () => {
     expect(corner().focused).toBe(true);
 
     cancelAll();
-    await drawCorner(); // a late message of the page doesn't show it again
+    await drawCorner(); // a late message of the page doesn't show the corner window again
     expect(corner().visible).toBe(false);
     expect(await shell.ask('approval:focus')).toBe(false);
   });

@@ -8,7 +8,7 @@ import { answer } from './registry.ts';
 
 export function registerComposerChannels({ suggestionMs = 8000, earlyCancelMs = 60_000 } = {}) {
   const uploads = new Map<string, AbortController>();
-  /** The controller that ends an upload, made by the upload or by a cancel that arrives before it. */
+  /** The controller that ends an upload, made by the upload or by a cancel that arrives before the upload. */
   function endOf(uploadId: string) {
     const end = uploads.get(uploadId) ?? new AbortController();
     uploads.set(uploadId, end);

@@ -19,7 +19,7 @@ interface Call<Answer> extends Options<Answer> {
 }
 
 interface Options<Answer> extends Pick<CallOptions, 'headers' | 'timeoutMs' | 'early' | 'id'> {
-  /** How older platforms refuse the missing route (`on`), and the `answer` for the page, marked as `unsupported`. */
+  /** For platforms that lack the route: how they refuse it (`on`), and the page's `answer`, marked as `unsupported`. */
   older?: { on: readonly MissingRoute[]; answer: NoInfer<Answer> };
   /** The list that will contain the new entry. If no answer comes, this list tells whether the entry was made. */
   listedAt?: Route;

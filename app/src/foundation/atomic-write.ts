@@ -46,11 +46,11 @@ export async function atomicWrite(
 }
 
 /**
- * Copies `source` with its mode and time to `place`, and replaces the file or link there. `whenReady` is called when
- * the copy is complete, just before that. It may return the path of a copy of the version to replace, or "" if nothing
- * may be there; if another version is found, this fails with `ChangedSince`. With `flushes` false, the caller has to
- * call `flushFile` after the last of many files, which takes a tenth of the time. With `keepsMode`, the replaced file's
- * mode stays.
+ * Copies `source` with its mode and time to `place`, and replaces the file or link there. Calls `whenReady` when the
+ * copy is complete, just before the replacement. `whenReady` may return the path of a copy of the version to replace,
+ * or "" if nothing may be there; if another version is found, this fails with `ChangedSince`. With `flushes` false, the
+ * caller has to call `flushFile` after the last of many files, which takes a tenth of the time. With `keepsMode`, the
+ * replaced file's mode stays.
  */
 export async function atomicCopy(
   source: string,

@@ -21,8 +21,8 @@ export function readJsonOrFailure(file: string): { value?: unknown; failure?: un
 }
 
 /**
- * Writes what `change` makes of the file's value, which is undefined if it is missing or no JSON; a broken file is kept
- * under another name. Throws if the file can't be read, and leaves it as it is.
+ * Writes what `change` makes of the file's value. The value is undefined if the file is missing or no JSON; a broken
+ * file is kept under another name. Throws if the file can't be read, and leaves it as it is.
  */
 export function changeJson<Next>(file: string, change: (current: unknown) => Next): Next {
   const next = change(currentValue(file));

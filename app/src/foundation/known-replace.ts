@@ -34,10 +34,10 @@ const EXCHANGE: Partial<Record<NodeJS.Architecture, number>> = {
 };
 
 /**
- * An editor could save between a check and a `rename`. So the two files exchange names in one step, and then the
- * replaced one is checked. If it isn't the expected version, they are exchanged back, again and again while somebody
- * saves a newer one. A file lease tells whether a program is still writing. Node can do neither, so Perl does, which
- * nearly every Linux has.
+ * An editor could save between a check and a `rename`. So the new file and the old one exchange names in one step, and
+ * then the old one is checked. If it isn't the expected version, the names are exchanged back, again and again while
+ * somebody saves a newer version. A file lease tells whether a program is still writing. Node can do neither, so Perl
+ * does, which nearly every Linux has.
  */
 const SCRIPT = `${ATTRIBUTES}
 my ($call, $set, $new, $place, $kept) = (@ARGV[0, 1], map { pack 'H*', $_ } @ARGV[2 .. 4]);
@@ -93,8 +93,8 @@ export async function placeAsNew(temporary: string, place: string) {
 }
 
 /**
- * Replaces the file only if its content equals that of `kept`. Then `temporary` is gone, holds the replaced version, or
- * is unchanged.
+ * Replaces the file only if its content equals that of `kept`. Afterwards `temporary` is gone, holds the replaced
+ * version, or is unchanged.
  */
 export async function replaceKnown(temporary: string, place: string, kept: string) {
   const outcome = await exchangeKnown([temporary, place, kept]);
@@ -141,8 +141,8 @@ async function replaceByStepping(temporary: string, place: string, kept: string)
   if (!before || (await sha256File(place)) !== (await sha256File(kept))) throw new ChangedSince(place);
   const aside = temporary.replace(RANDOM_ENDING, randomBytes(8).toString('hex'));
   if (!(await takesHardLinks(temporary, aside))) {
-    // such a disk has no way to take only a free place. A file that is missing or empty for a moment would do more harm
-    // than these two calls without a pause: a program that reads the file then would save it as an empty one
+    // without hard links, a newer file that somebody saves between these two calls is lost. Moving the old file away
+    // first would be worse: a program that finds no file at that moment would save an empty one
     if (versionOf(place) !== before) throw new ChangedSince(place);
     return renameSync(onDisk(temporary), onDisk(place));
   }
@@ -155,7 +155,7 @@ async function replaceByStepping(temporary: string, place: string, kept: string)
   if (!isKnown || !isPlaced) throw new ChangedSince(place);
 }
 
-/** Whether the disk gives files a second name, as memory sticks don't. */
+/** Whether the disk can give a file a second name (a hard link). Memory sticks can't. */
 async function takesHardLinks(file: string, name: string): Promise<boolean> {
   try {
     await link(file, name);

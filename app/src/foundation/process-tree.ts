@@ -101,7 +101,7 @@ function startTree(
   let mayStop = true;
   const tree: ProcessTree = {
     ended: Promise.race([heard, givenUp]).then(() => {
-      // the system may soon give the process's number to another one
+      // the system may soon give the process's number to another process
       mayStop = false;
       note?.drop();
       return end;

@@ -201,7 +201,7 @@ interface Traces {
   watches: string[];
 }
 
-/** Programs of the owner by process id, with the traces that they leave even when they have ended. */
+/** Programs of the owner by process id, noted while they run: the system forgets programs that have ended. */
 export type ProgramsSeen = Map<string, Traces>;
 
 /** Adds to `seen` the programs of the owner that may be changing files in the folder now. */
@@ -217,8 +217,8 @@ export async function seePrograms(folder: string, seen: ProgramsSeen = new Map()
 }
 
 /**
- * Those of `files` with which a program in `seen` was started that has saved something since `before`: an editor may
- * have saved them.
+ * Those of `files` that an editor may have saved: a program in `seen` was started with the file, and has saved
+ * something since `before`.
  */
 export const savedByEditors = (files: string[], seen: ProgramsSeen, before: WrittenSoFar): string[] =>
   files.filter((file) =>
@@ -228,8 +228,8 @@ export const savedByEditors = (files: string[], seen: ProgramsSeen, before: Writ
   );
 
 /**
- * Whether one of the programs in `seen` has ended that used the folder or watched one of the `changed` files: an editor
- * may have saved a file before it was closed.
+ * Whether a program in `seen` that used the folder, or watched one of the `changed` files, has ended: an editor may
+ * have saved a file before it was closed.
  */
 export function hasLeft(folder: string, changed: string[], seen: ProgramsSeen): boolean {
   const watched = watchedPlaces(folder, changed);
@@ -287,8 +287,8 @@ export async function writtenSoFar(): Promise<WrittenSoFar> {
 }
 
 /**
- * A text that changes whenever the program writes. With the number of write calls, since bytes count only when a new
- * page of a file is touched. Of other accounts' programs the system only tells how long they have run.
+ * A text that changes whenever the program writes. Includes the number of write calls, since bytes count only when a
+ * new page of a file is touched. Of other accounts' programs the system only tells how long they have run.
  */
 const writtenBy = (pid: string) =>
   (

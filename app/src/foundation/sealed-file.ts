@@ -13,7 +13,7 @@ export function readSealed(file: string, secrets: SecretStorage): unknown {
   }
 }
 
-/** Writes the file, encrypted if possible. Never fails: the work can go on without it. */
+/** Writes the file, encrypted if possible. Never fails: the work can go on without the file. */
 export function writeSealed(file: string, secrets: SecretStorage, content: object) {
   const text = JSON.stringify(content);
   try {

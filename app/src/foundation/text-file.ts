@@ -37,8 +37,8 @@ export async function loadText(path: string | Buffer): Promise<TextFile> {
 }
 
 /**
- * The file's text beside a version in the encoding `other`. If they differ, it is read as UTF-8: lines with non-ASCII
- * letters then show as changed, as they are for other programs.
+ * The file's text, to compare with a version in the encoding `other`. If the encodings differ, the file is read as
+ * UTF-8: lines with non-ASCII letters then show as changed, as they are for other programs.
  */
 export const textBeside = ({ raw, body, encoding }: TextFile, other: TextEncoding) =>
   encoding === 'utf-8' || encoding === other ? body : raw.toString('utf8');

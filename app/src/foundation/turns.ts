@@ -3,7 +3,7 @@ export function makeTurns<Key = string>() {
   /** For each key, a promise that resolves when its latest work has ended. */
   const chains = new Map<Key, Promise<unknown>>();
   return {
-    /** Runs `work` once all earlier work on any of the keys has ended. All are taken at once: no deadlock. */
+    /** Runs `work` once all earlier work on any of the keys has ended. Takes all keys at once: no deadlock. */
     take<Result>(keys: Key[], work: () => Promise<Result>): Promise<Result> {
       const result = Promise.all(keys.map((key) => chains.get(key))).then(work);
       const ended = Promise.allSettled([result]).then(() => {

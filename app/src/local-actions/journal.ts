@@ -55,7 +55,7 @@ export const outcomeUnknown: Outcome = {
     'outcome_unknown: the desktop app restarted while this was executing; the effect was not verified, check before retrying',
 };
 
-/** The outcome of an action whose claim had no answer. If the platform gave it to us, it won't list it again. */
+/** The outcome of an action whose claim had no answer. If this computer did get it, it won't be listed again. */
 const neverBegun: Outcome = {
   status: 'cancelled',
   result: { code: 'not_started' },

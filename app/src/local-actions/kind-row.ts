@@ -98,7 +98,10 @@ export function absolutePath(named: unknown): string | undefined {
 /** The file or folder that a request is about, as the agent named it; empty when the agent named none. */
 export const namedPlace = ({ path, cwd }: PolicyRequest) => path ?? cwd ?? '';
 
-/** Whether a place is the judged one. On another computer it wasn't resolved then, so its letter case may differ. */
+/**
+ * Whether a place is the judged one. A path to another computer wasn't resolved when it was judged, so its letter case
+ * may differ.
+ */
 const isSamePlace = (place: string, judged: string) =>
   place === judged || (serverOf(place) !== '' && writtenForm(place) === writtenForm(judged));
 

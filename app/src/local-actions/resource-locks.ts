@@ -79,7 +79,7 @@ export function fileKey(path: string): ResourceKey {
   return `fs:${named ? resolve(named).toLowerCase() : '(unnamed)'}`;
 }
 
-/** `computer`: mouse and keyboard, for one control session at a time. Others are refused and don't wait. */
+/** `computer`: mouse and keyboard, for one control session at a time. Other sessions are refused and don't wait. */
 type SingleResource = 'computer';
 
 const owners = new Map<SingleResource, string>();

@@ -22,8 +22,9 @@ const SYSTEMS = /^\/(dev|sys|boot|lib\w*)(\/|$)/;
 const IN_REPOSITORY = /[\\/]\.git([\\/].*)?$/;
 
 /**
- * Takes restore points before an agent's action: of the work folder that holds `changedFolder`, and of others in which
- * its program plainly works or writes. If it runs a program, they are watched until the returned function is called.
+ * Takes restore points before an agent's action: of the work folder that holds `changedFolder`, and of other folders in
+ * which the action's program plainly works or writes. If the action runs a program, these folders are watched until the
+ * returned function is called.
  */
 export async function beforeStep(changedFolder: string, origin: ActionOrigin, request: PolicyRequest) {
   const folder = await realFolder(workFolderFor(changedFolder, request.place));

@@ -23,7 +23,7 @@ import { before } from './restore-points.ts';
 import { noteChanges, stateNow } from './step-changes.ts';
 import { sawWrite } from './step-watch.ts';
 
-/** Brings back one copy at a time, so that the next is compared with what it has left. */
+/** Brings back one copy at a time, so that the next copy is compared with the folder as the last one has left it. */
 const folderTurns = makeTurns();
 
 interface Bringing {
@@ -33,7 +33,7 @@ interface Bringing {
   folder: string;
 }
 
-/** Brings a copy's changes into the folder. A file changed in both stays as it is there, unless `take` names it. */
+/** Brings a copy's changes into the folder. Files changed in both places stay as they are, unless `take` names them. */
 export function bringBack(whose: Whose, { take = [] }: { take?: string[] } = {}): Promise<BroughtBack> {
   return inTurn(whose, async () => {
     const place = placeOf(whose);

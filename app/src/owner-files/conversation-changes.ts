@@ -105,7 +105,7 @@ export function undo(whose: Whose, path: string, { force = false } = {}): Promis
   });
 }
 
-/** Undoes the writes to a file, the newest first: each can only be undone while the file is as it left it. */
+/** Undoes the writes to a file, the newest first: a write can't be undone while a later one is in place. */
 async function undoRows({ rowIds }: ChangedFile, force: boolean) {
   let answer = refusal('nothing_to_undo');
   for (const id of rowIds.toReversed()) {
@@ -298,7 +298,7 @@ async function isBack({ created, before }: ChangedFile, now: FileState): Promise
   return created ? !now : Boolean(before) && isSameState(await stateNow(before), now);
 }
 
-/** Whether an agent's change began with the version that it had left. If not, the owner has worked on the file. */
+/** Whether an agent's change began with what its last change had left. If not, the owner has worked on the file. */
 async function isVersion({ was, before }: Pick<Change, 'was' | 'before'>, left: ChangedFile['left']) {
   if (!was || !left) return true; // the file was made anew, or its version wasn't recorded
   if (typeof was === 'string' && typeof left === 'string') return was === left;

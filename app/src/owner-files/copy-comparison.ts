@@ -82,7 +82,7 @@ export async function compareCopy(copy: WorkCopy, folder: string): Promise<CopyC
   return changes.sort((a, b) => (a.rel < b.rel ? -1 : 1));
 }
 
-/** If the folder has changed any of several inseparable files, the whole set waits for the owner's choice. */
+/** If any of several inseparable files changed in the folder, the whole set waits for the owner's choice. */
 async function joinFileSets(
   changes: CopyChange[],
   { folder, present, start }: { folder: string; present: Map<string, Version>; start: Map<string, Version> },

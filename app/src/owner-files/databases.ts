@@ -113,7 +113,7 @@ export async function haveSameContent(saved: string, present: string, scratch: s
   return said === 'same';
 }
 
-/** Restores a database in use; its programs then read the saved content. Throws if one keeps it locked. */
+/** Restores a database in use; its programs then read the saved content. Throws if a program keeps it locked. */
 export async function restoreInUse(saved: string, present: string, scratch: string) {
   await ask('restore', [saved, present, scratch]);
 }

@@ -78,7 +78,7 @@ export interface FolderSurvey {
   remade: string[];
 }
 
-/** What an earlier survey listed or skipped. The new one decides the same, even if files beside it have changed. */
+/** What an earlier survey listed or skipped. The new survey decides the same, even if a folder's neighbours differ. */
 export interface EarlierSurvey {
   files: Iterable<string>;
   remade?: Iterable<string>;

@@ -26,8 +26,8 @@ const MODE = 0o7777;
 const PERMISSIONS = 0o777;
 
 /**
- * Whether the owner made these changes, by an undo or a restore. An agent's always name a conversation, if only by an
- * empty text, as when a trigger started the run.
+ * Whether the owner made these changes, by an undo or a restore. Changes by an agent always name a conversation, if
+ * only by an empty text, as when a trigger started the run.
  */
 const isByOwner = ({ conversation_id }: StepChanges) => conversation_id === undefined;
 
@@ -66,8 +66,8 @@ export async function madeByAgents(
 }
 
 /**
- * Returns a test: whether a file was moved in since the time `since` from a place where no copy of it was kept. Removing
- * it would take the only one.
+ * Returns a test: whether a file was moved into the folder since the time `since`, from a place where no copy of the
+ * file was kept. Removing such a file would destroy the only copy.
  */
 export async function movedFromUnsaved(since: number): Promise<(place: string) => Promise<boolean>> {
   const kept = new Set<string>();

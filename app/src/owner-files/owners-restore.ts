@@ -1,4 +1,4 @@
-/** Restores a point for the owner, and logs it. If the app is killed meanwhile, the next start finishes it. */
+/** Restores a folder from a restore point, and logs that. If the app is killed, the next start finishes the restore. */
 import { join } from 'node:path';
 import { partFiles } from '../foundation/atomic-write.ts';
 import { filesAside } from '../foundation/known-replace.ts';

@@ -31,7 +31,7 @@ interface OwnersWrite {
 export async function writeAsOwner({ source, digest, target, replaces, keepsTime, row }: OwnersWrite) {
   const stamp = newStamp();
   let note: Note<ActivityRow> | undefined;
-  // notes the row before the file is written: after a crash, a file without one would count as the owner's own work
+  // notes the row before the file is written: after a crash, a file without a row would count as the owner's own work
   function beforeWrite(planned: WrittenFile) {
     const entry = entryOf(target, { ...row, ...planned });
     note = unwrittenRows.note({ ...stamp, ...entry, outcome_unknown: true });

@@ -1,4 +1,4 @@
-/** Lists a repository's objects by reading its files: git itself can't if anything else in it is broken. */
+/** Lists a repository's objects by reading its files: git itself fails if anything else in the repository is broken. */
 import { createHash } from 'node:crypto';
 import { join, resolve } from 'node:path';
 import { promisify } from 'node:util';

@@ -104,7 +104,7 @@ export function savedCopy(id: string, rel: string): string {
   return join(home, id, 'files', rel);
 }
 
-/** The reverse of `savedCopy`. */
+/** The reverse of `savedCopy`: the point and the relative path to which a copy belongs. */
 export function savedAt(path: string): { id: string; rel: string } | undefined {
   const [id = '', files, ...names] = relative(home, path).split(sep);
   return POINT_ID.test(id) && files === 'files' ? { id, rel: names.join(sep) } : undefined;
@@ -183,7 +183,7 @@ export function summaryOf(point: Checkpoint): CheckpointSummary {
   return { ...summary, has_manifest: Array.isArray(manifest) };
 }
 
-/** A point's summary, from memory if possible: each new point needs all others', and long lists are slow to read. */
+/** A point's summary, from memory if possible: each new point needs all summaries, and long lists are slow to read. */
 async function readSummary(id: string): Promise<CheckpointSummary | undefined> {
   const known = summaries.get(id);
   if (known) return known;
@@ -471,7 +471,7 @@ export async function copyDatabase(folder: string, rel: string, copy: string): P
   return copied !== undefined;
 }
 
-/** Copies a database with its journals, locked if possible. Undefined if not, and it was written to meanwhile. */
+/** Copies a database with its journals, locked if possible. Undefined if it changed meanwhile without a lock. */
 async function copyWhole(folder: string, copyOf: (rel: string) => string, rel: string, parts: string[]) {
   const look = async () => {
     const found = await Promise.all(parts.map((part) => unlessMissing(lstat(join(folder, part)))));

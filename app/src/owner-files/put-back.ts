@@ -38,7 +38,7 @@ const NOTED_MS = 1000;
 
 export type Begins = (folder: string, planned: FileChange[]) => void;
 
-/** Restores a point's files; with `confirmed` only in the versions that the owner agreed to lose. */
+/** Restores a point's files. With `confirmed`, replaces only those versions that the owner agreed to lose. */
 export async function putBack(
   target: Restorable,
   confirmed?: ConfirmedFile[],
@@ -274,8 +274,8 @@ interface HowBack {
 const ownedWith = (owned: Owned, mode = owned.mode): Owned => ({ ...owned, mode });
 
 /**
- * Restores a file. Returns whether more than its time was restored. One that is as saved isn't touched: programs that
- * have it open and hard links notice nothing.
+ * Restores a file. Returns whether more than its time was restored. A file that is as saved isn't touched, so programs
+ * that have it open and hard links notice nothing.
  */
 async function restoreFile(
   { point, folder }: Restorable,

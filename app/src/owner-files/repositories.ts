@@ -390,7 +390,7 @@ async function dropShortcuts({ present }: Repository) {
       if (SHORTCUT.test(name)) await rm(join(folder, name), { recursive: true, force: true });
 }
 
-/** The lost files of a repository of Mercurial or the like. They only fit together, but commits are only ever added. */
+/** The lost files of a repository of Mercurial or the like. New commits change files in `store` without any loss. */
 async function lostOfOthers(repository: Repository): Promise<string[]> {
   const { files, present, saved } = repository;
   const hasNewCommits = await goesOn(join(saved, COMMITS), join(present, COMMITS));

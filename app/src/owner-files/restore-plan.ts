@@ -55,8 +55,8 @@ export async function restorable(id: string): Promise<Restorable | RestoreRefusa
 }
 
 /**
- * Whether the folder is still the one that was saved. One that was made again counts if it holds a saved file; a
- * different one to which a link now leads doesn't.
+ * Whether the folder is still the one that was saved. A folder that was made again counts if it holds a saved file; a
+ * different folder to which a link now leads doesn't.
  */
 export async function isSameFolder({ point, folder }: Restorable): Promise<boolean> {
   const { birthtimeMs = point.folder_born } = (await unlessMissing(stat(folder))) ?? {};

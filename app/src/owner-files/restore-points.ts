@@ -28,7 +28,7 @@ const MOST_FILES_ELSEWHERE = 20_000;
 /** One restore point or restore of a folder at a time. The actions' own locks don't ensure that. */
 const folderTurns = makeTurns();
 
-/** Points can be listed at once, even while they are switched off. Resolves when old ones are deleted. */
+/** After this call points can be listed, even while they are switched off. Resolves when old points are deleted. */
 export function openRestorePoints(profileFolder: string): Promise<void> {
   store.openPointStore(profileFolder);
   openStepChanges(profileFolder);
@@ -68,9 +68,9 @@ export async function uncoveredBy(
 }
 
 /**
- * Takes a restore point, or returns a recent one of the same run, unless `again` is set. Undefined if they are switched
- * off or the folder doesn't exist. If the folder can't be copied, the point's record says why; this throws only if the
- * record can't be written.
+ * Takes a restore point, or returns a recent one of the same run, unless `again` is set. Undefined if restore points
+ * are switched off or the folder doesn't exist. If the folder can't be copied, the point's record says why; this throws
+ * only if the record can't be written.
  */
 export async function before(request: store.PointRequest): Promise<CheckpointSummary | undefined> {
   const folder = await realFolder(request.folder);

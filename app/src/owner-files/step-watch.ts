@@ -269,7 +269,7 @@ async function begin(folder: string, step: Step, pointAt = Infinity): Promise<Fo
   return younger;
 }
 
-/** Returns a test for files moved into the folder since a restore point: it had room for them, but lacks them. */
+/** Returns a test for files moved in since a restore point was taken: the point had room for them, but lacks them. */
 async function lackedBy(point: string): Promise<(rel: string) => boolean> {
   const { manifest, excluded = [] } = (await readPoint(point)) ?? {};
   const known = new Set([...(manifest ?? []), ...excluded]);
@@ -663,7 +663,7 @@ async function movedByPrograms({ folder, held }: Watched, changes: FileChange[])
   return moved;
 }
 
-/** Keeps copies of files newer than the restore point. Without one, "Changes" shows no earlier version. */
+/** Keeps copies of files newer than the restore point. Without a copy, "Changes" shows no earlier version. */
 async function keepVersions(it: Watched, point: string, files: Pick<FileChange, 'rel' | 'now'>[]) {
   for (const { rel, now } of files) {
     if (!now || it.keptBytes + now.size > MOST_KEPT_BYTES) continue;

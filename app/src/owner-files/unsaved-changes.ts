@@ -1,8 +1,7 @@
 /**
  * Notices which of the owner's files a command changed or deleted outside the folders that were saved before it. A
  * script may find any folder, whatever its command line says. Such changes can't be undone, so the agent and the owner
- * are told about them. The system's own `find` lists a home folder in a fraction of a second; only Linux has one that
- * can.
+ * are told about them. Works on Linux only, whose own `find` lists a home folder in a fraction of a second.
  */
 import { execFile } from 'node:child_process';
 import { randomUUID } from 'node:crypto';

@@ -82,7 +82,10 @@ export async function brief(whose: Whose): Promise<WorkBrief | null> {
   };
 }
 
-/** Returns a reader of texts in the folder. It never follows links out of it, in any mode: agents can make links. */
+/**
+ * Returns a reader of texts in the folder. It never follows links out of the folder, in any permission mode: agents can
+ * make links.
+ */
 function readerFor(agent_id: string, folder: string): ReadText {
   return async (rel, mostBytes = MAX_TEXT_BYTES) => {
     try {

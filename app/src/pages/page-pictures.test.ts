@@ -8,7 +8,7 @@ import { connectPages } from './surroundings.ts';
 const never = () => new Promise<never>(() => {});
 const site = (name: string | number) => `https://mill.example/${name}`;
 let main: WindowInMemory;
-/** How the next simulated pages differ from one that shows enough at once. Their titles are numbers. */
+/** How the next simulated pages differ from a page that has enough to show at once. Their titles are numbers. */
 let manner: Partial<ViewInMemory>;
 
 beforeEach(() => {

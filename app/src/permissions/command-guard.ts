@@ -60,8 +60,8 @@ function findingsIn(text: string, severities: Finding['severity'][]): Finding[] 
 }
 
 /**
- * The folders in which a command line runs: `cwd`, and those of each "cd". One in brackets has no effect after them, so
- * each is followed both from the last folder and from `cwd`.
+ * The folders in which a command line runs: `cwd`, and those of each "cd". A "cd" in brackets has no effect after the
+ * brackets, so each "cd" is followed both from the last folder and from `cwd`.
  */
 export function foldersOf(command: string, cwd: string): Set<string> {
   let here = resolve(cwd);

@@ -134,7 +134,7 @@ const programsIn = (line: string) => programsOf(commandsIn(line));
 const programsOf = (commands: Command[]): Word[][] =>
   commands.map(({ words }) => words.slice(programAt(words))).filter((words) => words.length);
 
-/** Trims only the blanks that a shell trims. To a shell, others are part of the program's name. */
+/** Trims only the blanks that a shell trims. To a shell, other blanks are part of the program's name. */
 function withoutOuterBlanks(line: string): string {
   return line.replace(/^[ \t\n]+|(?<![ \t\n])[ \t\n]+$/g, '');
 }

@@ -13,7 +13,7 @@ import { fileGuard } from './guarded-files.ts';
 import { knownCommand } from './known-commands.ts';
 import { programName } from './programs.ts';
 
-/** How many of a line's characters are parsed. A longer one is also split at all its blanks. */
+/** How many of a line's characters are parsed. A longer line is also split at all its blanks. */
 const READ_BY_WORDS = 20_000;
 /** If a command has more words than this, parts of words aren't searched for, since that would take too long. */
 const MANY_WORDS = 300;

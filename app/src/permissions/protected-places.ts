@@ -1,4 +1,4 @@
-// Places that nothing opens to agents without asking: the app's own data, stored secrets, the system's folders.
+// Places that agents can never use without asking: the app's own data, stored secrets, the system's folders.
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { loaderRecord } from '../foundation/loader-record.ts';

@@ -72,7 +72,7 @@ export function refusalPattern(request: PolicyRequest): string {
 
 /**
  * The "always allow" choices for a command. The first is the exact line in its folder, since elsewhere the same words
- * may run another program. One that only reads can also be allowed by its beginning.
+ * may run another program. A command that only reads can also be allowed by its beginning.
  */
 function commandOffers(command: string, { cwd: folder = '', place = [] }: PolicyRequest): RememberOption[] {
   const rule = { effect: 'allow', kind: 'run_command' } as const;

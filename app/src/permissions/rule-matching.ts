@@ -90,7 +90,7 @@ function closesPath(rule: PolicyRule, path: string): boolean {
   return original !== undefined && coversPath(rule, original);
 }
 
-/** Whether the rule's pattern covers the path. Without a wildcard it covers itself and everything below. */
+/** Whether the rule's pattern covers the path. Without a wildcard, also everything below the pattern's path. */
 function coversPath({ effect, pattern }: PolicyRule, path: string): boolean {
   const allows = effect === 'allow';
   const slashed = pattern.replaceAll('\\', '/');

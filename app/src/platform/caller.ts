@@ -21,8 +21,9 @@ const MOST_LEFT = 1000;
 const left = new Set<string>();
 
 /**
- * Call this when the owner has left a screen. Opened again, that is a new visit, which doesn't know the old one's
- * changes. If it requests a change that is still being sent, it gets that answer.
+ * Call this when the owner has left a screen. If the screen is opened again, that is a new visit, which doesn't know
+ * the old visit's changes. If the new visit requests a change that is still being sent, it gets the answer to that
+ * change.
  */
 export function leaveVisit(visit: string) {
   left.add(visit);

@@ -147,7 +147,7 @@ export function forgetChanges() {
 
 /**
  * The change that a request makes; undefined if it only reads. `named` is the caller's id, the same for another try.
- * Without it, that is recognised by its content.
+ * Without an id, another try is recognised by its content.
  */
 export function changeOf(
   method: string | undefined,
@@ -227,7 +227,7 @@ export function noteSent(change: Change): Underway {
   return one;
 }
 
-/** Call this when a change was answered. If no caller waits for the answer any more, it is kept for a while. */
+/** Call this when a change was answered. If no caller waits for the answer any more, the answer is kept for a while. */
 export function noteAnswer(one: Underway, answer?: WholeAnswer) {
   const isDone = !answer || answer.status < 400;
   if (all().get(one.id) !== one) return;
@@ -256,7 +256,9 @@ export function removeChange(one: Underway) {
   if (isStored(one)) write();
 }
 
-/** A screen has seen that a change was done: the owner isn't asked before a similar one. `place`: path and `about`. */
+/**
+ * Call when a screen has seen that a change was done: a similar one is then sent unasked. `place`: path and `about`.
+ */
 export function settleChange(place: string) {
   for (const one of all().values())
     if (one.state !== 'left' && one.sent.path + one.about === place) removeChange(one);

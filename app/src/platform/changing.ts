@@ -268,8 +268,8 @@ function failureOf(thrown: unknown, one?: Underway): unknown {
 }
 
 /**
- * Looks on the platform for a change without an answer, and returns that. Fails with `NOT_ARRIVED` if it wasn't done,
- * and with `end` if that can't be told.
+ * Looks on the platform whether a change without an answer was done, and returns an answer made from what it finds.
+ * Fails with `NOT_ARRIVED` if the change wasn't done, and with `end` if that can't be told.
  */
 async function lostAnswer(one: Underway, end: unknown): Promise<Response> {
   let failed = end;

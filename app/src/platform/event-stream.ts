@@ -14,7 +14,7 @@ export interface StreamRules {
   keepsUnended?: boolean;
 }
 
-/** Reads the events of one stream until the platform ends it. If `onEvent` throws, it ends and the call fails. */
+/** Reads the events of one stream until the platform ends it. If `onEvent` throws, reading ends and the call fails. */
 export function streamSSE(
   path: string,
   onEvent: (name: string, data: unknown) => void,

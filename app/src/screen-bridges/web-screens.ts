@@ -96,7 +96,7 @@ async function forPage(
   return { status: answer.status, statusText: answer.statusText, headers, body };
 }
 
-/** Leaves out or packs parts of an answer's records, as the screen has asked, if it is JSON. */
+/** Leaves out or packs parts of an answer's records, as the screen has asked, if the answer is JSON. */
 async function shortened(
   body: Uint8Array,
   { omit, pack }: Pick<WebScreenFetchRequest, 'omit' | 'pack'>,

@@ -64,7 +64,7 @@ export function loadConfig(): Settings {
   return asFields(readJson(file));
 }
 
-/** Replaces the settings in `patch`, each as a whole, and returns the new record. `undefined` removes one. */
+/** Replaces the settings in `patch`, each as a whole, and returns the new record. `undefined` removes a setting. */
 export function saveConfig(patch: Settings): Settings {
   return changeJson(file, (current) => {
     const merged = Object.entries({ ...asFields(current), ...patch });

@@ -1,5 +1,6 @@
 // Opens web pages that are never shown, in a second browser without a display, which runs only while it is needed.
-// There they don't depend on the app's windows and share no data with them. Pages for videos ("films") use a third.
+// There they don't depend on the app's windows and share no data with them. Pages for videos ("films") use a third
+// browser.
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { HiddenKind } from './browser/browser.ts';

@@ -32,7 +32,7 @@ export function makeWindowPlace(size: { width: number; height: number }) {
 
     /**
      * The place and state in which the window is created. The browser shows each new window at once, maximised if the
-     * last one was. So one that shouldn't appear so is created minimised, if the desktop can then hide it.
+     * last one was. A window that shouldn't appear like that is created minimised, if the desktop can then hide it.
      */
     toBeMade(displays: ScreenDisplay[], canHide: boolean) {
       if (!isPlaced) place.centre(displays);

@@ -129,7 +129,7 @@ export function openWindow(
     );
   }
 
-  /** After the taskbar has restored a window, the browser gives no page the focus. True until ours has it again. */
+  /** After the taskbar has restored a window, the browser gives no page the focus. True until our page has it again. */
   let lacksKeys = false;
   function giveKeysBack() {
     if (!lacksKeys || !focus.isHere()) return;

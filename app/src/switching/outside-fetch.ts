@@ -4,7 +4,7 @@ import { requestOutside } from '../platform/request.ts';
 
 const FETCH_MS = 20_000;
 
-/** Loads a file for the application at `source`. One on the internet mustn't reach the local network through us. */
+/** Loads a file for the application at `source`. An application on the internet mustn't reach the local network. */
 export async function fetchOutside(address: string, source: string): Promise<Response> {
   if (!/^https?:$/.test(new URL(address).protocol)) throw new Error('invalid_asset_url');
   const staysOutside = !(await liesHere(source));

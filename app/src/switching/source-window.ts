@@ -79,7 +79,7 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     onRefused: (listener: (request: RefusedRequest) => void) => void refusedListeners.add(listener),
     currentUrl: () => open?.view.address ?? '',
     show: () => open?.window.show(),
-    /** Whether the owner uses the window, or did when it closed. The main window then shows at the end. */
+    /** Whether the owner uses the window, or did when it closed. At the capture's end, the main window then appears. */
     isInFront: () => open?.window.isFocused() ?? wasInFront,
     open(url: string): Promise<ShellWindow> {
       if (isDisposed) return Promise.reject(new Error('source_session_closed'));

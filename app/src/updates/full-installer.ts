@@ -30,7 +30,7 @@ export interface InstallerOptions {
 
 type InstallerOutcome = { ok: true; file: string; dry_run?: true } | { ok: false; error: string };
 
-/** Downloads and starts the installer. Never fails. After `ok` without `dry_run` it waits for this process to end. */
+/** Downloads and starts the installer, which waits for this process to end, except in a dry run. Never fails. */
 export async function run(
   offer: Partial<FullInstallOffer>,
   options: InstallerOptions,

@@ -18,7 +18,7 @@ import { countServerWaiting } from './tray.ts';
 
 /** The most approvals that the platform lists. */
 const MOST_LISTED = 100;
-/** Approvals created longer than this before the last check aren't new. Later ones may have missed it. */
+/** An approval created longer than this before the last check isn't new; that check may have missed later ones. */
 const LOOK_MS = 10_000;
 
 /** The watcher's state from a sign-in to the sign-out. Items found by the first checks are old and get no notice. */
@@ -129,7 +129,7 @@ async function watchOpenBusiness(run: Watch) {
     if (isNew && !(wasFull && isBefore(lookedAt, approval.created_at))) announceApproval(approval);
   }
   run.wasFull = approvals.length >= MOST_LISTED;
-  // ^the time of the request, not of the answer: while the answer was on its way, other approvals may have come
+  // the time of the request, not of the answer: while the answer was on its way, other approvals may have come
   run.lookedAt = began;
 
   const attention = await readAttention();

@@ -18,7 +18,7 @@ export function focusPage(name: PlacedPageName | 'window') {
   page?.focus();
 }
 
-/** Reports a shortcut that was pressed in another page to the main window's own, and focuses that. */
+/** Reports a shortcut that was pressed in another page to the main window's own page, which also gets the focus. */
 export async function passShortcutOn(press: KeyPress, page: ShellPage) {
   const from = (['team', 'preview'] as const).find((name) => inSight[name]() === page);
   tellWindow('window:shortcut', press, from ?? '');

@@ -64,7 +64,7 @@ export const panelRows: Rows = {
   'wa:verify-status': () => GET(route`/api/agents/whatsapp/verify/status`),
 };
 
-/** 0 credits mean no limit. Refuses values that aren't numbers: JSON would turn them into `null`, also no limit. */
+/** 0 credits mean no limit. Refuses what isn't a number: JSON turns it into `null`, which also means no limit. */
 function budget(...[scope, id, monthlyCredits, warnPct]: SentTo<'budgets:set'>) {
   const credits = Math.round(Number(monthlyCredits ?? 0));
   const warnAt = Math.round(Number(warnPct ?? 0));

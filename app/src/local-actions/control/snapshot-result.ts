@@ -13,7 +13,7 @@ const charsOf = ({ bytes }: Picture) => bytes.length * 1.37;
 
 export const newSnapshotId = () => `snap_${Date.now().toString(36)}_${randomUUID().slice(0, 8)}`;
 
-/** A step's result with its picture, made smaller until it can be sent. Fields of `extra` win. */
+/** A step's result with its picture, made smaller until it can be sent. Fields in `extra` take precedence. */
 export async function shotResult<Extra extends object>(image: Picture, extra: Extra) {
   let shot = image;
   for (let { jpegQuality } = shotForm; charsOf(shot) > MAX_SHOT_CHARS && jpegQuality > LEAST_QUALITY;) {

@@ -75,7 +75,7 @@ export async function findByName(
   return { ...result, stopped_by, note };
 }
 
-/** Looks up the files' sizes and times. With callbacks: a promise for each takes longer than the look-up. */
+/** Looks up the files' sizes and times. Uses callbacks, since a promise for each file would take longer. */
 function detailsOf(files: string[], open: ReadonlySet<string>) {
   const details = new Map<string, Stats | 'policy' | 'unreadable'>();
   return new Promise<typeof details>((resolve) => {

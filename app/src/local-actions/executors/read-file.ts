@@ -33,7 +33,7 @@ async function readWhole(path: string) {
   };
 }
 
-/** Tells the agent about an unusual encoding: what it writes is UTF-8, which other programs may not expect. */
+/** Tells the agent about an unusual encoding: what agents write is UTF-8, which other programs may not expect. */
 const toldEncoding = (encoding: TextEncoding) => (encoding === 'utf-8' ? {} : { encoding });
 
 async function readPart(path: string, payload: OutboxAction['payload']) {

@@ -48,7 +48,7 @@ export function checkSize(bytes: number) {
 
 export const wantsOverwrite = ({ action }: Asked) => action.payload.overwrite === true;
 
-/** True if the path holds a file that the agent asked to replace, false if it is free; else it throws. */
+/** True if the path holds a file that the agent asked to replace, false if nothing is there; else throws. */
 export async function checkTarget(asked: Asked, howToReplace: string) {
   const { path } = asked.request;
   const found = await unlessMissing(stat(placeToOpen(asked)));

@@ -1,4 +1,4 @@
-/** Takes a screenshot, which the platform describes to the agent. If it can't, the picture is saved for the owner. */
+/** Takes a screenshot, which the platform describes to the agent. If that fails, the picture is saved for the owner. */
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { cut } from '../../shared/cut.ts';

@@ -20,7 +20,7 @@ const STDERR_KEPT = 4000;
 /** Only secrets of this length are hidden: blanking "-y" or "1" everywhere would make messages unreadable. */
 const SHORTEST_BLANKED = 4;
 
-/** Starts the server, sends the requests and returns their results in order. Then the server has ended. */
+/** Starts the server, sends the requests, stops the server, and returns the results in the order of the requests. */
 export async function mcpExchange(
   server: ServerDefinition,
   requests: Request[],

@@ -23,7 +23,7 @@ function keeperOf(display: Display) {
   return keepers.get(display)!;
 }
 
-/** Runs `act` and then restores the selection if the browser has changed it. `browserWindow` is any window of it. */
+/** Runs `act` and then restores the selection if the browser has changed it. `browserWindow`: any of its windows. */
 export async function keepSelection<Result>(
   display: Display,
   browserWindow: number,

@@ -57,7 +57,7 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
     return (shiftKey ? /^[vz]$/i : isMac ? /^[abcimqvwxz]$/i : /^[abcivwxyz]$/i).test(latin);
   }
 
-  /** Whether this page forwards the window's shortcuts: not the window's own, nor one that an agent controls. */
+  /** Whether this page forwards the window's shortcuts. The window's own page and pages that agents control don't. */
   const handsKeysOn = !globalThis.isAgents && !(window === top && location.origin === ownOrigin);
 
   function isForWindow(event) {

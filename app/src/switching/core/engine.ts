@@ -1,4 +1,4 @@
-// Runs a capture from start to end. First the owner signs in to the application. From "Start" on, it can only send
+// Runs a capture from start to end. First the owner signs in to the application, which from "Start" on can only send
 // requests that read (`seal-rules.ts`); others are refused and recorded. The crawler captures one screen after the
 // other: it waits until the page has settled, reads it, takes pictures and uploads them. Menus come first, then one
 // page of each kind, then more pages of known kinds (`queue.ts`). On each page it reads the lists to their end

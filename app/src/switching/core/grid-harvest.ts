@@ -83,7 +83,7 @@ export function makeGridHarvest(
 
   /**
    * Restores the screen after its lists were read. If that fails, its controls aren't clicked. If the owner has paused
-   * the capture, it is captured again later.
+   * the capture, the screen is captured again later.
    */
   async function returnFrom(pass: Pass, isMoved: boolean) {
     await settling.clearSubStamps(pass.frameId);

@@ -71,8 +71,9 @@ export function holdRows(deep: DeepRecord, headers: string[], most: number, scop
   const places = new Map<string, string>();
 
   /**
-   * The list's page to which a reading belongs. If it begins with all rows of an earlier one, it is the same page, even
-   * with another address: the new page may not have loaded, the pager may have led nowhere, or rows were added.
+   * The list's page to which a reading belongs. A reading that begins with all rows of an earlier one is of the same
+   * page, even with another address: the new page may not have loaded, the pager may have led nowhere, or rows were
+   * added.
    */
   function placeOf({ keys, idx }: GridRead): string {
     if (idx.some(Boolean) || new Set(keys).size < 2) return rows.scope;

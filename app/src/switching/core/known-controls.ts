@@ -92,7 +92,7 @@ export function makeKnownControls({ pressed }: Crawl) {
       added = [];
       return note(...noted);
     },
-    /** Like `note`, for controls inside a menu or dialog. `forgetLast` forgets them with what opened it. */
+    /** Like `note`, for controls inside a menu or dialog. `forgetLast` also forgets these controls. */
     noteInside: note,
     /** Forgets the last control, and all controls inside what it opened, because their capture was interrupted. */
     forgetLast() {

@@ -210,7 +210,7 @@ const IN_CALLS = new RegExp(
   'gi',
 );
 
-/** The values of all calls around `index` that match `IN_CALLS` and add fields to the same form. No sentences. */
+/** The values of all calls around `index` that match `IN_CALLS` and add fields to the same form, except sentences. */
 function inCalls(text: string, index: number): Written[] {
   const start = Math.max(0, index - NEAR);
   const calls = [...text.slice(start, index + NEAR).matchAll(IN_CALLS)].map(
@@ -228,7 +228,7 @@ function inCalls(text: string, index: number): Written[] {
 const IN_PARTS = /\bname="([^"\n]*)"\r?\n(?:[^\r\n]+\r?\n)*\r?\n([^\r\n]*)/g;
 const IN_QUERY = /([^&=]+)=([^&]*)/g;
 
-/** The form's fields whose names begin like that at `index`, such as "options[2][name]" and "options[2][value]". */
+/** The form's fields whose names begin like the one at `index`, such as "options[2][name]" and "options[2][value]". */
 function inForm(text: string, index: number): Written[] {
   const isInParts = text.startsWith('--');
   const before = text.slice(Math.max(0, index - NEAR), index);

@@ -29,7 +29,7 @@ interface Level {
   pageId: string;
   item: CrawlItem;
   frameId: number | undefined;
-  /** Hashes of the states that led to this one, the last. A click on the page opened the first. */
+  /** Hashes of the states on the way to this one: first the one that a click on the page opened, last this one. */
   way: string[];
 }
 
@@ -130,7 +130,7 @@ export function makeOverlayProbing(
         effects[control.name] = effect;
         continue;
       }
-      // all menus and dialogs of a page share as many clicks as it has, since dialogs may open more dialogs
+      // all menus and dialogs of a page together get as many clicks as the page, since dialogs may open more dialogs
       const budget = crawl.budget(pageId);
       if (budget.inside >= probesPerScreen) {
         report.warn('overlay_control_limit');
@@ -150,7 +150,7 @@ export function makeOverlayProbing(
     await uploadScreenSafe(meta, {}, 'nested effects');
   }
 
-  /** Identifies a control in a menu or dialog by what opened that, since it may open on many pages. */
+  /** Identifies a control in a menu or dialog by what opened the menu or dialog, which may open on many pages. */
   function whereIn({ parent, item: { url } }: Level, { label, kind, name, place }: OverlayControl) {
     const opener = (parent.meta.via as Via | null)?.label ?? '';
     const selector = `${opener} > ${name}:nth-of-type(${place + 1})`;

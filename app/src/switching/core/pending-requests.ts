@@ -1,4 +1,4 @@
-// Finds the requests for which a page still waits. The browser alone can't: it doesn't report the end of each.
+// Finds the requests for which a page still waits. The browser alone can't: it doesn't report the end of every request.
 import type { Crawl } from './crawl-record.ts';
 import { isStream, type NetworkEvidence, type NetworkRecord } from './network-evidence.ts';
 import { page, type PageCalls } from './page-calls.ts';

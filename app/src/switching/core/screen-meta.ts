@@ -45,7 +45,7 @@ export const shortened = ({ frameId, result }: FrameResult<PageRecord>) => ({
 
 type Shown = Pick<PageRecord, 'title' | 'overlay'>;
 
-/** What identifies a screen. The platform keeps one for each `screen_key`, so a later one replaces it. */
+/** What identifies a screen. The platform keeps one screen for each `screen_key`, so a later screen replaces it. */
 export const identityOf = (wish: ScreenWish, shown: Shown) => ({
   screen_key: screenKey(wish.norm, fingerprintOf(wish, shown)),
   url: wish.url,

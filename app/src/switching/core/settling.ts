@@ -153,7 +153,7 @@ export function makeSettling(
     const isRestless = (isAtRest && rest.isMoving) || isKnownRestless();
     let quiet = isAtRest && !rest.isMoving ? started - rest.since : 0;
     let before = isAtRest ? rest.signature : '';
-    /** The states shown during this wait. One that comes again, as of a blinking element, is no change. */
+    /** The states shown during this wait. A state that comes again, as of a blinking element, is no change. */
     const seen = new Set<string>();
     let asked = { version: '', at: started };
     for (let poll = 0; ; poll++) {

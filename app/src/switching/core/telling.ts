@@ -13,7 +13,7 @@ export const isEnding = (status: CrawlRecord['untold']): status is Ending =>
 
 export type Telling = ReturnType<typeof makeTelling>;
 
-/** Functions that tell the platform how the capture goes. `again` is called until it has confirmed a status. */
+/** Functions that tell the platform how the capture goes. `again` is called until the platform confirms a status. */
 export function makeTelling(
   crawl: Crawl,
   client: Pick<CaptureClient, 'updateCapture'>,

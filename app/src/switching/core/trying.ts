@@ -78,7 +78,7 @@ export function makeTrying(
       crawl.count('probes');
       report.phase('probing', label || (in_overlay ? 'overlay control' : kind));
       await pause(in_overlay ? 500 : 600);
-      // most controls send no request; only one that may gets time until its request was refused
+      // most controls send no request; only for those that may, waits until the request was refused
       const hasEnded = (await seal.flushRefusedWrites(screenId)) > 0 && !network.inFlight.size;
       const maySend = kind === 'submit' || isDestructiveLabel(label);
       const isQuiet = hasEnded || (!maySend && network.version === version);

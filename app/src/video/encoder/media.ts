@@ -1,4 +1,4 @@
-/** Reads what a media file contains. One from outside is opened as plain media, never as a list of other files. */
+/** Reads what a media file contains. A file from outside is opened as plain media, never as a list of other files. */
 import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { asFields, asNumber, asRecords, textOrJson, type Fields } from '../../foundation/outside-values.ts';

@@ -42,7 +42,7 @@ export const colourTags = [
 
 /**
  * The format of all intermediate clips, to join them without encoding again. Without B-frames and with uncompressed
- * sound, both are exactly as long as the clip.
+ * sound, picture and sound are exactly as long as the clip.
  */
 export const intermediate = ({ fps }: Frame) => [
   ...['-r', String(fps), '-c:v', 'libx264', '-preset', 'veryfast', '-crf', '12', '-bf', '0'],

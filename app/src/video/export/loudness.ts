@@ -1,4 +1,4 @@
-/** Brings a sound to the wished loudness. It is measured first, or the filter would miss that for short ones. */
+/** Brings a sound to the wished loudness. Measures it first, or the filter would miss the target for short sounds. */
 import type { EncoderInfo } from '../encoder/encoder.ts';
 import { run } from '../encoder/run.ts';
 import { asFields } from '../../foundation/outside-values.ts';

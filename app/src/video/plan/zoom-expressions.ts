@@ -30,7 +30,7 @@ export function zoomExpressions(zooms: PunchIn[], offset = 0) {
   };
 }
 
-/** Joins many terms in small groups: the encoder reads only about 90 nested levels, and each term is one. */
+/** Joins many terms in small groups: the encoder reads only about 90 nested levels, and each term adds one. */
 function combined(parts: string[], sign: '+' | '*'): string {
   const groups: string[] = [];
   for (let at = 0; at < parts.length; at += GROUP) groups.push(parts.slice(at, at + GROUP).join(sign));

@@ -1,4 +1,4 @@
-// Keeps an agent's input in one window: if the owner switches, the rest of a text must not be typed there.
+// Keeps an agent's input in one window: if the owner switches to another, the rest of a text mustn't be typed there.
 import type { Point } from '../../types.ts';
 import { ask, type Display } from '../x11.ts';
 

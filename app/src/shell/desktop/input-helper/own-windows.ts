@@ -3,7 +3,7 @@
 import type { Point } from '../../types.ts';
 import { ask, readNumbers, type Display } from '../x11.ts';
 
-/** How many levels of windows are searched: the window manager frames each window, and it contains others. */
+/** How many levels of windows are searched: the window manager frames each window, and windows contain others. */
 const DEEPEST = 4;
 const TRANSIENT_FOR = 68;
 const [NOWHERE, UNDER_POINTER] = [0, 1];

@@ -32,7 +32,7 @@ export function swElementCenter(stampAttr: string, swid: number | string) {
 
 /**
  * For a control outside the window: the middle of the nearest visible element around it, as some controls only appear
- * under the pointer. Null for one inside the window.
+ * under the pointer. Null for a control inside the window.
  */
 export function swPlaceAround(stampAttr: string, swid: number | string) {
   const element = numbered(stampAttr, swid);

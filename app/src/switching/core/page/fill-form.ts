@@ -1,4 +1,4 @@
-// Fills a form with test values, and removes them again. They contain a marker if the field is long enough.
+// Fills a form with test values, and removes them again. Each value contains a marker if the field is long enough.
 import { isSecretName } from '../secret-names.ts';
 import { deepQ, rootOf } from './shared/deep.ts';
 import { controlsOf } from './shared/plain.ts';

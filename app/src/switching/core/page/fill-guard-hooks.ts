@@ -1,4 +1,4 @@
-// Runs in every document before the page's own code, if the capture may fill forms. While one is being filled, holds
+// Runs in every document before the page's own code, if the capture may fill forms. While a form is being filled, holds
 // back requests that the crawler couldn't refuse from outside; at other times only those with the marker of a test
 // value.
 

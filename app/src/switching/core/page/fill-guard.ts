@@ -65,7 +65,7 @@ export function swDrainSubmitGuard() {
   return { suppressed: suppressed.splice(0), armed, listening };
 }
 
-/** Tries to send a request that must be refused, as the page would. Returns whether it was. */
+/** Tries to send a request that must be refused, as the page would. Returns whether it was refused. */
 export async function swFillCanary(path: string) {
   try {
     await fetch(path, { method: 'GET', cache: 'no-store' });

@@ -189,7 +189,7 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
     return pages[0] && pageOf(pages[0]) === 2 ? 1 : 0;
   }
 
-  /** The element with the controls that turn this list's pages. One only named like a pager may just count rows. */
+  /** The element with the controls that turn this list's pages. An element named like a pager may only count rows. */
   function pagerOf({ element }: Grid): Element | undefined {
     const levels = upwards(element, 7);
     for (const level of levels) {

@@ -17,7 +17,7 @@ const COPIED = /clip|copy|value|text/i;
 const isCopied = (name: string, value: string) =>
   /clip|copy/i.test(name) && isValue(value) && isDistinctive(value);
 
-/** The random values in a text. Of an address only from the random piece on: others may begin alike. */
+/** The random values in a text. Of an address, only the part from the random piece on, as others may begin alike. */
 const randomIn = (text: string) =>
   [...text.matchAll(VALUE)].flatMap(({ 0: whole, index }) => {
     const parts = whole.split('/');
@@ -188,7 +188,7 @@ const world = globalThis as unknown as { __qve2SwCover?: MutationObserver };
 
 /**
  * Switches covering on or off while a picture of a changing page is taken: new secrets are covered before they are
- * shown. Returns whether it was on in this document.
+ * shown. Returns whether covering was on in this document.
  */
 export function swKeepCovered(isOn: boolean): boolean {
   const wasKept = world.__qve2SwCover !== undefined;

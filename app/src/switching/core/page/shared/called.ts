@@ -103,7 +103,7 @@ function isOfPairs(row: Element): boolean {
   return isIt;
 }
 
-/** The label before an element. Only certain ones, because a menu's entries are also next to each other. */
+/** The label before an element. Only if it surely is one: a menu's entries are side by side too. */
 function labelBefore(element: Element): string {
   const cell = element.closest('td, dd');
   const row = cell?.parentElement;

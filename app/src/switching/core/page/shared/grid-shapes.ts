@@ -44,7 +44,7 @@ export function tableShape(table: Element): GridShape {
   const bodyRows = rows.filter((row) => !heads.includes(row) && !isIn(row, 'TFOOT'));
   let truncated = heads.length > MOST_HEADER_ROWS || bodyRows.length > MOST_ROWS;
 
-  /** Puts the texts of all cells into their columns. One that spans several columns or rows is in each. */
+  /** Puts the texts of all cells into their columns. A cell that spans several columns or rows is in each. */
   function place(all: HTMLElement[], limit: number): string[][] {
     const placed: string[][] = all.slice(0, limit).map(() => []);
     const groupEnds = all.map((row, at) => {

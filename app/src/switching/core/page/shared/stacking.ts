@@ -48,7 +48,7 @@ export const OVERLAYS =
   'dialog[open], [popover]:popover-open, [role=dialog], [aria-modal="true"], .modal.show, .modal.in, ' +
   '.MuiDialog-paper, .ant-modal, [role=menu], [role=listbox], .dropdown-menu.show, .MuiPopover-paper, .MuiMenu-paper';
 
-/** Whether the element floats over the page and covers so much of the window, but not its full height. */
+/** Whether the element floats over the page and covers at least `leastPart` of the window, but not its full height. */
 export function isPlainLayer(element: Element, leastPart: number): boolean {
   if (!/^(?:fixed|absolute)$/.test(getComputedStyle(element).position)) return false;
   const { width, height } = element.getBoundingClientRect();
