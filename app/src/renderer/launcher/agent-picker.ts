@@ -29,7 +29,7 @@ export function loadAgents(): Promise<void> {
   return (reading ??= readAgents(business).finally(() => (reading = undefined)));
 }
 
-/** Call it when another business is opened. Messages then wait for its agents, and never go to the old ones. */
+/** Call this when another business is opened: messages then wait for its agents, and never go to the previous ones. */
 export function forgetAgents() {
   business = {};
   reading = undefined;

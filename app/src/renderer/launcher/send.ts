@@ -20,7 +20,7 @@ interface Unsent {
   why(): string;
 }
 
-/** Failed messages that wait while the owner writes another one. Each returns once the field is empty. */
+/** Failed messages that wait while the owner writes another one. Each returns to the field once the field is empty. */
 const unsent: Unsent[] = [];
 
 export async function send() {

@@ -13,7 +13,7 @@ export const AGS = {
   /** Id of the agent; empty while the settings are closed. */
   id: '',
   tab: 'info' as SettingsTab,
-  /** The agent as last read from the platform; undefined until then. */
+  /** The agent as last read from the platform; undefined before the first read. */
   full: undefined as Fields | undefined,
   /** True while a change is being saved. */
   busy: false,
@@ -52,7 +52,7 @@ export const agentIn = (answer: unknown): Fields => {
   return 'agent' in fields ? fieldsOf(fields.agent) : fields;
 };
 
-/** The agent's parent in the team list, without hidden ones; empty if it is the owner. */
+/** Id of the agent's parent on the board; empty if that is the owner or the agent manager, which has no card. */
 export const parentNow = () => S.parentOf.get(AGS.id) ?? '';
 
 export async function readRecord() {

@@ -32,7 +32,7 @@ interface Target {
   centre: Point;
 }
 
-/** How many milliseconds after the press that ends linking its click or context menu may still arrive. */
+/** After the press that ends linking, its click or context menu comes within this many milliseconds. */
 const LATE_CLICK_MS = 400;
 
 const LK = {

@@ -192,7 +192,10 @@ async function dismiss(request: AccessRequest) {
   NEEDS.readAt = 0;
 }
 
-/** Where to connect a service: a web address, else the site's own page, since this page has the owner's token. */
+/**
+ * Where to connect a service: the address `given` if it is a web address, else the site's own page. Any other kind of
+ * address could run a script on this page, which has the owner's token.
+ */
 function safeConnectUrl(given: string, provider: string): string {
   const own = `/connections?connect=${enc(provider.split(':').at(-1)!)}`;
   const address = given ? URL.parse(given, location.origin) : null;

@@ -1,4 +1,5 @@
-// Tells where a file is: behind the owner's sign-in, in the platform's public uploads, or elsewhere, never read.
+// Tells where a file is: behind the owner's sign-in, in the platform's public uploads, or on another site, from which
+// this page never reads files.
 import { PLATFORM_HOSTS } from '../page/settings.ts';
 import { str } from '../page/text.ts';
 

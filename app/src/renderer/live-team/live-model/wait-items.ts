@@ -14,7 +14,10 @@ export interface WaitItem {
   words: string;
 }
 
-/** The same for all items about one piece of work: its task, run, and this page's entry from before it was listed. */
+/**
+ * The same text for all items about the same work: its task, its run, and the question that this page lists before the
+ * platform does.
+ */
 export const matterOf = ({ kind, key, convId }: WaitItem) => (convId ? `${kind} ${convId}` : key);
 
 /** How long stopped work is shown, in milliseconds. */

@@ -52,7 +52,7 @@ export interface Edge extends EdgePlan {
 }
 
 export const EDGES = new Map<string, Edge>();
-/** Handed-on work between an agent and its own report, shown on the tree's edge between their cards. */
+/** Work that an agent has handed to one directly below it, shown on the tree's edge between their cards. */
 const TREE_DEL = new Map<string, HandOff>();
 /** Edges of the tree along which a command goes from the owner to its agent. */
 const CMD_EDGES = new Set<string>();
@@ -121,7 +121,7 @@ export function reconcileEdges(layer: SVGElement, plans: EdgePlan[]) {
   }
 }
 
-/** How far from the middle of its card an edge starts: those of the same card start a little apart. */
+/** How far from the middle of its card an edge starts. Several edges of the same card start a little apart. */
 function spread({ h }: MapNode, child: NodeKey): number {
   const { at, of } = TREE.kidIdx.get(child) ?? { at: 0, of: 1 };
   return of > 1 ? (at - (of - 1) / 2) * Math.min(5, (h - 28) / (of - 1)) : 0;

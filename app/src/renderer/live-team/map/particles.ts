@@ -31,7 +31,7 @@ let PULSES: Pulse[] = [];
 let canvas: HTMLCanvasElement;
 let pen: CanvasRenderingContext2D;
 let isEmpty = true;
-/** The glow of each colour, drawn once per theme. As images, because a canvas would be copied for every dot. */
+/** The glow of each colour, drawn once per theme. Kept as images, because a canvas would be copied for every dot. */
 let glows: { theme: string; of: Map<PulseColour, ImageBitmap> } = { theme: '', of: new Map() };
 
 const SPRITE = 32;

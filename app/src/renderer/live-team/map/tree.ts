@@ -64,7 +64,7 @@ function ephList(parentId: string): SubAgent[] {
   return [...byKey.values()].slice(0, MOST_SUBS);
 }
 
-/** An agent's rank: agents at work come first. Those that a command involves keep the rank from its beginning. */
+/** An agent's rank: agents at work come first. While a command involves an agent, the agent's rank doesn't change. */
 function rankOf(id: string, involved: ReadonlySet<string>): number {
   const frozen = S.frozen.get(id);
   if (frozen && involved.has(id)) return frozen;

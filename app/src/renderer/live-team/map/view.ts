@@ -233,7 +233,7 @@ const reportsOf = (key: NodeKey) =>
 export const focusSubtree = (key: NodeKey) =>
   V.mode === 'scroll' ? ensureVisible(key) : focusKeys([key, ...reportsOf(key)]);
 
-/** Keeps a command's agent, its reports and its helpers in sight, unless the owner has just moved the map. */
+/** Keeps a command's agent, the agents below it and its helpers in sight, unless the owner has just moved the map. */
 export function followMission({ agentId, dels }: Mission, onlyIfHidden = true) {
   const own = agentKey(agentId);
   if (!NODES.has(own)) return;

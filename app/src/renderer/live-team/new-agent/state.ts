@@ -21,7 +21,7 @@ export const atStart = {
   step: 'ask' as 'ask' | 'questions' | 'ready',
   busy: false,
   prompt: '',
-  /** The request made from the chosen kind, if the owner wrote none. */
+  /** The request that the page makes from the chosen kind of agent, if the owner wrote none. */
   autoPrompt: '',
   /** The request that the questions and answers belong to. */
   asked: '',
@@ -55,7 +55,7 @@ export function write(key: 'prompt' | 'business', text: string) {
   if (!NA.business) forgetReturned(form());
 }
 
-/** The dialog has to be redrawn. The value names the control to focus; if empty, the first field. */
+/** Tells that the dialog has to be redrawn. The value names the control to focus; if empty, the first field. */
 export const changed = listeners<string>();
 export const paint = (focus = '') => changed.tell(focus);
 

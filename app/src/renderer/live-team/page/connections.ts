@@ -1,7 +1,7 @@
-// Limits the calls that run at once. The browser opens only six connections to one origin, and a call that waits for
-// one uses up its time limit. Two stay free for the polls; all other calls share four, what the owner sends first.
-// Calls that may take minutes hold at most three of the four. One with `mayLetGo` is cut off when another long call
-// waits.
+// Limits the calls that run at once. The browser opens only six connections to one origin, and the time limit of a call
+// runs on while the call waits for a connection. Two connections stay free for the polls. All other calls share four,
+// and what the owner sends goes first. Calls that may take minutes use at most three of these four. A call with
+// `mayLetGo` is cut off when another long call waits.
 
 export type Lane = 'poll' | 'send' | 'read' | 'long';
 

@@ -21,7 +21,7 @@ export const IS_LOCAL = ['localhost', '127.0.0.1', '[::1]', '::1'].includes(host
 /** Name of a stored data file that replaces the platform. */
 export const FIXTURE = IS_LOCAL ? fromAddress('fixture', /^[\w-][\w.-]{0,79}\.json$/) : '';
 
-/** Commands to the real agents are only played; nothing is sent. */
+/** True in the demo: commands to the real agents are only played, and nothing is sent. */
 export const DEMO = QS.get('demo') === '1';
 
 /** How many agents of the data file to show; 0 for all. */

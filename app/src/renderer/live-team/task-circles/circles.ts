@@ -23,7 +23,7 @@ export interface Circle {
   /** Distance from the centre of the agent's card, at full size. */
   dx: number;
   dy: number;
-  /** The shape of the team view in which the owner has placed the circle. In others it makes way for cards. */
+  /** The shape of the team view in which the owner has placed the circle. In other shapes it makes way for cards. */
   chosenIn: string;
   at: number;
   /** The task's state while there is no mission. */

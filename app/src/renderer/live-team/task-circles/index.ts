@@ -120,7 +120,7 @@ function bindMissions() {
   });
 }
 
-/** Call once the agents are loaded, and with `byHand`, which removes old tasks, when the owner turns it on. */
+/** Call once the agents are loaded, and when the owner turns the circles on, with `byHand` to remove old tasks. */
 export function circlesReady(byHand = false) {
   if (!ORB.on || !S.ready) return;
   restore();

@@ -89,8 +89,8 @@ export function placeAt(card: Box, { dx, dy }: Offset, scale = wallScale()) {
 }
 
 /**
- * Moves all circles with their cards before any looks for room. Else one would avoid another's former place, and jump
- * whenever cards glide or the view is zoomed.
+ * Moves all circles with their cards before any circle looks for room. Otherwise a circle would avoid the former place
+ * of another one, and would jump whenever cards glide or the view is zoomed.
  */
 export function moveWithCards({ cards }: Sight) {
   taken.clear();

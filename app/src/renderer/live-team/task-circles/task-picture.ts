@@ -6,7 +6,7 @@ import { Live } from '../page/routes.ts';
 import { str } from '../page/text.ts';
 import type { Circle } from './circles.ts';
 
-/** The end of the last search, because circles search one after the other. */
+/** A promise for the end of the last search: circles search one after the other. */
 let queue: Promise<unknown> = Promise.resolve();
 
 /** Address of the first picture in the task's answer; empty if there is none. */

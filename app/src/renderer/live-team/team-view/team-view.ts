@@ -198,7 +198,7 @@ export function setShape(shape: Shape) {
   wall().main.scrollTo({ left: 0, top: 0, behavior: 'instant' });
 }
 
-/** Brings an agent's card into sight, and unfolds the idle agents if it is among them. */
+/** Brings an agent's card into sight. If the card is folded away with the idle agents, they are unfolded first. */
 export function wallReveal(id: string) {
   const isShown = () => TW.cards.get(id)?.el.isConnected ?? false;
   if (isShown()) {

@@ -14,7 +14,7 @@ export interface Department {
 export interface Team {
   id: string;
   depts: Department[];
-  /** Agents directly below the lead that lead nobody. */
+  /** Agents that report directly to the lead and lead nobody themselves. */
   direct: string[];
   size: number;
 }

@@ -114,8 +114,8 @@ function storedPositions(): [string, Point][] {
 }
 
 /**
- * Whether this business has an own arrangement. The app stores those of all businesses together, so only positions of
- * known agents count, or any until the agents are loaded.
+ * Whether the owner has made an arrangement for this business. The app stores the arrangements of all businesses
+ * together, so only positions of this business's agents count. Until the agents are loaded, any position counts.
  */
 const hasOwnArrangement = () =>
   S.ready ? [...TW.free.keys()].some((id) => S.byId.has(id)) : TW.free.size > 0;

@@ -16,7 +16,7 @@ interface CameBack {
   earlier: string;
 }
 
-/** A refused message is in the agent's draft again. Boxes that show the draft put it before newer text. */
+/** Tells that a refused message is in the agent's draft again. Boxes that show the draft put it before newer text. */
 export const draftBack = listeners<CameBack>();
 
 /** By agent: the text of refused messages at the beginning of the agent's draft. */

@@ -20,7 +20,7 @@ interface Place {
   who(): string;
   placeholder(): string;
   label(): string;
-  /** The chips have been redrawn. */
+  /** Called when the chips have been redrawn. */
   painted?(): void;
 }
 

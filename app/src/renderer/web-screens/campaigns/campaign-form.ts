@@ -59,7 +59,7 @@ interface Beginning {
   isEditing?: boolean;
 }
 
-/** The first content of the form: for a new campaign, one like another, or a planned send that is changed. */
+/** The form's first content: for a new campaign, a new one modelled on another, or a planned send that is changed. */
 export function campaignFormDefaults(
   channel: string,
   given: Record<string, unknown>,
@@ -127,8 +127,8 @@ const SENT = [
 ] as const;
 
 /**
- * The times that the strategy needs; others are emptied. The platform begins a "spread" as soon as it's confirmed, so
- * one with a later start is sent as a window of the same length.
+ * The times that the strategy needs; all other times are emptied. The platform begins a "spread" as soon as it's
+ * confirmed, so a spread with a later start is sent as a "window" of the same length.
  */
 function scheduleSent(form: CampaignForm): { [Key in keyof Required<SendTimes>]: SendTimes[Key] } {
   const { send_strategy, send_window_start_at, send_window_end_at, send_window_timezone, spread_hours } =

@@ -73,7 +73,7 @@ interface Props {
   channel?: string;
   /** What a new campaign begins with, or the planned send that is edited. */
   initial?: Record<string, unknown>;
-  /** Unsaved changes on top of `initial`, to a planned send that has gone out or was canceled since. */
+  /** Unsaved changes to `initial`, if that is a planned send that has gone out or was canceled meanwhile. */
   changes?: Partial<CampaignForm>;
   isEditing?: boolean;
   draft?: { id: string; revision: number; form: unknown };

@@ -53,7 +53,7 @@ export function openDraftKeeper(store: DraftStore, initial?: CampaignDraft) {
     return { id: now.id, revision: now.revision };
   }
 
-  /** Whether a conflict comes from an earlier save of ours whose answer was lost. The next save then follows it. */
+  /** Whether a conflict comes from our own earlier save, whose answer was lost. The next save then builds on it. */
   async function foundUnanswered() {
     const there = await store.get(now.id);
     if (sameText(there.form) !== sameText(JSON.parse(unanswered))) return false;
@@ -62,7 +62,7 @@ export function openDraftKeeper(store: DraftStore, initial?: CampaignDraft) {
     return true;
   }
 
-  /** Waits for other saves, then stores the form as `formNow` returns it after that. Throws the platform's refusal. */
+  /** Waits for other saves, then stores the form that `formNow` returns at that time. Throws the platform's refusal. */
   async function save(formNow: () => CampaignForm): Promise<StoredDraft> {
     while (running) await running;
     const form = formNow();

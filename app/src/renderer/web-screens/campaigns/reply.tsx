@@ -179,7 +179,10 @@ function FlowChoice(props: Props) {
     setOpen(true);
   }
 
-  /** Looking at the chosen flow changes nothing. Another becomes the campaign's flow, or its draft if not ready. */
+  /**
+   * Opening the flow that is already chosen changes nothing. Another flow becomes the campaign's flow or, if it isn't
+   * approved yet, the campaign's draft of a flow.
+   */
   function take(next: OpenFlow | undefined) {
     setFlow(next);
     if (!next || (next.id === chosen && isApproved(next))) return;

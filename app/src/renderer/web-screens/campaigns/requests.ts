@@ -51,7 +51,7 @@ export function campaignApi(request: Request) {
         method: 'SET',
         body: { ...campaignSavePayload(form), draft_id: id, draft_revision: revision },
       }),
-    /** Changes a planned send. Refused if it has changed since it was read. Without an answer, it is read again. */
+    /** Changes a planned send, unless it has changed since it was read. If no answer comes, the send is read again. */
     reschedule(form: CampaignForm, id: string, expected_updated_at: string) {
       const path = route`/api/audience/campaigns/${id}/schedule`;
       const body = { ...campaignSavePayload(form), expected_updated_at };

@@ -92,7 +92,7 @@ export function SequenceStepsEditor({ value, onChange, templates, authoring }: P
   );
 }
 
-/** The first content of a send's own message: that of the campaign's message. */
+/** What a send's own message begins with: the content of the campaign's message. */
 function startingContent({ channel, ...main }: CampaignForm): MessageForm {
   if (channel === 'sms') return { body_text: main.body_text };
   if (channel === 'email') return { subject: main.subject, body_html: main.body_html, body_text: '' };

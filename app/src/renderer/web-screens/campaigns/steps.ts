@@ -9,7 +9,7 @@ import { campaignSavePayload, isWhatsApp, type CampaignForm } from './campaign-f
 
 export type StepId = 'delivery' | 'message' | 'audience' | 'reply' | 'timing' | 'review';
 
-/** The steps of a campaign. Only replies on WhatsApp can be handled. */
+/** The steps of a campaign. Only replies on WhatsApp can be handled, so other channels have no step for replies. */
 export const stepsOf = (form: CampaignForm): StepId[] => [
   ...(['delivery', 'message', 'audience'] as const),
   ...(isWhatsApp(form) || !form.channel ? (['reply'] as const) : []),

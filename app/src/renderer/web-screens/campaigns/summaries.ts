@@ -38,7 +38,7 @@ export function audienceFilterSummary({ filters }: CampaignForm, { say }: Says):
   );
 }
 
-/** The sender of an email or SMS, taken from the request. Not for WhatsApp, which may have several numbers. */
+/** The sender of an email or SMS, as it is sent to the platform. Not for WhatsApp, which may have several numbers. */
 export function senderSummary(form: CampaignForm, senders: EmailSender[], speech: Says): string {
   const { app_id, sms_options }: MessageForm = campaignSavePayload(form);
   if (form.channel === 'sms') return isolate(sms_options?.from_number ?? '');
@@ -49,8 +49,8 @@ export function senderSummary(form: CampaignForm, senders: EmailSender[], speech
 export const zoneName = (zone: string) => zone.replaceAll('_', ' ');
 
 /**
- * When the first and the last message go out, one line each, by the request that will be sent. Once the campaign is
- * confirmed, only the first, if it's still to come.
+ * Tells when the first and the last message go out, one line each, from the times that the platform will be sent. Once
+ * the campaign is confirmed, only the first message is named, and only if it hasn't gone out yet.
  */
 export function leavingSummary(
   form: CampaignForm,

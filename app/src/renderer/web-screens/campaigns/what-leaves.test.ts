@@ -111,7 +111,7 @@ test.each<[string, Partial<CampaignForm>, first: number, last: number, missed?: 
       expect(Math.abs(at - Date.now() - hours * HOUR)).toBeLessThanOrEqual(HOUR);
     }
     expect(made.map(({ recipients }) => recipients)).toEqual(made.map(() => people));
-    if (!first) return; // a campaign that goes out at once was shown the minute of its review, which may have passed
+    if (!first) return; // for a campaign sent at once, the times depend on the minute of its review, which may be over
     const clockOf = (at: number) =>
       `${formatInZone(new Date(at).toISOString(), zone, 'en', IN_WORDS)} · ${zone}`;
     expect(told[0]).toContain(clockOf(Math.min(...times)));

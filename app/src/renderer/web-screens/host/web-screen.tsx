@@ -32,7 +32,7 @@ interface WebScreen {
   words?: { load(): Promise<void> };
 }
 
-/** The functions that end the screens which the owner has left, and which are kept until then. */
+/** The functions that end the sleeping screens: those that the owner has left and may come back to. */
 const sleeping = new Set<() => void>();
 
 export function endSleepingScreens() {
@@ -196,7 +196,10 @@ function LinkHandler({ follow, children }: { follow(path: string): void; childre
   );
 }
 
-/** Remembers scroll positions, which are lost when a screen leaves the page. 'pane' is the pane, new each time. */
+/**
+ * Remembers scroll positions, which are lost when a screen leaves the page. 'pane' stands for the screen's pane,
+ * which is a new element at each return.
+ */
 function rememberScrolling() {
   const positions = new Map<Element | 'pane', [left: number, top: number]>();
   return {

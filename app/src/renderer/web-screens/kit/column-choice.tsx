@@ -75,7 +75,7 @@ function useChoice(tableId: string, columns: ChosenColumn[]) {
 interface PickerProps {
   tableId: string;
   columns: ChosenColumn[];
-  /** Columns that this table has only for other rows, such as campaigns. Choosing here doesn't change them. */
+  /** Columns that this table lacks while it lists other rows, such as drafts. The owner's choice of these is kept. */
   elsewhere?: string[];
   /** The same as the table's `columnsFrom`. */
   columnsFrom?: number;

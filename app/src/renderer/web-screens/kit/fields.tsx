@@ -78,7 +78,7 @@ export const NumberInput = ({ whole, ...rest }: Omit<TextInputProps, 'type'> & {
   />
 );
 
-/** A typed number, with a decimal comma or point and the language's thousands separators. Undefined if it is none. */
+/** Reads a typed number, with a decimal comma or point and thousands separators. Undefined for any other text. */
 export function readNumber(text: string): number | undefined {
   const [, minus, typed = ''] = /^\s*(-?)(.*)$/.exec(text) ?? [];
   const number = readAmount(typed) ?? Number(typed.trim().replace(',', '.'));

@@ -2,7 +2,7 @@ import { useEffect, useLayoutEffect, useRef, type RefObject } from 'react';
 
 /**
  * Gives the focus back to a button that was disabled while its action ran, unless the owner has moved on. If the button
- * has gone, `box` gets it if it can (`tabIndex={-1}`), else the first control in `box`.
+ * has gone, the focus goes to `box` if that can have it (`tabIndex={-1}`), else to the first control in `box`.
  */
 export function useFocusBack(isBusy: boolean, box?: RefObject<HTMLElement | null>) {
   const pressed = useRef<Element>(null);

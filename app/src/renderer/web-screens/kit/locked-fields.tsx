@@ -7,8 +7,8 @@ interface Props {
 }
 
 /**
- * Put this around the fields of a form that closes or empties itself once it is sent. Meanwhile they take no input,
- * which would be lost. The focus stays.
+ * Put this around the fields of a form that closes or empties itself once it has been sent. While it is being sent, the
+ * fields take no input, because that would be lost. The focus stays.
  */
 export function LockedFields({ while: isSent, children }: Props) {
   const box = useRef<HTMLDivElement>(null);

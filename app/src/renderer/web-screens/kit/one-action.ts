@@ -89,7 +89,7 @@ export function useOneAction(
       });
     }
     const stops = new Map<string, ReturnType<typeof runner>>();
-    /** Like `run`, for stopping and the like: starts while others run, but only once under each name. */
+    /** Like `run`, but for actions such as stopping, which start even while others run. Each name runs only once. */
     const stop: ReturnType<typeof runner> = (action, name = 'stop', after) => {
       const known = stops.get(name);
       const own =

@@ -4,7 +4,7 @@ import { useStage } from '../runtime/screen.ts';
 /** Each pane's scroll position, from its last scroll event: reading `scrollTop` would force a layout. */
 const tops = new WeakMap<Element, number>();
 
-/** For views that replace each other in a pane: one opened again gets back its scroll position and focus. */
+/** For views that replace each other in a pane: a view that is opened again gets back its scroll position and focus. */
 export function useOwnPosition(place: string) {
   const { box } = useStage();
   const known = useRef(new Map<string, { top: number; focused: Element | null }>());

@@ -3,7 +3,8 @@ import { nearEnd, USUAL_STEP } from '../../shared/long-list.ts';
 
 /**
  * Shows the first rows of a long collection, and adds more as the owner scrolls towards the end. Put `list` on the
- * element that holds the rows, or `end` on one after the last row. Another `search` starts again.
+ * element that holds the rows, or `end` on an element after the last row. For another `search`, only the first rows are
+ * shown again.
  */
 export function useRowsOnScroll<Row>(
   all: Row[],

@@ -21,8 +21,8 @@ const STATUS_ALIASES: Record<string, string> = {
 };
 
 /**
- * The color of each status, by the platform's names, not those in `STATUS_ALIASES`. Others are gray. Colors that depend
- * on more than a status are in `outreach/inbox/` and `outreach/consent/`.
+ * The color of each status, by the platform's names, not those in `STATUS_ALIASES`. All other statuses are gray. Colors
+ * that depend on more than a status are in `outreach/inbox/` and `outreach/consent/`.
  */
 const tones = {
   /** For contacts, messages, campaigns, templates and workflows. */
@@ -46,7 +46,7 @@ export const statusTone = (status: string) => toneOf('outreach', status);
 /** Whether a workflow may run. */
 export const isApproved = ({ status }: { status: string }) => ['approved', 'active'].includes(status);
 
-/** `t` comes from `useI18n()`. `scheduled`: a queued message waits for its time. `emailQueued`: it is an email. */
+/** `t` comes from `useI18n()`. `scheduled`: "queued" means planned for later. `emailQueued`: an email is queued. */
 export function statusLabel(
   status: string,
   { t }: Pick<Speech, 't'>,

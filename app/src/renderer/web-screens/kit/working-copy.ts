@@ -6,7 +6,10 @@ import { useScreen } from '../runtime/index.ts';
 /** The record whose editor contains a form, such as the campaign around the form for a test message. */
 export const RecordAround = createContext<CopyPlace | undefined>(undefined);
 
-/** `copyOf` of the screen's context. Within a `RecordAround` the copies end with the record's own (`endCopies`). */
+/**
+ * The `copyOf` of the screen's context. Within a `RecordAround`, `endCopies` ends these working copies together with
+ * the record's own copy.
+ */
 export function useCopyOf(): ScreenContext['copyOf'] {
   const { copyOf } = useScreen();
   const around = useContext(RecordAround);

@@ -1,4 +1,5 @@
-// Which HTML the design editor can hold. It silently drops all other, so emails with such are edited as text.
+// The HTML that the design editor can hold. The editor silently drops any other HTML, so an email that contains some is
+// edited as text instead.
 
 const HELD: Record<string, string[]> = {
   ...Object.fromEntries(['P', 'H1', 'H2', 'H3', 'H4', 'H5', 'H6'].map((tag) => [tag, ['dir', 'style']])),

@@ -87,7 +87,7 @@ export default function EmailPreview({ value, api }: Props) {
 
 /**
  * The document of a sandboxed frame. A new one waits until the last has loaded: if `srcDoc` is replaced before `load`,
- * the frame stays empty for good. Only the app's real windows show that, not a test.
+ * the frame stays empty for good. This happens only in the app's real windows, not in tests.
  */
 function useArrivingDocument(page: string) {
   const [srcDoc, setDocument] = useState(page);

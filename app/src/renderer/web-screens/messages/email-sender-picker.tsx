@@ -23,7 +23,7 @@ interface Props {
   value: string;
   /** `isDefault`: the app has filled in a default, which isn't an edit of the owner's. */
   onChange(appId: string, how: { isDefault: boolean }): void;
-  /** For a settings page: shows everything, which a form would fold away. */
+  /** For a settings page: shows everything at once. In a form, the details are folded away. */
   expanded?: boolean;
 }
 
@@ -51,7 +51,7 @@ export function EmailSenderPicker({ api, value, onChange, expanded = false }: Pr
       {(visible.length > 1 || (!!visible.length && !chosen)) && (
         <Field label={say('Email sender')}>
           <select
-            // in the settings, the choice only shows a sender's details, so it needn't be kept
+            // in the settings, the choice only shows a sender's details, so it isn't unsaved work
             data-passing={expanded ? '' : undefined}
             value={chosen ? value : ''}
             onChange={({ target }) => onChange(target.value, { isDefault: false })}

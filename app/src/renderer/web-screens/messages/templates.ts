@@ -122,7 +122,7 @@ export function valuesOf({ template_params }: MessageForm, template: Written | u
 const GENERATED = /^campaign_[0-9a-f]{32}$/;
 const NAME_LENGTH = 70;
 
-/** The template's name for the owner, or the beginning of its message in place of a generated one. */
+/** The template's name for the owner, or the beginning of its message if the name was generated. */
 export function templateDisplayName(
   template: Partial<Pick<MessageTemplate, 'name' | 'template_name' | 'body' | 'body_text' | 'components'>>,
   { say }: Pick<Speech, 'say'>,

@@ -33,7 +33,10 @@ export function readWhatsAppNumber(value: unknown) {
 
 type Request = (path: Route, options?: { method?: 'PATCH' | 'SET'; body?: object }) => Promise<unknown>;
 
-/** Each call returns all numbers as they are after it. If answers come in another order, they are read again. */
+/**
+ * Each change returns all numbers as they are after the change. If a later change was answered first, the numbers are
+ * read again.
+ */
 export function whatsAppAccounts(request: Request) {
   const read = (answer: unknown) => {
     const { numbers } = asRecord(answer);

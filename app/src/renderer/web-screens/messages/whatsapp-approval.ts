@@ -29,7 +29,7 @@ export const maySubmit = (draft: WhatsAppMessageDraft, accounts: Accounts) =>
 export const isApprovedEverywhere = (draft: WhatsAppMessageDraft, accounts: Accounts) =>
   !!accounts.length && accounts.every(([id]) => statusIn(draft, id).status === 'APPROVED');
 
-/** Looks for the message in one account, by its first number: all have the same templates. */
+/** Looks for the message in one account. Any of the account's numbers will do, since all have the same templates. */
 async function lookUp(
   api: Api,
   { name, language }: WhatsAppMessageDraft,
@@ -45,8 +45,8 @@ async function lookUp(
 }
 
 /**
- * Submits the message in each account that doesn't have it yet. Each is searched first, because an earlier answer may
- * have been lost. `components` are those that were checked.
+ * Submits the message in each account that doesn't have it yet. Each account is searched first, because an earlier
+ * answer may have been lost. `components` are the parts of the message, as they were checked.
  */
 export async function submitEverywhere(
   api: Api,

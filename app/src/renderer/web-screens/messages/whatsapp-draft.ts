@@ -80,7 +80,7 @@ export function readWhatsAppDraft(value: unknown, language = ''): WhatsAppMessag
   };
 }
 
-/** A new message that begins like an approved one. */
+/** A draft that begins with the content of an existing template. */
 export function templateToDraft(template: MessageTemplate, header_url = ''): WhatsAppMessageDraft {
   const part = (type: string) => partOfTemplate(template, type);
   return {
@@ -103,7 +103,7 @@ const EDITED = ['HEADER', 'BODY', 'FOOTER', 'BUTTONS'];
 type Written = Pick<WhatsAppMessageDraft, 'body_text' | 'header_text' | 'footer_text' | 'buttons'> &
   Partial<Pick<WhatsAppMessageDraft, 'header_format' | 'header_url' | 'original_components'>>;
 
-/** The message as components of a template, with those of the copied one that the form can't edit. */
+/** The message as components of a template. Components of the copied template that the form can't edit are kept. */
 export function draftComponents(draft: Written): { components: TemplateComponent[] } {
   const { original_components: components = [], header_format = 'TEXT', header_url } = draft;
   const source = (type: string) => partOfTemplate({ components }, type);

@@ -9,7 +9,7 @@ export function errorCode(error: unknown): string {
   return asText(asRecord(detail).code) || asText(detail) || asText(message);
 }
 
-/** The sentence for each code. For others, `phoneErrorText` takes that of the HTTP status, or a general one. */
+/** The sentence for each code. For other codes, `phoneErrorText` goes by the HTTP status, or says something general. */
 const sentences = (say: Say): Record<string, string> => ({
   network: say('No connection. Check your internet and try again.'),
   http_401: say('You’re signed out. Sign in and try again.'),

@@ -1,6 +1,6 @@
 // Translates English sentences that contain a number, a name or a reason into Hebrew.
 
-/** `found` are the groups of the pattern, from 1 on. `known` translates a text, or returns an unknown one. */
+/** `found` are the groups of the pattern, from 1 on. `known` translates a text, or returns it unchanged. */
 type Build = (found: string[], known: (text: string) => string) => string;
 
 const counted = (count = '', one: string, many: string) => (count === '1' ? one : `${count} ${many}`);
@@ -124,7 +124,7 @@ const HEBREW_TEXT_RULES: [RegExp, Build][] = [
   [/^⏩ Auto-continue x(\d+)$/i, ([, n]) => `⏩ המשך אוטומטי ×${n}`],
 ];
 
-/** Translates a text by the first rule that matches; empty without one, as `lookup` does for unknown texts. */
+/** Translates a text by the first rule that matches. Like `lookup`, returns an empty text if it can't translate. */
 export function hebrewByRule(text: string, lookup: (text: string) => string): string {
   for (const [pattern, build] of HEBREW_TEXT_RULES) {
     const found = pattern.exec(text);

@@ -11,7 +11,7 @@ const Spoken = createContext<{ speech: Speech; setLang(tag: string): void }>({
   setLang: () => {},
 });
 
-/** Put around every web screen. `windows` has the texts in the window's language. */
+/** Put this around every web screen. `windows` has the texts in the window's language. */
 export function I18nProvider({ windows, children }: { windows: Speech; children: ReactNode }) {
   const [chosen, setChosen] = useState({ over: windows, speech: windows });
   const speech = chosen.over.lang === windows.lang ? chosen.speech : windows;

@@ -10,7 +10,7 @@ interface Asked extends Pick<RequestInit, 'method' | 'headers' | 'body'> {
   signal?: AbortSignal | null;
   /** After this time a change counts as unanswered, and the owner is asked before it is repeated. */
   timeoutMs?: number;
-  /** The business for routes of agents, which belong to one; "" for the whole account. */
+  /** For routes of agents: the business that the agent belongs to; "" for the whole account. */
   business?: string;
   /** The name of a field that is left out of the answer's lists, because the page doesn't show it. */
   omit?: string;
@@ -41,7 +41,7 @@ export async function platformFetch(
   return answerOf(body, { status, statusText, headers });
 }
 
-/** What callers use of a `Response`. A real one copies its bytes twice, which freezes the page if they are many. */
+/** What callers use of a `Response`. A real `Response` copies its bytes twice, and many bytes would freeze the page. */
 export type PlatformAnswer = Pick<
   Response,
   'ok' | 'status' | 'statusText' | 'headers' | 'text' | 'json' | 'blob'

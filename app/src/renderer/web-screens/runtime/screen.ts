@@ -4,7 +4,7 @@ import type { ScreenContext } from '../../screens/host/index.ts';
 
 interface Stage {
   ctx: ScreenContext;
-  /** Holds the dialogs, in the screen's language and theme, outside its box, which may be hidden. */
+  /** Holds the dialogs, in the screen's language and theme. It lies outside `box`, because `box` may be hidden. */
   portal: HTMLElement;
   /** The element that holds the screen. */
   box: HTMLElement;

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { livePoll, nothingYet, type Fetcher, type PollResult } from './live-poll.ts';
 
-/** Asks every 2 seconds while the part that uses this hook is shown; with an empty path for nothing. */
+/** Reads `path` every 2 seconds while the part that uses this hook is shown. An empty path reads nothing. */
 export function useLivePoll<Answer>(
   path: string | null | undefined,
   fetcher: Fetcher<Answer>,

@@ -13,8 +13,8 @@ export interface Read<Answer> {
 }
 
 /**
- * Reads data at once, when `key` changes, which names what is read, and when the owner comes back to the screen, then
- * without hiding the shown data. Only the newest answer counts.
+ * Reads data at once, and again when `key`, which names the data, changes or when the owner comes back to the screen.
+ * At a return, the shown data stays until the new data is there. Only the newest answer counts.
  */
 export function useRead<Answer>(key: string, load: () => Promise<Answer>): Read<Answer> {
   const [state, setState] = useState<{ key?: string; data?: Answer; error?: unknown }>({});

@@ -3,7 +3,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { lifeOf } from '../../screens/host/index.ts';
 
-/** `start` gets what other screens have in their context, such as `every`, `later`, `listen` and `onLeave`. */
+/** `start` gets what screens without React have in their context: `every`, `later`, `listen`, `onLeave` and others. */
 export function useWhileShown(start: (life: ReturnType<typeof lifeOf>) => void, reasons: unknown[] = []) {
   const begin = useEffectEvent(start);
   useEffect(() => {

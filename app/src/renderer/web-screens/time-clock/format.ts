@@ -1,7 +1,7 @@
 // Formats dates, times and figures of a business in the screen's language. Empty for values that can't be read.
 //
-// A date is "2025-03-28", a month "2025-03", a clock time "9:00". They have no time zone, so they are formatted in UTC;
-// dates at noon. Day 0 is Monday.
+// A date is "2025-03-28", a month "2025-03", a clock time "9:00". They have no time zone, so they are formatted in UTC,
+// a date as noon of that day. Day 0 of the week is Monday.
 import {
   dayKey,
   hhmm,

@@ -26,8 +26,8 @@ export async function saveJourney(
 }
 
 /**
- * Saves the journey, then approves it. Nothing is saved if there are errors, and nothing approved if the owner edits
- * on. If the approval fails, the journey stays saved.
+ * Saves the journey, then approves it. Nothing is saved if there are errors, and nothing is approved if the owner
+ * chooses to go on editing. If the approval fails, the journey stays saved.
  */
 export async function approveJourney(
   api: Pick<JourneyApi, 'approve'>,

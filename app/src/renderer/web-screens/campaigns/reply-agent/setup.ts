@@ -116,7 +116,7 @@ export const readChecklistItem = (value: unknown): SetupChecklistItem => ({
   status: asText(asRecord(value).status),
 });
 
-/** The checklist that follows from the brief, shown until the agent manager has sent one. */
+/** The checklist that follows from the brief, shown until the agent manager has sent its own. */
 export const checklistOf = (state: AgentSetupState): SetupChecklistItem[] =>
   [
     { id: 'audience', isDone: !!state.audience },

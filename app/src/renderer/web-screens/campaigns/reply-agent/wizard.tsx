@@ -57,7 +57,7 @@ interface Conversation {
   typed: string;
 }
 
-/** The owner tells the agent manager what an agent is for, and sees its brief grow. */
+/** The owner tells the agent manager what an agent is for, and sees the agent's brief grow. */
 export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, onCompleted }: Props) {
   const { say, t, lang } = useI18n();
   const agent_id = asText(agent?.id);

@@ -243,7 +243,7 @@ function GoogleWay({ api, address, isDisabled, run, onConnected }: GoogleProps) 
           if (Date.now() > waitsUntil) return setWaitsUntil(0);
           const { gmail } = await api.status();
           if (!isSameMailbox(gmail, address)) return;
-          // this action doesn't start while another one runs; the next round tries again
+          // this action doesn't start while another one runs; the next regular check tries again
           await run(async () => {
             setWaitsUntil(0);
             await onConnected(gmail);

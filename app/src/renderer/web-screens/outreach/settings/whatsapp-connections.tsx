@@ -14,7 +14,7 @@ import { useAudience } from '../audience.ts';
 /** The platform's page where the owner connects a WhatsApp account. The page opens in a window of its own. */
 const CONNECT_PAGE = '/audiences/settings';
 
-/** The business's WhatsApp numbers. Read again at each return to the window: accounts are connected in another. */
+/** The business's WhatsApp numbers. Read again at each return from the window in which accounts are connected. */
 export default function AccountWhatsAppConnections() {
   const { say, lang } = useI18n();
   const { toast, errorText } = useScreen();

@@ -39,7 +39,7 @@ interface Open {
   id: string;
   /** The `key` of the template's `TemplateItem`, because two templates may have the same id. Unset after a save. */
   key?: string;
-  /** What was saved, until the lists are read again. Those in `before` have an older text, or none. */
+  /** What was saved, until the lists are read again. `before` are the old lists, which lack the saved text. */
   saved?: { draft: TemplateDraft; before?: TemplateLists };
   startsWith: 'edit' | 'delete';
   /** The template as it is stored. */
@@ -75,7 +75,7 @@ export default function Templates() {
   const [search, setSearch] = useState('');
   const [filter, setFilter] = useState<TemplateFilter>('all');
   const [open, setOpen] = useState<Open>();
-  /** The draft that is being saved. The owner may type on meanwhile. */
+  /** The draft that is being saved. The owner may go on typing meanwhile. */
   const [sent, setSent] = useState<TemplateDraft>();
   useOwnPosition(open ? 'template' : '');
 
@@ -86,7 +86,7 @@ export default function Templates() {
   if (open?.saved && selected && read.data !== open.saved.before) {
     const draft = draftOfItem(selected);
     const { name, template_id, original } = draft;
-    const isSame = open.draft === open.saved.draft; // if not, the owner has typed on since the save
+    const isSame = open.draft === open.saved.draft; // if not, the owner has gone on typing since the save
     setOpen({
       ...open,
       saved: undefined,
@@ -162,7 +162,7 @@ export default function Templates() {
     const now = templateItems(await templates.lists(sender)).find(({ key }) => key === selected?.key);
     return now ? draftOfItem(now) : acted.base;
   }
-  /** Saves a draft, keeping others' changes to the template. False if the owner edits on. */
+  /** Saves a draft, keeping others' changes to the template. False if the owner chooses to go on editing. */
   async function saveDraftOver(acted: Open, id: string): Promise<Open | false> {
     const names: Record<string, string> = {
       ...{ name: say('Name'), language: say('Language'), category: say('Category') },

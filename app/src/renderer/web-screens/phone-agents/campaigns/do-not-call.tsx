@@ -24,7 +24,7 @@ export function DoNotCallPanel() {
   const list = useRead('do not call', campaignsApi.doNotCall);
   const copy = useWorkingCopy(useScreen().copyOf('forbidden number'), () => ({ phone: '' }));
   const { phone } = copy.value;
-  // takes the focus when the pressed button has gone with its number
+  // this panel takes the focus if the pressed button was removed together with its number
   const box = useRef<HTMLElement>(null);
   const { busy, error, run } = useOneAction((failure) => workspaceErrorText(failure, speech), box);
 

@@ -1,4 +1,4 @@
-// Reads what the platform answers about calling campaigns. Unknown fields of settings stay: they are saved whole.
+// Reads what the platform answers about calling campaigns. Unknown fields of settings are kept and sent back.
 import { asList, asNumber, asRecord, asText, textList, texts } from '../../../screens/host/index.ts';
 
 /** A sentence of the platform in both of its languages. */

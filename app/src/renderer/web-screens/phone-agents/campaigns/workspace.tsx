@@ -23,7 +23,7 @@ import { CampaignRunView } from './run-view.tsx';
 
 type View = 'dashboard' | 'editor' | 'dnc';
 
-/** Calling campaigns: the list of them beside one of them, its form, or the do-not-call list. */
+/** The list of calling campaigns and, beside it, one campaign, the form of a campaign, or the do-not-call list. */
 export default function CampaignsWorkspace({ numbersVersion, onGetNumber, onClose }: CampaignsProps) {
   const speech = useI18n();
   const { say } = speech;

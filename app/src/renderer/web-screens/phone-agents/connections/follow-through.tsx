@@ -24,7 +24,7 @@ interface FollowThroughProps extends Pick<BusinessConnectionsProps, 'busy' | 'ta
   onReload(): void;
 }
 
-/** What followed the calls of a published agent. */
+/** What was started after the calls of a published agent, such as journeys and agents' tasks. */
 export function FollowThrough(props: FollowThroughProps) {
   const { api, activity, onActivity, onReload, busy, task, stop } = props;
   const { say, lang } = useI18n();

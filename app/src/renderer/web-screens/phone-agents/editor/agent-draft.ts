@@ -35,7 +35,10 @@ export const takeAnswer = (now: AgentDraft, profile: VoiceAgentProfile): AgentDr
   ...{ profile, enabled: profile.enabled },
 });
 
-/** Takes a newer version of the agent from the list, saved elsewhere or without an answer. Unsaved edits stay. */
+/**
+ * Takes a newer version of the agent from the list, if somebody else has saved the agent, or if our own save got no
+ * answer. Unsaved edits stay.
+ */
 export const followList = (now: AgentDraft, listed: VoiceAgentProfile): AgentDraft =>
   listed.version > now.profile.version && (!isEdited(now) || isAsIn(now, listed))
     ? takeAnswer(now, listed)

@@ -190,7 +190,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
       follow?.(answer);
       return told;
     }, SAVING);
-  /** The draft to save. If others have changed the same parts, the owner decides. Undefined if they edit on. */
+  /** The draft to save. If others have changed the same parts, the owner decides; undefined if they go on editing. */
   async function settled() {
     if (!agent.copy.clashes().length) return agent.now;
     const parts = await mergeBeforeSave<AgentParts>(agent.copy, {

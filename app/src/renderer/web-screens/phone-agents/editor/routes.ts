@@ -55,7 +55,10 @@ type Agent = Pick<VoiceAgentProfile, 'id' | 'version' | 'business_id'>;
 const post = { method: 'POST' } as const;
 const put = { method: 'PUT' } as const;
 
-/** Changes an agent. Without an answer, a higher version shows a save, and `isIt` whether it was this one. */
+/**
+ * Changes an agent. If no answer comes, the agent is read again: a higher version means that it was saved, and `isIt`
+ * tells whether by this change.
+ */
 function changed(
   { id, version, business_id }: Agent,
   path: Route,

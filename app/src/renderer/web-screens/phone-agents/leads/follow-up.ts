@@ -17,7 +17,7 @@ export function localDateTimeValue(time: string, zone = localTimeZone()): string
   return Number.isNaN(date.getTime()) ? '' : toLocalInput(date, zone);
 }
 
-/** The instant of a typed local time. Throws for one that doesn't exist, in the hour skipped in spring. */
+/** The instant of a typed local time. Throws for a time that doesn't exist, in the hour skipped in spring. */
 export function localValueToInstant(value: string, zone = localTimeZone()): string {
   if (!value) return '';
   const instant = fromLocalInput(value, zone);
@@ -31,7 +31,10 @@ export function daysAheadAtNine(days: number, zone = localTimeZone(), from = new
   return `${dayKey({ y: day.getUTCFullYear(), m: day.getUTCMonth() + 1, d: day.getUTCDate() })}T09:00`;
 }
 
-/** Sends an unchanged time as it was stored: the form lacks its seconds, and in autumn which of two hours it was. */
+/**
+ * Sends an unchanged time as it was stored. The form shows no seconds and, when an hour repeats in autumn, not which of
+ * the two hours is meant.
+ */
 export const dueAtForSave = (value: string, stored: string, zone = localTimeZone()): string =>
   value === localDateTimeValue(stored, zone) ? stored : localValueToInstant(value, zone);
 

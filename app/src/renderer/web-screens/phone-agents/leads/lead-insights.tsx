@@ -97,7 +97,7 @@ interface DayFieldProps {
   onChange(day: string): void;
 }
 
-/** A field for a day, which reports only a complete one: a half-typed date may be valid, in the year 20. */
+/** A field for a day. It doesn't report a half-typed year such as 20, which the browser takes for a valid one. */
 function DayField({ label, value, onChange }: DayFieldProps) {
   const [typed, setTyped] = useState<string>();
   return (

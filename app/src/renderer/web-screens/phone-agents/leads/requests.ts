@@ -68,7 +68,7 @@ export const leadsApi = {
         body: { status, notes, next_step, due_at, version: work_version },
       }),
     ),
-  /** Assesses a lead, which costs money. Without an answer it isn't repeated: the lead shows whether it worked. */
+  /** Assesses a lead, which costs money. If no answer comes, the lead shows whether the assessment was made. */
   assess({ id, assessments }: VoiceLead, { version }: VoiceAgentProfile) {
     const path = route`/leads/${id}/analyze`;
     return orFound<unknown>(

@@ -75,7 +75,7 @@ export function WalletPanel({ wallet, hasFailed, notice, readCount, onChanged, o
   const running = acts.running || (payment.isOpening() ? 'payment' : '');
   const goToCheckout = (what: string, begin: (origin: string) => Promise<string>) =>
     payment.open(what, async () => begin((await appInfo()).platform_origin), openCheckoutPage);
-  /** Whether the owner sees the current amounts, which somebody else may have changed: the card is charged by them. */
+  /** Whether the owner sees the amounts by which the card is charged. Somebody else may have changed them. */
   const areAmountsShown = () =>
     isAsShown({
       seen: settings && [settings.enabled, topUpFields(settings)],

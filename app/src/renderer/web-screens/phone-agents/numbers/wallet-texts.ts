@@ -57,7 +57,7 @@ export function walletErrorText(failure: unknown, { say, lang }: Spoken): string
   );
 }
 
-/** The sentence for an amount outside the limits. The platform's own is only in English; others get a general one. */
+/** The sentence for an amount outside the limits: in English the platform's own, else a general one. */
 function rangeText(code: string, failure: unknown, { say, lang }: Spoken) {
   if (!['invalid_threshold', 'invalid_amount', 'amount_below_threshold'].includes(code)) return undefined;
   const told = asText(asRecord(Object(failure).detail).message);

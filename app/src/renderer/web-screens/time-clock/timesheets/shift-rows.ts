@@ -88,14 +88,13 @@ const timesOn = (day: string, { start, end }: ShiftRow, zone: string): Times => 
 });
 
 /**
- * Whether two shifts overlap. This tells the date of a corrected night shift: one at 00:30–07:00 overlaps the stored
- * one only if it is on the next day.
+ * Whether two shifts overlap. This tells on which day a corrected night shift begins: 00:30–07:00 overlaps the stored
+ * shift, which began before midnight, only on the next day.
  */
 const overlap = (one: Times, other: Times) =>
-  Date.parse(one.start_at) < Date.parse(other.end_at) &&
-  Date.parse(other.start_at) < Date.parse(one.end_at);
+  Date.parse(one.start_at) < Date.parse(other.end_at) && Date.parse(other.start_at) < Date.parse(one.end_at);
 
-/** Whether the shift would now last over a day. Then it began on the next day: the employee came after midnight. */
+/** Whether the new start makes the shift longer than a day. Then the employee came after midnight, on the next day. */
 function startsNextDay({ start_at, end_at }: TimeEntry, newStart: string): boolean {
   const isLonger = (start: string) => Date.parse(end_at) - Date.parse(start) > DAY_MS;
   return isLonger(newStart) && !isLonger(start_at);

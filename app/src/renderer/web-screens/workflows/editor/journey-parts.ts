@@ -23,7 +23,7 @@ export const partsOf = ({ name, description, graph }: Page): JourneyParts => ({
   ...named(WAY, graph.edges),
 });
 
-/** Puts the parts together again. `stored` has the fields that aren't edited. Connections to deleted steps go. */
+/** Joins the parts again. `stored` has the fields that aren't edited. Connections to deleted steps are dropped. */
 export function pageOfParts(parts: JourneyParts, stored: Page, tx: Translate): Page {
   const all = <One extends Part>(kind: string, before: One[]) =>
     Object.keys(parts)

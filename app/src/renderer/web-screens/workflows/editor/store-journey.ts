@@ -21,8 +21,8 @@ interface Storing {
 }
 
 /**
- * For `isAsShown`, before a journey is approved or launched: what the owner sees, how to read the current version, and
- * how to show it, with a step that somebody else has changed selected.
+ * What `isAsShown` needs before a journey is approved or launched: what the owner sees, how to read the current
+ * version, and how to show it. If somebody else has changed a step, that step is then selected.
  */
 export function shownJourney(
   api: Pick<JourneyApi, 'current'>,
@@ -59,7 +59,7 @@ export const textsOfMessages = ({ nodes }: JourneyGraph, templates: MessageTempl
     return chosenTemplate(templates, { template_name, template_language })?.components;
   });
 
-/** Saves the journey, keeping others' changes. Undefined if the owner edits on. */
+/** Saves the journey, keeping others' changes. Undefined if the owner chooses to go on editing. */
 export async function storeJourney(
   api: Pick<JourneyApi, 'current' | 'save'>,
   { journey, doc, tx, say, settingsOf = (settings) => settings }: Storing,

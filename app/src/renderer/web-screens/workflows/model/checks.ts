@@ -128,7 +128,7 @@ function neverTaken({ type, data }: JourneyNode, ways: JourneyEdge[]): JourneyEd
 
 export const hasErrors = (issues: JourneyIssue[]) => issues.some(({ severity }) => severity === 'error');
 
-/** All problems. For a social journey with errors, the platform's would only repeat the app's own. */
+/** All problems. If a social journey has errors, the platform's are left out, since they only repeat the app's own. */
 export const allIssues = (graph: JourneyGraph, ours: JourneyIssue[], answer: unknown, lang: string) =>
   hasSocialNodes(graph) && hasErrors(ours) ? ours : [...ours, ...platformIssues(answer, lang)];
 

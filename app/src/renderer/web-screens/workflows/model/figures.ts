@@ -127,7 +127,7 @@ export function nodeSummary(
   }
 }
 
-/** An amount of time in words, such as "2 days". By `Intl`: many languages have more than two forms. */
+/** An amount of time in words, such as "2 days". `Intl` knows the plural forms of each language. */
 const duration = (amount: number, units: string, lang: string) =>
   numberFormatter(lang, {
     style: 'unit',

@@ -57,7 +57,7 @@ const PLAIN_TYPES = [
   ...(['condition', 'delay', 'tag', 'set_field', 'split', 'subflow', 'end'] as const),
 ] as const;
 
-/** Kinds of steps that can be added, in the order offered. The kind `start` can't be. */
+/** Kinds of steps that can be added, in the order offered. The kind `start` can't be added. */
 export const JOURNEY_NODE_TYPES = [...SOCIAL_NODE_TYPES, ...ADVANCED_TYPES, ...PLAIN_TYPES] as const;
 
 const CARD_WIDTH = 286;

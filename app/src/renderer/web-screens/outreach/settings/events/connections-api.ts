@@ -1,4 +1,5 @@
-// Calls to the platform for event connections. The list tells whether an unanswered change was made, but no secret.
+// Calls to the platform for event connections. If a change got no answer, the list of connections tells whether the
+// change was made, but not the secret that the answer would have had.
 import { route, type Route } from '../../../../../shared/platform-path.ts';
 import { asList, asRecord, asText } from '../../../../screens/host/index.ts';
 import { orFound } from '../../../../shared/unanswered.ts';
