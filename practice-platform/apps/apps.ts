@@ -37,9 +37,7 @@ export function appRoutes(
     return drawnApp(app, published.files);
   }
 
-  /**
-   * For an unknown app, the id decides how the picture is served, as names do for sample files; "drawing" is an SVG.
-   */
+  /** For an unknown app, the id decides how the picture is served, as names of sample files do. "drawing" is an SVG. */
   const picture =
     (paint: typeof screenshot) =>
     (call: Call): Reply => {

@@ -1,4 +1,4 @@
-// Journeys run the practice platform from its sources; `npm start` runs the built one.
+// Tests the built practice platform, which `npm start` runs. All other journeys run it from its sources.
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';

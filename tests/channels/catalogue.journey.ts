@@ -8,10 +8,13 @@ import { openApp, sharedApp } from '../support/journey.ts';
 import { callTheOthers, callThosePassedOn, signIn } from '../support/plausible-calls.ts';
 import { bridgeOf } from '../support/practice-app.ts';
 
-/** They end the session or the app. A capture needs an application to capture, which only `tests/switching` has. */
+/**
+ * Calls that this test leaves out. Some end the session or the app; those of a capture need an application to capture,
+ * which only `tests/switching` has.
+ */
 const neverCalled = [/^(disconnect|quit|updateApply|updateNow)$/, /^switching\./];
 
-/** Their names, such as "listTasks" or "screen.api". */
+/** The names of all calls, such as "listTasks" or "screen.api". */
 const members = Object.entries(requests).flatMap(([name, row]) =>
   'channel' in row ? name : Object.keys(row).map((inner) => `${name}.${inner}`),
 );
@@ -95,7 +98,7 @@ test('with an older platform, the lists it doesn’t know are empty; a record th
 test('apps stay listed without their pictures and in the business they were asked in; only links and shares open', async () => {
   const { qv2, platform, computer } = await sharedApp();
 
-  // the list is asked for only after its token, and by then another business is open
+  // the app requests the list of apps only after a token has arrived, and by then another business is open
   const token = 'GET /api/auth/session-token';
   platform.answer(token, { delay: 1500, times: 1 });
   const listing = qv2.listApps();
@@ -105,7 +108,7 @@ test('apps stay listed without their pictures and in the business they were aske
   expect(await listing).toHaveLength(3);
   expect(platform.requests('GET /api/apps')).toMatchObject([{ businessId: 'business-bakery' }]);
 
-  void qv2.appThumbnail('stalled').catch(() => {}); // it delays no other picture, and ends with the app
+  void qv2.appThumbnail('stalled').catch(() => {}); // this picture never arrives, and mustn't delay the others
   const pictures = await Promise.all(
     ['app-orders', '4mib', 'drawing', 'elsewhere'].map((id) => qv2.appThumbnail(id)),
   );

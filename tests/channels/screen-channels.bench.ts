@@ -23,7 +23,7 @@ export async function measure(): Promise<Figure[]> {
   try {
     await app.mainView();
     app.computer.changeSettings({ api_base });
-    // memory first: what earlier transfers left behind would raise the level that is measured before
+    // memory comes first: what other transfers leave behind would raise the level that is measured before
     const figures = [
       await memoryWhileSending(app),
       await smallCall(app.page, api_base),
@@ -41,7 +41,7 @@ async function memoryWhileSending({ page, process }: PracticeApp): Promise<Figur
   const mebibytes = (field: string) =>
     Number(new RegExp(`${field}:\\s*(\\d+)`).exec(readFileSync(`/proc/${process.pid}/status`, 'utf8'))?.[1]) /
     1024;
-  writeFileSync(`/proc/${process.pid}/clear_refs`, '5'); // the peak starts anew
+  writeFileSync(`/proc/${process.pid}/clear_refs`, '5'); // resets the highest memory use
   const before = mebibytes('VmRSS');
   await page.evaluate(
     async ({ path, size }) => {

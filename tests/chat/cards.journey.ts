@@ -19,7 +19,7 @@ const reply = (app: Journey, words: string) =>
 const openConversationId = async (app: Journey) =>
   (await app.qv2.listConversations(ben)).conversations?.[0]?.id ?? '';
 
-/** The state of a button at the moment when it appears; a later look could come after its card was armed. */
+/** The state of a button at the moment when it appears. Later, its card may have begun to accept answers. */
 const atFirstSight = ({ page }: Journey, selector: string) =>
   page.evaluate(
     (selector) =>
@@ -183,7 +183,8 @@ test('a click on one approval never decides the one that takes its place, and a 
   // the next card appears where the first one's buttons were
   const second = atFirstSight(app, '[data-approval-id="second"] .primary');
   platform.addWaiting({ id: 'second', type: 'approval', agentId: ben, conversationId, text: 'Pay the mill' });
-  await speak(app, 'he'); // the platform writes their texts, so another language makes the app read them again
+  // the platform writes the cards' texts, so another language makes the app read the cards again
+  await speak(app, 'he');
   expect(await second).toMatchObject({ pointerEvents: 'none' });
 
   platform.answer(DECIDE, { never: true });

@@ -8,7 +8,7 @@ export async function measure(): Promise<Figure[]> {
   const app = await startPracticeApp();
   try {
     await app.page.evaluate(noteBlobs);
-    await playAndLeave(app, ['/api/uploads/first.webm']); // the browser sets up its players once
+    await playAndLeave(app, ['/api/uploads/first.webm']); // the first clip makes the browser set up its players
     const before = await pageMemory(app);
     await playAndLeave(
       app,
@@ -31,7 +31,7 @@ async function playAndLeave(app: PracticeApp, clips: string[]) {
   await app.page.locator('.md-media').first().waitFor({ state: 'detached' });
 }
 
-/** Objects of scripts, nodes of the page, and the bytes of buffers, long texts and blobs that it still holds. */
+/** The page's script objects and nodes, and the bytes of the buffers, long texts and blobs that it still holds. */
 async function pageMemory({ context, page }: PracticeApp) {
   const tools = await context.newCDPSession(page);
   for (let round = 0; round < 3; round++) {

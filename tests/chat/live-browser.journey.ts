@@ -86,7 +86,7 @@ test('the view says when its picture is old, refused or the last one, and leaves
   await page.locator('#live-frame').waitFor();
 
   await page.locator('#btn-live-close').click();
-  await page.locator('#live-browse:not(.stale) #live-frame').waitFor(); // the agent's next step opens it again
+  await page.locator('#live-browse:not(.stale) #live-frame').waitFor(); // the agent's next step opens the view again
 
   await page.locator('#btn-work').click();
   const step = await page.locator('#activity-text').innerText();

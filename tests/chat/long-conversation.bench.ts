@@ -1,4 +1,4 @@
-// Reading back through a conversation of years: each page costs the same, and what was read doesn't stay.
+// Reading back through a conversation of years: each page costs the same, and rows that were read leave the window.
 import type { CDPSession, Page } from 'playwright-core';
 import { readyConversations, yearsOfTalk } from '../../practice-platform/index.ts';
 import { openAgent } from '../support/chat.ts';
@@ -69,7 +69,7 @@ async function readPage(page: Page, tools: CDPSession) {
     await frame();
     const height = pane.scrollHeight;
     while (pane.scrollHeight === height) {
-      control.click(); // ignored while a page loads; needed again after one that failed
+      control.click(); // a click is ignored while a page loads, and needed again if that failed
       await frame();
     }
     while (pane.scrollTop > 0) {

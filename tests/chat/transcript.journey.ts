@@ -119,7 +119,7 @@ test('a growing reply doesn’t move a reader who scrolled up, and a button lead
   await page.locator('.msg.pending .code-block').nth(2).waitFor();
 
   await page.locator('#messages').hover();
-  await page.mouse.wheel(0, -30); // a smaller distance than what counts as the end
+  await page.mouse.wheel(0, -30); // so near the end, new text would move the list if the owner hadn't scrolled up
   await page.locator('.jump-end').waitFor();
   await heading!.scrollIntoViewIfNeeded();
   await heading!.selectText();

@@ -126,7 +126,7 @@ test.skipIf(!hasPracticeDesktop)(
     const desktop = await startPracticeDesktop();
     const app = await openApp({ env: desktop.env });
     const { platform, computer } = app;
-    // The driver's connection ends with the page's process, so the platform's requests tell how far a new one is.
+    // The driver's connection ends with the page's process, so the requests to the platform tell how far a new page is.
     const starts = () => platform.requests('GET /api/agents/businesses').length;
     async function pageStartsAfter(step: () => void) {
       const before = starts();

@@ -3,7 +3,7 @@ import type { PracticeApp } from '../support/practice-app.ts';
 import type { Scene } from '../support/scene.ts';
 import { switchTo } from '../support/sidebar.ts';
 
-/** The page hears of a new size only with the next frame, and then closes the menu. */
+/** Opens the menu two frames later, since a page learns of a new size only with the next frame and closes its menus. */
 async function openMenu({ page }: PracticeApp) {
   await page.evaluate(
     () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))),

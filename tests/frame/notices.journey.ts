@@ -129,7 +129,7 @@ test('after an expired session the same owner finds everything again, and anothe
   const goals = await openPanel(app, 'btn-goals');
   await goals.getByText('You’re signed out.').waitFor();
   await signInAs(dana!);
-  await goals.getByText('Fifty more regular customers').waitFor(); // without "Try again"
+  await goals.getByText('Fifty more regular customers').waitFor(); // the list loads by itself, without "Try again"
 
   await signInAs(tom!);
   await expect.poll(() => page.locator('#input').inputValue()).toBe('');

@@ -85,7 +85,7 @@ async function openDiagnostics({ tellWindow, page }: PracticeApp) {
   await page.locator('.diagnostics').waitFor();
 }
 
-/** Shows the banner in the launcher's window. The banner's address holds its language, so each language has another. */
+/** Shows the banner in the launcher's window. Its address contains the language, so there is one address for each. */
 async function bannerInSmallWindow({ pageOf }: PracticeApp) {
   const addresses: Record<string, string> = {
     en: bannerAddress({ lang: 'en', agent: 'Ben', goal, stop: 'Stop now' }),

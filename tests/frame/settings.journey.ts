@@ -50,13 +50,13 @@ test('every change is saved once, and is still there after a restart, at the sec
   await app.text('.write-why').toBe('Use Latin letters (A–Z) for the company name.');
   await expect.poll(() => page.locator('#settings-company').inputValue()).toBe('Olive Street');
   await page.locator('#settings-company').pressSequentially(' Lan');
-  await page.keyboard.press('Escape'); // or all agents' addresses would follow a half-typed name
+  await page.keyboard.press('Escape'); // undoes the half-typed name, which would change all agents' addresses
   await expect.poll(() => page.locator('#settings-company').inputValue()).toBe('Olive Street');
   expect(platform.requests('PUT /api/agents/identity-settings')).toHaveLength(1);
   await enter(app, '#settings-company', 'Fig Lane');
   await app.text('#settings-company-desc').toContain('@figlane.practice.example');
   const rules = page.locator('#settings-auto-approve li');
-  // rows whose buttons are named for screen readers
+  // rows whose buttons have got their names for screen readers, which set this attribute
   const named = rules.filter({ has: page.locator('[aria-labelledby=""]') });
   const second = await named.nth(1).elementHandle();
   for (const left of ['Send an email', 'Nothing runs without asking.']) {
@@ -254,7 +254,7 @@ test('a closed plan card returns when credits run low, and “Copied” appears 
   await expect.poll(() => page.evaluate(() => String(getSelection()))).toContain('?ref=friend-of-dana');
 });
 
-/** Makes copying fail. The bridge can't be replaced, so the call to it fails while it is turned into text. */
+/** Makes copying fail. The bridge can't be replaced, so the call fails while its message is turned into text. */
 function breakCopying({ page }: Journey) {
   return page.evaluate(() => {
     const { stringify } = JSON;

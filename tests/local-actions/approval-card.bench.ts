@@ -57,7 +57,7 @@ async function timeToCard({ platform, pageOf }: PracticeApp, text: string) {
   return time;
 }
 
-/** Measures how long the window waits for the main process meanwhile. */
+/** Measures how long the window waits for the main process while that prepares the card of a very large change. */
 async function largeChange({ platform, computer, page, qv2 }: PracticeApp) {
   const text = (word: string) =>
     Array.from({ length: LINES }, (_, index) => `${word} ${index} of the long list\n`).join('');

@@ -97,7 +97,7 @@ test(
   },
 );
 
-/** Tells its site what is typed into it. */
+/** A field that tells its site what is typed into it. */
 const typedInto = `<input style="position: fixed; inset: 0; width: 100%" oninput="fetch('/typed?' + this.value)">`;
 
 /** Each button writes "theirs" to the owner's clipboard in another way. */

@@ -1,4 +1,4 @@
-// Answers that come from a web server before the platform, or don't come: neither may count as the platform's decision.
+// A web server may answer in the platform's place, or nothing at all: neither may count as the platform's decision.
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';

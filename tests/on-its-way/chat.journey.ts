@@ -120,7 +120,8 @@ test('two new chats of one agent: each keeps its text, its queue, its folder and
   const school = await give('School');
   await write(app, '/ask');
   await page.locator('#input').pressSequentially('For the school');
-  await expect.poll(() => sent(app).length, { timeout: 20_000 }).toBe(2); // the queued one, after its chat was left
+  // the queued message is sent too, although the owner has left its chat
+  await expect.poll(() => sent(app).length, { timeout: 20_000 }).toBe(2);
   await expect.poll(() => bubbles(app, 'hotel')).toBe(0);
   await expect.poll(() => box(app)).toBe('For the school');
   await page.locator('#input').press('Enter');
@@ -271,7 +272,7 @@ test.each(['quit', 'kill', 'kill before it arrives'] as const)(
     await row(again, 'agent-ben').click();
     if (!arrives) {
       await newChat(again);
-      // before that, the platform may still be working on the message
+      // the text comes back only after some seconds: before that, the platform may still be working on the message
       await expect.poll(() => box(again), { timeout: 20_000 }).toBe('Pay invoice 8184');
       await again.text('.attachment-chip.ready').toContain('prices.txt');
       await again.text('#composer').toContain('Hotel');

@@ -69,14 +69,14 @@ test.skipIf(!hasPracticeDesktop)(
     const inOwn = (script: string) => own.page.run(`document.querySelector('textarea').value${script}`);
 
     const top = async () => (await stackedWindows(display)).at(-1)?.title;
-    await expect.poll(top, { timeout: 20_000 }).toBe('Agent'); // it comes to the front twice
+    await expect.poll(top, { timeout: 20_000 }).toBe('Agent'); // the agent's window comes to the front twice
     for (const name of Object.keys(pages)) {
       heard.length = 0;
       await inOwn(` = 'secret'`);
       await press('Own', 'ctrl+a', 'ctrl+c');
       await agents.page.load(`${site}/${name}`);
       await press('Agent', 'ctrl+v', 'ctrl+a', 'ctrl+c', 'ctrl+v', 'ctrl+x');
-      await expect.poll(() => heard.join(), { message: name }).toContain('copy'); // sent by the shell itself
+      await expect.poll(() => heard.join(), { message: name }).toContain('copy'); // the shell itself sends this event
       expect(heard.join(), name).not.toContain('secret');
       await press('Own', 'ctrl+a', 'ctrl+v');
       expect(await inOwn(''), name).toBe('secret');

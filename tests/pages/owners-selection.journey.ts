@@ -71,7 +71,7 @@ test.skipIf(!hasPracticeDesktop)(
     await selectAll();
     expect(await program.paste()).toBe('sugar');
 
-    // the owner clicks in the page themselves, and it selects other text
+    // the owner clicks in the page themselves, and the page selects other text
     await window.page.run(`addEventListener('mousedown', (event) => {
       event.preventDefault();
       getSelection().selectAllChildren(document.body);

@@ -41,7 +41,7 @@ test('a link opens beside the conversation, and the bar leads through its pages'
   await barButton(app, 'Open in the browser').click();
   await expect.poll(app.computer.opened).toEqual([second]);
 
-  // the page's own file would be gone together with the page
+  // a file that exists only in the page isn't downloaded, since it would be gone together with the page
   await page.evaluate(`Object.assign(document.createElement('a'),
     { href: URL.createObjectURL(new Blob(['a,b'])), download: 'Orders.csv' }).click()`);
   await app.text('#notice-bar').toContain('Couldn’t download the file. Try again.');

@@ -69,7 +69,7 @@ test('platform pages and other sites have separate data and one common history',
     await shows(url, more);
   }
 
-  // a form that leads to the other site isn't sent, or one site could send it as the owner of the other
+  // a form that leads to the other site isn't sent: one site could use it to act in the owner's name on the other
   await outside.getByText('Send to the other site').click();
   await expect.poll(async () => (await shows(hello)).innerText('#greeting')).toBe('Hello, visitor');
 

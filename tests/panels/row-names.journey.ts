@@ -1,4 +1,4 @@
-// Checks the panels, the list of agents and the settings. The walk does so for the screens.
+// Checks the names of buttons in the panels, the list of agents and the settings. `walk.journey.ts` checks the screens.
 import { expect, test } from 'vitest';
 import { sharedApp } from '../support/journey.ts';
 import { namesakes } from '../support/namesakes.ts';

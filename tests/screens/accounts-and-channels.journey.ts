@@ -321,7 +321,7 @@ test('Facebook is connected in three ways, and a named connection covers two of 
   await panel.getByText('Ad accounts: 2').waitFor();
   expect(platform.requests('POST /api/connections/instances')).toHaveLength(1);
 
-  // the platform takes an empty list for all of them
+  // for the platform, an empty list means all ad accounts
   await press(app, 'Accounts & agents');
   for (const name of [/^Corner Books 1 /, /^Corner Books 12 /])
     await dialog.getByRole('checkbox', { name }).uncheck();

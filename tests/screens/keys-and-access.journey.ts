@@ -91,7 +91,7 @@ test('what wasn’t read is not shown as none, and sharing waits for it and keep
   await expect.poll(() => dialog.locator('input, [type=submit]:enabled').count()).toBe(0);
   await dialog.getByRole('button', { name: 'Try again' }).click();
   await dialog.getByLabel('Maya').check();
-  await app.qv2.setSecretGrants('secret-payments', ['agent-ruth']); // somebody takes it from Omar meanwhile
+  await app.qv2.setSecretGrants('secret-payments', ['agent-ruth']); // Omar loses the secret meanwhile
   await dialog.getByRole('button', { name: 'Save' }).click();
   await dialog.waitFor({ state: 'detached' });
   expect(platform.requests(`PUT ${SECRETS}/{id}/grants`).at(-1)?.body).toEqual({

@@ -1,4 +1,5 @@
-// Long lists, of which only the rows read so far are drawn, where other things lie beside them or rows move.
+// Long lists, which draw their rows only as the owner scrolls to them: what lies beside or below them stays reachable,
+// and rows that move or disappear do no harm.
 import { expect, test } from 'vitest';
 import { sharedApp } from '../support/journey.ts';
 import {

@@ -8,7 +8,7 @@ import { placesOf } from './walk/places.ts';
 
 const MOST_ROUNDS = 4;
 
-/** Compares the page after more and more visits. A late part is added once, what a visit leaves behind each time. */
+/** Compares the page after more and more visits. Late parts are added only once, but leftovers at each visit. */
 async function growsWith({ page }: PracticeApp, visit: () => Promise<unknown>) {
   const tools = await page.context().newCDPSession(page);
   await tools.send('Performance.enable');

@@ -7,7 +7,7 @@ import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 import { answerAllCalls, builtScreens, leaveScreen, openScreen } from '../support/screens.ts';
 import { reloadPage } from '../support/sidebar.ts';
 
-/** They have the most words, and a letter of Hindi takes three bytes. */
+/** The screens with the most words. They are measured in Hindi too, where each letter takes three bytes. */
 const withMostWords: ScreenName[] = ['outreach', 'phone', 'timeclock'];
 
 export async function measure(): Promise<Figure[]> {

@@ -1,4 +1,4 @@
-// Each screen takes a minute or two, so five different ones stand for all, or those in `QV_SCREENS=phone,brain`.
+// Each screen takes a minute or two, so only five screens are tested, or those named in `QV_SCREENS=phone,brain`.
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { SCREENS, type ScreenName } from '../../app/src/renderer/screens/registry.ts';
@@ -25,7 +25,7 @@ test.each(screens)('what was begun in %s is there after Quit and after a kill', 
     open: (app) => openScreen(app, name),
     async leave(app) {
       const turn = turns++ % 4;
-      // a web screen that is left keeps its open dialog, which would cover the views to test: there the app ends
+      // a web screen that is left keeps its open dialog, which would cover the views to test, so the app ends instead
       if (turn % 2 && !SCREENS[name].paths) return leaveScreen(app);
       if (turn) await app.quit();
       else {

@@ -238,7 +238,7 @@ test('merge fields fill a preview and are restored, and a notice that was lost o
   await box.getByRole('button', { name: 'Restore' }).nth(1).click();
   await expect.poll(() => link.inputValue()).toBe('https://bakery.example/workshop');
   await press(app, 'Add field');
-  // on the way the key is the same as the first field's
+  // while it is being typed, the key is for a moment the same as the first field's
   await box.getByLabel('Stable key').last().pressSequentially('workshop_link_2');
   await expect.poll(() => link.inputValue()).toBe('https://bakery.example/workshop');
 

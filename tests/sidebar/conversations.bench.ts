@@ -11,7 +11,7 @@ const { of120, of600 } = readyConversations;
 /** Time for requests to arrive that the window doesn't wait for. */
 const afterwards = 500;
 
-/** Requests that the app makes regularly, whatever the window does. Only the window's own name an agent. */
+/** Requests that the app makes regularly, whatever the window does. Unlike the window's own, they name no agent. */
 export const background = /^\/api\/(desktop\/|agents\/(approvals|attention|businesses\/waiting)$)/;
 
 /** Requests of every refresh of the agents, which `sidebar.bench.ts` counts. */

@@ -8,7 +8,7 @@ import { openShell } from '../../app/src/shell/open-shell.ts';
 import { ownPartition, type WindowOptions } from '../../app/src/shell/types.ts';
 import { makePracticeComputer } from './practice-computer.ts';
 
-/** Ends with the test. Headless unless `env` names a display. */
+/** Opens the shell until the test ends. It is headless unless `env` names a display. */
 export async function openBareShell(env: Record<string, string> = {}) {
   const computer = makePracticeComputer();
   for (const [name, value] of Object.entries({ ...computer.env, ...env })) vi.stubEnv(name, value);

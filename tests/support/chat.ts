@@ -30,7 +30,7 @@ export async function loadAllEarlier({ page }: App) {
     const control = pane.querySelector<HTMLElement>('.earlier-control')!;
     while (control.checkVisibility()) {
       pane.scrollTop = 0;
-      control.click(); // ignored while a page loads; needed again after one that failed
+      control.click(); // a click is ignored while a page loads, and needed again if that failed
       await new Promise((resolve) => requestAnimationFrame(resolve));
     }
   });

@@ -40,7 +40,7 @@ export async function chooseFiles(app: App, paths: string[]) {
   await closeBy(page, '#confirm');
 }
 
-/** With `replace` it has to ask about the existing file. Resolves with the name it had suggested. */
+/** Saves under this path. With `replace` the chooser has to ask about an existing file. Returns the suggested name. */
 export async function saveAs(app: App, path: string, { replace = false } = {}): Promise<string> {
   const page = await goTo(app, dirname(path));
   const suggested = await page.locator('#name').inputValue();

@@ -153,7 +153,7 @@ async function passOn(connection: Connection) {
   await admitDriver();
 }
 
-/** Timers and `performance` go on as before, as when somebody sets a computer's clock. */
+/** Sets the app's clock ahead, as when somebody sets a computer's clock: timers and `performance` go on as before. */
 function setClockAhead(ms: number) {
   Date.now = () => computersClock() + ms;
 }

@@ -1,4 +1,4 @@
-/** One row of the bench: what was measured, and its mark. */
+/** One row of the bench: what was measured, and its mark, the largest or smallest value that is good enough. */
 export interface Figure {
   name: string;
   unit: string;

@@ -1,4 +1,5 @@
-// How a journey gets its app. With both functions a test fails when the page or the main process failed unnoticed.
+// A journey gets its app from `sharedApp` or `openApp`. With both, a test fails if the page or the main process had an
+// error.
 //
 // `const app = await sharedApp()` begins a journey: the main view with everything fresh, in processes that the file's
 // tests share. `openApp` starts an app of its own, only for start, sign-in, quit, crash and the desktop. Read what a
@@ -42,7 +43,7 @@ export async function sharedApp({ env }: Pick<PracticeOptions, 'env'> = {}) {
   return asJourney(app);
 }
 
-/** Starts an app for this test alone, to test start, sign-in, quit, crash or the desktop. Its window is open then. */
+/** Starts an app for this test alone, to test start, sign-in, quit, crash or the desktop. Then its window is open. */
 export async function openApp(options: PracticeOptions & { pageMayFail?: boolean } = {}) {
   const app = await startPracticeApp(options);
   const pageFailures = options.pageMayFail ? [] : failuresOfPage(app);
@@ -71,7 +72,7 @@ async function dropResting() {
   await app?.stop();
 }
 
-/** The list grows as failures happen. */
+/** Returns the list of the page's errors, which grows as they happen. */
 function failuresOfPage({ page }: PracticeApp) {
   const failures: string[] = [];
   // an error without a stack has an empty text as its stack

@@ -17,7 +17,7 @@ const turn = (version: number) => ({
   ...{ version, created_at: '2026-03-01T10:00:00Z', input: `Words ${version}`, speech: 'Thank you.', state },
 });
 
-/** From now on `calls` calls are live. The returned function sets how many turns the opened one has. */
+/** From now on so many calls are live. The returned function sets how many turns the opened call has. */
 export function playCalls({ platform }: Pick<PracticeApp, 'platform'>, calls = 1) {
   const rows = Array.from({ length: calls }, (_, at) => ({
     ...{ call_id: `call-${at}`, profile_name: `Order line ${at}`, ...facts },

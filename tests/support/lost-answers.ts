@@ -5,6 +5,6 @@ import type { Journey } from './journey.ts';
 export const lose = ({ platform }: Pick<Journey, 'platform'>, route: string) =>
   platform.answer(route, { lost: true, times: 1 });
 
-/** The question before a change is repeated that may have been made. */
+/** The dialog that asks before the app repeats a change that may already have been made. */
 export const repeatQuestion = ({ page }: Pick<Journey, 'page'>) =>
   page.getByRole('dialog', { name: 'This may already be done' });

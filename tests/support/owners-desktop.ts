@@ -16,7 +16,7 @@ export const hasPracticeDesktop = ['Xvfb', 'openbox', 'dbus-daemon', 'xdotool'].
   existsSync(`/usr/bin/${name}`),
 );
 
-/** Ends with the test. Start the app with the returned `env`. */
+/** Starts the practice desktop until the test ends. Start the app with the returned `env`. */
 export async function startPracticeDesktop({ keepsKeys = true } = {}) {
   const [bus, screen] = await Promise.all([startPracticeBus(), startPracticeDisplay({ keepsKeys })]);
   if (!bus || !screen) throw new Error('The practice desktop did not start');

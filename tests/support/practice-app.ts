@@ -15,7 +15,7 @@ import { signInProfile } from './practice-session.ts';
 
 export interface PracticeOptions extends Pick<AppOptions, 'args' | 'env' | 'loader'> {
   signedOut?: boolean;
-  /** From an earlier launch, or prepared by the test, which then has to end them itself. */
+  /** The platform and computer of an earlier launch, or prepared by the test, which has to end them itself. */
   platform?: PracticePlatform;
   computer?: PracticeComputer;
 }

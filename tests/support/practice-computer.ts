@@ -1,4 +1,4 @@
-// An owner's computer in a temporary folder: a home, a profile, and an `xdg-open` that only takes notes.
+// An owner's computer in a temporary folder: a home, a profile, and an `xdg-open` that only notes what it should open.
 import {
   existsSync,
   mkdirSync,

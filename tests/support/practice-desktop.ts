@@ -1,5 +1,5 @@
 // A stand-in for the owner's desktop: a bus, a display with a window manager, a tray, notices, choosers and a keyring.
-// For a program that isn't installed the answer is null, so that a test can skip itself.
+// The functions return null if a program isn't installed, so that a test can be skipped.
 import { spawn, type ChildProcess } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';

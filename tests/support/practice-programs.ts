@@ -5,7 +5,7 @@ import { join } from 'node:path';
 const root = join(import.meta.dirname, '..', '..');
 const standIn = join(root, 'practice-platform', 'ai-programs', 'stand-in.mjs');
 
-/** Installs them into `folder`, which the caller puts first on the search path. They keep their state there too. */
+/** Installs the stand-ins into `folder`, which the caller puts first on the search path. Their state is there too. */
 export function installStandIns(folder: string) {
   mkdirSync(folder, { recursive: true });
   for (const name of ['claude', 'codex', 'gemini']) {

@@ -13,7 +13,7 @@ export async function xdotool(...words: (string | number)[]): Promise<string> {
 const spareKeys = { first: 200, count: 55 };
 const lentKeys = new Map<string, number>();
 
-/** xdotool types letters that the keyboard lacks too briefly for a busy browser. Here they stay on a spare key. */
+/** Types a text. Letters that the keyboard lacks stay on a spare key: `xdotool` alone removes them too soon. */
 export async function typeText({ X, root }: Display, text: string) {
   for (const [part, ascii] of text.matchAll(/(\p{ASCII}+)|./gsu)) {
     if (ascii) {

@@ -18,7 +18,7 @@ export function callDriverBack(profile: string) {
   socket.on('close', () => process.emit('disconnect'));
 }
 
-/** `onRestarted` gets the new process each time this profile's app restarts itself. The returned function ends that. */
+/** Calls `onRestarted` with the new process whenever this profile's app restarts itself. Returns a function to stop. */
 export function awaitRestarts(profile: string, onRestarted: (child: ChildProcess) => void) {
   const server = createServer((socket) => {
     const child = new EventEmitter();

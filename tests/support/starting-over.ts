@@ -1,5 +1,5 @@
-// In the main process of the driven app: prepares it for the next test. It uses only what the app's modules export
-// anyway. Whatever a module keeps in memory beyond the end of a session has to be cleared here.
+// Runs in the main process of the driven app and prepares the app for the next test. It uses only what the app's
+// modules export anyway. Whatever a module keeps in memory beyond the end of a session has to be cleared here.
 import { setTimeout as pause } from 'node:timers/promises';
 import { ownOrigin, ownPageAddress } from '../../app/src/shared/own-origin.ts';
 import { openWorkPlaces } from '../../app/src/owner-files/place-record.ts';
@@ -76,7 +76,9 @@ export function prepareStartingOver(connection: Connection) {
   };
 }
 
-/** Fills the screen again; false if it can't. A resized window still counts as maximised, until it is changed. */
+/**
+ * Makes the window fill the screen; false if it can't. A resized window counts as maximised until its state changes.
+ */
 async function fillScreen({ browser }: Connection, { page }: ShellWindow) {
   const isFull = () => page.run(`innerWidth === ${screen.width} && innerHeight === ${screen.height}`);
   if (await isFull()) return true;

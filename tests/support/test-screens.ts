@@ -36,7 +36,7 @@ export async function offerTestScreens({ page }: App) {
     await page.evaluate(`screens.offer('${name}', ${load})`);
 }
 
-/** How many were built and not yet destroyed. */
+/** The number of test screens that were built and not yet destroyed. */
 export const standingScreens = async ({ page }: App) =>
   Number(await page.locator('html').getAttribute('data-standing'));
 

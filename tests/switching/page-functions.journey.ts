@@ -1,4 +1,4 @@
-// What the crawler's functions find in a page. Each is sent alone, as the crawler does.
+// What the crawler's functions find in a page. Each function is sent into the page alone, as the crawler sends it.
 import { expect, test } from 'vitest';
 import { SAFETY } from '../../app/src/switching/core/safety.ts';
 import { openMarkup } from './markup.ts';

@@ -1,4 +1,4 @@
-// Pressing the controls of a captured application: what they open is captured, what they write stays here.
+// Presses the controls of a captured application: what they open is captured, what they write stays on this computer.
 import { expect, test, vi } from 'vitest';
 import type { KeptScreen } from '../../practice-platform/captures/area.ts';
 import { until } from '../support/until.ts';

@@ -34,7 +34,7 @@ export async function watchLife(page: Page) {
 
 const places = new Map<string, string | undefined>();
 
-/** Where a screen started it. Undefined for the window, and for toasts, which may outlast the screen. */
+/** Where in its code a screen started this. Undefined for the window, and for toasts, which may outlast the screen. */
 function placeInScreen(stack: string) {
   if (places.has(stack)) return places.get(stack);
   const frames = (stack.match(/[^\s(]+\.js:\d+:\d+/g) ?? []).map(inSourceTerms);

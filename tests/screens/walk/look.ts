@@ -21,7 +21,7 @@ export async function prepareLook(page: Page) {
 }
 
 let families: string[] | undefined;
-/** Beginnings of the making screens' keys, which count even when no word table has any. */
+/** Beginnings of keys of the making screens. They are searched for even if no word table has such keys. */
 const making = ['w:', 'c:', 'a:', 'cr_'];
 
 /** The beginnings of all keys in the word tables, such as "acc_", to notice a shown key even if it has no text. */

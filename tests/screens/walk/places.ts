@@ -78,7 +78,7 @@ export function placesOf(
   async function eachFurtherView(visit: () => Promise<void>) {
     for (const step of furtherViews[name] ?? []) {
       const way = box.locator(`${step}:visible`).first();
-      if (!(await way.count())) return; // an empty account doesn't have it
+      if (!(await way.count())) return; // an empty account has no such view
       await way.click();
       atPlace(step);
       await visit();

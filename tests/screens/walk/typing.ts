@@ -1,6 +1,6 @@
-// Types into every field of every view, and changes every choice. Then the owner leaves, or the app ends, and each has
-// to be where it was and nowhere else; discarded ones have to be gone. The result names what was lost, what shows in a
-// wrong place, and what came back.
+// Types into every field of every view, and changes every choice. Then the owner leaves, or the app ends. After that,
+// each text and choice has to be in its own field and nowhere else, and discarded ones have to be gone. The result
+// names what was lost, what shows in a wrong place, and what came back.
 import type { ElementHandle, Page } from 'playwright-core';
 import type { ScreenName } from '../../../app/src/renderer/screens/registry.ts';
 import type { PracticeApp } from '../../support/practice-app.ts';
@@ -161,7 +161,7 @@ export async function walkTyping(
     await open();
     await settle();
     if (await takeAll(steps)) return true;
-    // the screen may have opened a deeper view, as it was left
+    // the screen may have opened with the deeper view in which the owner left it
     for (let turn = 0; turn < 3 && (await wayBack.count()); turn++) {
       await wayBack.click();
       if (await question.count()) await question.getByRole('button').last().click();
@@ -294,7 +294,7 @@ export async function walkTyping(
     forms.add(kind);
     const wasDialog = (await dialogs.count()) > 0;
     await escape();
-    // it closed without a question, so its choices were given up; typed texts would have caused one
+    // the dialog closed without a question, so its choices were given up; typed texts would have caused a question
     if (wasDialog && !view.typed.length && !(await dialogs.count())) continue;
     await leave();
     await open();

@@ -5,7 +5,7 @@ import { run, serve, type ForeignApplication } from './application.ts';
 import { databasePackages, startDatabase } from './database.ts';
 
 const password = 'walked-by-night';
-/** Secrets that it keeps in its own settings and posts. */
+/** Secrets that the application keeps in its own settings and posts. */
 const ownSecrets = { mailbox: 'rolling-pin-1897', post: 'only4regulars' };
 
 /** A plugin that adds a settings page. */
