@@ -31,7 +31,7 @@ type MountTable = ReadonlyMap<string, { folder: string; type: string; ofDisk: Mo
 /** The mounts that programs see, by their mount namespace; "" is this process's own. */
 const known = new Map<string, { at: number; mounts: MountTable }>();
 
-/** All paths of the same file. Only to compare, never to open: another disk may be mounted over one. */
+/** All paths of the same file. Only to compare, never to open: another disk may be mounted over one of them. */
 export function namesAcrossMounts(real: string): string[] {
   return process.platform === 'linux' ? namesOf(real, presentMounts()) : [real];
 }

@@ -12,7 +12,7 @@ interface Computer {
 
 let openedPlaces = (): readonly string[] => [];
 
-/** Sets the function that lists opened places on other computers. There, links are followed as on this one. */
+/** Sets the function that lists opened places on other computers. There, links are followed as on this computer. */
 export function openNetworkPlaces(places: typeof openedPlaces) {
   openedPlaces = places;
 }

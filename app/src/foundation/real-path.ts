@@ -39,7 +39,7 @@ export function exactPlace(path: string): string {
   }
 }
 
-/** Until `work` returns, `realPath` remembers its results, and takes paths in `real` as they are. For many checks. */
+/** Until `work` returns, `realPath` remembers its results, and takes paths in `real` as they are. Speeds checks up. */
 export function rememberingPaths<Result>(real: readonly string[], work: () => Result): Result {
   const before = remembered;
   remembered = new Map(real.map((path) => [path, path]));

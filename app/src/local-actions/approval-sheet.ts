@@ -222,7 +222,7 @@ function showHead() {
   pushState();
 }
 
-/** Builds the first card again: the answer to the last one may have settled it or changed its files. */
+/** Builds the first card again: the owner's last answer may have settled this card or changed its files. */
 async function renewed(entry: Entry) {
   if (entry.isRenewing) return;
   entry.isRenewing = true;

@@ -55,7 +55,7 @@ export const outcomeUnknown: Outcome = {
     'outcome_unknown: the desktop app restarted while this was executing; the effect was not verified, check before retrying',
 };
 
-/** The outcome of an action whose claim had no answer. If this computer did get it, it won't be listed again. */
+/** The outcome of an action whose claim had no answer. If this computer got the action, it isn't listed again. */
 const neverBegun: Outcome = {
   status: 'cancelled',
   result: { code: 'not_started' },
@@ -81,7 +81,7 @@ export function entries(state?: JournalEntry['state']): JournalEntry[] {
   return [...load().actions.values()].filter((entry) => !state || entry.state === state);
 }
 
-/** Call before claiming an action. Returns whether an earlier claim of the action is still unanswered. */
+/** Notes an action that is about to be claimed. Returns whether an earlier claim of the action is still unanswered. */
 export function recordClaiming(action: Reclaimed, owner_id: string): boolean {
   const earlier = entries('claiming').find(({ id }) => id === action.id);
   enter(action, {
@@ -119,7 +119,7 @@ export function reportNeverBegun(id: string, claim_token: string) {
   change((journal) => update(journal, id, () => ({ state: 'result_pending', claim_token, ...neverBegun })));
 }
 
-/** Call before the effect. Throws if the journal lacks the claim: after a crash the platform would never hear of it. */
+/** Notes that the effect begins. Throws if the claim is missing: after a crash the platform would never hear of it. */
 export function markExecuting(id: string) {
   change((journal) => {
     if (!journal.actions.has(id)) throw new Error('the journal no longer holds this action');
@@ -131,7 +131,7 @@ export function markResultPending(id: string, { status, result, error }: Outcome
   change((journal) => update(journal, id, () => ({ state: 'result_pending', status, result, error })));
 }
 
-/** Call when the platform has confirmed an action's end. Its id is kept, in case the action is sent again. */
+/** Removes an action whose end the platform has confirmed. Keeps the action's id, in case the action is sent again. */
 export function markAcknowledged(id: string) {
   change(({ actions, finished }) => {
     const status = actions.get(id)?.status;
@@ -178,7 +178,7 @@ export async function sendReport(
   );
 }
 
-/** Sends the signed-in owner's waiting reports one by one, without the actions in `except`, which send their own. */
+/** Sends the signed-in owner's waiting reports one by one, without the actions in `except`, which report themselves. */
 export async function flushResults(signal: AbortSignal, except: string[] = []): Promise<Flushed> {
   const flushed: Flushed = { acknowledged: [], kept: [] };
   for (const entry of entries('result_pending')) {
@@ -222,7 +222,7 @@ export async function sendStop(sessionId: string, signal?: AbortSignal) {
   });
 }
 
-/** Call when the owner signs out. Never throws: an entry that couldn't be removed is never sent for another owner. */
+/** Clears the journal at the sign-out. Never throws: an entry that can't be removed is never sent for another owner. */
 export function clearJournal() {
   try {
     change(({ actions, stops }) => {

@@ -188,7 +188,7 @@ export function startOutboxLoop({ device, handle, sleep = plainSleep }: LoopPart
     inflight: () => [...inflight.keys()],
     /** Polls again at once, unless this computer's registration was revoked. */
     wake: () => round.abort(),
-    /** Call when this computer has been registered again. */
+    /** Continues the polling when this computer has been registered again. */
     reauthorized() {
       round.abort();
       endRevokedWait();

@@ -61,7 +61,7 @@ export async function endOf(
   return { ...end, stopReason };
 }
 
-/** Call when an action's effect continues after its report, until `end` settles. */
+/** Notes that an action's effect continues after its report, until `end` settles. */
 export const lastsUntil = (action: OutboxAction, end: Promise<unknown>) => void lasting.set(action, end);
 
 /** Resolves when the action's effect has ended; at once if nothing continues after the report. */

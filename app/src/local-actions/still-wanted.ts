@@ -11,7 +11,7 @@ const QUESTION_LIMIT = 8000;
 const stoppedRuns = new Set<string>();
 const stops = news<[]>();
 
-/** Call when the platform has accepted the owner's Stop. */
+/** Tells the run's actions to end. Call when the platform has accepted the owner's Stop. */
 export function noteRunStopped(runId: string) {
   if (runId) stoppedRuns.add(runId);
   stops.tell();

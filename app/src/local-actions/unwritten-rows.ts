@@ -7,19 +7,19 @@ import type { OutboxAction } from './outbox-action.ts';
 
 const owed = new WeakMap<OutboxAction, { row: ActivityRow; note: Note<ActivityRow> }>();
 
-/** Call when the action's effect begins. */
+/** Stores the action's row on disk when its effect begins, with an unknown outcome, in case the app is killed. */
 export function noteBegin(action: OutboxAction, begun: ActionRow) {
   const row = { ...newStamp(), ...begun, outcome_unknown: true } as const;
   owed.set(action, { row, note: unwrittenRows.note(row) });
 }
 
-/** Call just before a file is replaced; `facts` say how to undo that. */
+/** Adds to the stored row how to undo a write (`facts`). Call just before the file is replaced. */
 export function noteWrite(action: OutboxAction, facts: LocalFacts) {
   const debt = owed.get(action);
   debt?.note.write({ ...debt.row, ...facts });
 }
 
-/** Call when the outcome is known. The returned function writes the row into the log. */
+/** Completes the stored row when the outcome is known. The returned function writes the row into the log. */
 export function noteOutcome(action: OutboxAction, ended: ActionRow) {
   const debt = owed.get(action);
   const row = debt ? { ...ended, id: debt.row.id } : ended;

@@ -115,7 +115,7 @@ async function undoRows({ rowIds }: ChangedFile, force: boolean) {
   return answer;
 }
 
-/** Restores the version from before the first change. What it replaces stays in the backups or the recycle bin. */
+/** Restores the version from before the first change. The replaced version stays in the backups or the recycle bin. */
 async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Promise<WorkUndone> {
   const { owner } = whose;
   const { place, created, before } = file;

@@ -76,7 +76,7 @@ export async function makeRoom(
   return made;
 }
 
-/** Puts files that only an agent can have made first, then the largest files. */
+/** Puts first the files that only an agent can have made, then the largest ones. */
 const surestFirst = (a: Gain, b: Gain) =>
   Number(Boolean(a.file.yours)) - Number(Boolean(b.file.yours)) || b.bytes - a.bytes;
 

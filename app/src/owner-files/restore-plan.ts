@@ -215,7 +215,7 @@ export async function isSameDatabase(copy: string, path: string, pointId: string
   return haveSameContent(copy, path, laterCopy(pointId));
 }
 
-/** A text that differs between two versions of a file, made without reading it. Empty if it can't be seen. */
+/** A text that differs between two versions of a file, made without reading it. Empty if no file is found. */
 export async function versionMark(path: string): Promise<string> {
   const found = await lstat(path).catch(() => undefined);
   // a folder's time isn't used, because it changes with every file in the folder

@@ -165,8 +165,8 @@ export const stepLooks = {
 };
 
 /**
- * Call before a program runs in `folder`, a real path, and the returned function when it has ended. `saveAgain` gets
- * the changes made since the restore point, or since the last program ran.
+ * Watches what a program changes in `folder`, a real path. Call this before the program runs, and the returned function
+ * when the program has ended. `saveAgain` gets the changes made since the restore point, or since the last program ran.
  */
 export async function watchStep(
   folder: string,
@@ -225,7 +225,7 @@ export async function catchUp(conversation?: string) {
   );
 }
 
-/** Call after the app itself has written a file, so that the change isn't taken for one by a running program. */
+/** Notes that the app itself has written a file. Otherwise the change would count as one by a running program. */
 export async function sawWrite(place: string) {
   for (const it of watched.values()) {
     const rel = it.running.size ? pathBelow(it.folder, place) : '';
@@ -452,9 +452,9 @@ async function compareWithLast(it: Watched): Promise<Found> {
 }
 
 /**
- * Returns a test: whether the running programs may have changed a file. One saved between the last comparison and the
- * programs' start, or after their end, is certainly somebody else's work. Times from before the last comparison prove
- * nothing, because the files of a renamed folder keep theirs.
+ * Returns a test: whether the running programs may have changed a file. A file saved between the last comparison and
+ * the programs' start, or after their end, is certainly somebody else's work. Times from before the last comparison
+ * prove nothing, because the files of a renamed folder keep their times.
  */
 function changedWhileRunning({ folder, running, wasKilled, seenAt }: Watched, files: SurveyedFile[]) {
   // without a step of its own, the folder is only listed anew before the next one

@@ -50,8 +50,9 @@ let pausedUntil = -Infinity;
 export const fileLists = leftovers<string>('file-list', removeLists);
 
 /**
- * Call before a command runs. The returned function records the unsaved changes for "Changes" and returns the paths.
- * Undefined for a command that only reads, and if the files can't be listed quickly.
+ * Lists the owner's files before a command runs. The returned function finds the unsaved changes afterwards, records
+ * them for "Changes" and returns the paths. Undefined for a command that only reads, and if the files can't be listed
+ * quickly.
  */
 export async function watchUnsaved({ conversation_id }: ActionOrigin, command: string) {
   if (commandsIn(command).every(({ words }) => onlyReads(words))) return undefined;

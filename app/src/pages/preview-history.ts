@@ -33,7 +33,7 @@ export function makePreviewHistory() {
       replaces = does;
     },
 
-    /** Call it when a view's history has changed. Only the visible view adds a step. */
+    /** Follows a change in a view's own history. Only the visible view adds a step. */
     moved(side: Side, { address, current, entries }: PageHistory, isInFront: boolean) {
       const forgotten = steps.filter(
         (step) => step.side === side && step.entry && !entries.includes(step.entry),

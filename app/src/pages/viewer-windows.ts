@@ -72,7 +72,7 @@ function keepToPlatform({ page }: ShellWindow) {
 
 export const closeViewers = () => closeWindows(viewers);
 
-/** Closes the windows. Resolves after some seconds at the latest: one that hangs can't stop the sign-out. */
+/** Closes the windows. Resolves after some seconds at the latest: a window that hangs can't stop the sign-out. */
 export async function closeWindows(windows: Set<ShellWindow>) {
   const closing = [...windows];
   windows.clear();

@@ -39,7 +39,7 @@ export function acceptsEdits(policy: PermissionPolicy, { agent_id, place = [], p
   );
 }
 
-/** Why a request is refused as outside the work folders, or "". Only once the owner has added such a folder. */
+/** Why a request is refused as outside the work folders, or "". Always "" until the owner has added such a folder. */
 export function outsideWorkFolders(policy: PermissionPolicy, request: PolicyRequest): string {
   const { kind, path, cwd, dirs = [] } = request;
   const folders = foldersFor(policy, request.agent_id);

@@ -33,7 +33,7 @@ export function readCredits(): Promise<Partial<Credits>> {
   return answer;
 }
 
-/** Fails if the credits can't be read, or the window would show a balance of 0. Other values may be empty. */
+/** The summary of the owner's plan. Fails without the credits, which would show as 0. Other values may be empty. */
 export async function planSummary(): Promise<AccountPlanSummary> {
   const [credits, billing, me] = await Promise.all([
     readCredits(),

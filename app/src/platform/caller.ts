@@ -16,7 +16,7 @@ export const withCaller = <Result>(gone: AbortSignal, work: () => Result, visit?
 export const callerGone = (): AbortSignal | undefined => scope.getStore()?.gone;
 export const callersVisit = (): string | undefined => scope.getStore()?.visit;
 
-/** The number of visits that are remembered after the owner has left them. The work of older ones has ended. */
+/** The number of visits that are remembered after the owner has left them. The work of older visits has ended. */
 const MOST_LEFT = 1000;
 const left = new Set<string>();
 

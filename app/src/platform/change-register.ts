@@ -227,7 +227,7 @@ export function noteSent(change: Change): Underway {
   return one;
 }
 
-/** Call this when a change was answered. If no caller waits for the answer any more, the answer is kept for a while. */
+/** Notes that a change was answered. If no caller waits for the answer any more, the answer is kept for a while. */
 export function noteAnswer(one: Underway, answer?: WholeAnswer) {
   const isDone = !answer || answer.status < 400;
   if (all().get(one.id) !== one) return;
@@ -241,7 +241,7 @@ export function noteAnswer(one: Underway, answer?: WholeAnswer) {
   if (one.isLate) tellWindow('platform:outdated');
 }
 
-/** Call this when a change was sent, but no answer will come. */
+/** Notes that a change was sent, but no answer will come. */
 export function noteLost(one: Underway) {
   if (all().get(one.id) !== one) return;
   one.state = 'unsure';
@@ -256,9 +256,7 @@ export function removeChange(one: Underway) {
   if (isStored(one)) write();
 }
 
-/**
- * Call when a screen has seen that a change was done: a similar one is then sent unasked. `place`: path and `about`.
- */
+/** Call when a screen has seen a change done: the owner isn't asked before a similar one. `place`: path and `about`. */
 export function settleChange(place: string) {
   for (const one of all().values())
     if (one.state !== 'left' && one.sent.path + one.about === place) removeChange(one);

@@ -56,7 +56,7 @@ function socketPath(profile: string) {
   const mark = sha256(profile).slice(0, 16);
   if (process.platform === 'win32') return `\\\\.\\pipe\\zevovozo-${mark}`;
   const path = join(profile, 'instance');
-  // the paths of sockets are limited
+  // the system limits the length of a socket's path
   return path.length < 100 ? path : join(tmpdir(), `zevovozo-${process.getuid?.()}-${mark}`);
 }
 

@@ -138,7 +138,7 @@ export function makeNavigation(emit: Emit) {
     now,
     load,
     fail,
-    /** Call when the window's page reports an aborted load, maybe only after the next load has begun. */
+    /** Notes an aborted load, which the window's page may report only after the next load has begun. */
     noteAbort(address: string, reason: string) {
       // "aborted" isn't a failure: the load was blocked, replaced by another, or a download
       if (reason !== aborted && asRequested(address) === allowed) fail(address, reason);

@@ -5,7 +5,7 @@ import type { HelperPage } from './helper-page.ts';
 import type { ScreenDisplay, Screens } from './types.ts';
 
 export interface OpenScreens extends Screens {
-  /** Call this at the start and when the displays have changed. */
+  /** Reads the displays, at the start and when they have changed. */
   readDisplays(): Promise<void>;
 }
 

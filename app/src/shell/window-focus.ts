@@ -9,7 +9,7 @@ export function makeWindowFocus(window: { isShown(): boolean; focused(): void; b
 
   const focus = {
     isHere: () => isHere,
-    /** Call when a document or the desktop reports the window's focus. A hidden window can't have it. */
+    /** Notes whether the window has the focus, as a document or the desktop says. A hidden window can't have it. */
     note(now: boolean) {
       clearTimeout(leaving);
       if (now === isHere || (now && !window.isShown())) return;
@@ -20,7 +20,7 @@ export function makeWindowFocus(window: { isShown(): boolean; focused(): void; b
       isHere = true;
       window.focused();
     },
-    /** Call when another window has the focus. */
+    /** Notes that another window has the focus. */
     lose() {
       if (focus.forget()) window.blurred();
     },

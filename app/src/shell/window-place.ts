@@ -61,7 +61,7 @@ export function makeWindowPlace(size: { width: number; height: number }) {
       bounds = { ...bounds, ...next };
       isPlaced ||= next.x !== undefined;
     },
-    /** Call when the browser reports a new place or state. */
+    /** Remembers the new place or state that the browser has reported. */
     note({ left = 0, top = 0, width = 0, height = 0, windowState = 'normal' }: BrowserPlace) {
       if (windowState === 'maximized' || windowState === 'normal') state = windowState;
       if (windowState === 'normal') bounds = { x: left, y: top, width, height };

@@ -33,9 +33,9 @@ export interface OpenWindow extends ShellWindow {
   addView(options: ViewOptions): View;
   /** The window's X11 id; undefined before it is created and on other systems. */
   systemNumber(): number | undefined;
-  /** Call when another window has got the focus. */
+  /** Notes that another window has got the focus. */
   lostFocus(): void;
-  /** Call when the desktop reports whether the window has the focus. */
+  /** Notes whether the window has the focus, as the desktop reports it. */
   noteFocus(now: boolean): void;
   /** For a window that is closing: resolves when its page has sent its last messages. */
   lastWords(): Promise<void> | undefined;

@@ -29,7 +29,7 @@ export function makeSessionRenewal(
   onFound: () => void,
 ) {
   let arrivedAt = 0;
-  /** Whether the present page has sent a request that writes by itself while it was loading. */
+  /** Whether the present page, while loading, has sent a request that writes, without a click of the owner. */
   let hasWritten = false;
   /** Whether pages also load without the session that their links contain. */
   let needsNoAddress = false;

@@ -1,4 +1,4 @@
-// Lets the main window's page ask about unsaved work before the app quits, which it does without an answer too.
+// Lets the main window's page ask about unsaved work before the app quits. Without an answer the app quits anyway.
 import { inTime } from '../foundation/in-time.ts';
 import { tellWindow } from '../foundation/event-hub.ts';
 import { shell } from '../shell/index.ts';

@@ -1,6 +1,6 @@
 /**
  * Connects a job of an AI program with the conversation that asked for it. One file holds the conversation's text;
- * lines that the program adds to another are posted to the conversation.
+ * lines that the program adds to a second file are posted to the conversation.
  */
 import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';

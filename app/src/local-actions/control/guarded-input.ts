@@ -27,7 +27,7 @@ export interface WindowChanged extends Fields {
   detail: string;
 }
 
-/** Call before taking a snapshot's picture, so that a window that comes to the front later counts as unknown. */
+/** Notes the front window before a snapshot's picture is taken: one that comes to the front later counts as unknown. */
 export async function noteFrontWindow(session: LiveSession, signal: AbortSignal) {
   remember(session, await frontWindow(signal, 15_000));
 }

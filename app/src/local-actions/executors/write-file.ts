@@ -50,7 +50,7 @@ export const writeFile: KindRow = {
   },
 };
 
-/** Throws if the file couldn't be written, so that the owner isn't asked in vain. */
+/** What will be written, and whether that replaces a file. Throws if it can't be written, before the owner is asked. */
 async function plan(asked: Asked) {
   const content = textOrJson(asked.action.payload.content);
   checkSize(Buffer.byteLength(content));

@@ -23,7 +23,7 @@ const MOST_ITEMS = 2000;
 /** After so many views of a kind without news, no more are opened: a list may offer endless orders and filters. */
 const MOST_IDLE_VIEWS = 8;
 
-/** After so many equal pages of a kind, such as records, other pages of it come last and only while there is time. */
+/** After so many equal pages of a kind, such as records, others of the kind come last and only while there is time. */
 const ENOUGH_ALIKE = 3;
 const ENOUGH_RECORDS = 2;
 const LATE_MS = 10 * 60_000;

@@ -183,7 +183,7 @@ function spellingsOf(text: string): string[] {
   return [...new Set([...written, sent, sent.replace(/%20/g, '+'), inForm])];
 }
 
-/** How many of a secret's letters become part of a pattern. Thousands of nested ones would end the app. */
+/** How many of a secret's letters become part of a pattern. Thousands of nested letters would end the app. */
 const MOST_LETTERS = 200;
 
 /** The ways to write a whole secret. For a long secret, the pattern contains only its beginning and its length. */

@@ -4,7 +4,9 @@ import type { PunchIn } from './video-plan.ts';
 
 const GROUP = 16;
 
-/** For a piece that begins at scene time `offset`. Overlapping zooms add up, and the later one sets the focus. */
+/**
+ * The expressions for a piece that begins at scene time `offset`. Overlapping zooms add up; the later sets the focus.
+ */
 export function zoomExpressions(zooms: PunchIn[], offset = 0) {
   if (!zooms.length) return undefined;
   const time = `(it+${round3(offset)})`;

@@ -49,7 +49,7 @@ const keyNames: Record<string, string> = {
   printscreen: 'Print',
 };
 
-/** The only keys allowed while one of the app's own windows has the focus: they switch to another. */
+/** The only keys allowed while one of the app's own windows has the focus: they switch to another window. */
 const NEXT_WINDOW = /^\s*alt\s*\+\s*tab\s*$/i;
 
 /** `mayPress` rejects if the focused window must not get any keys. */

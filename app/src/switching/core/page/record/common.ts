@@ -102,7 +102,7 @@ export function inactive(element: Element): boolean {
   return deepClosest(element, '[inert], [aria-disabled="true"]') !== null;
 }
 
-/** The hidden `select` for which a page draws its own control: next to that, or to an element around it. */
+/** The hidden `select` for which a page draws its own control: beside that control, or beside an element around it. */
 export function selectBehind(control: Element): HTMLSelectElement | undefined {
   if (!control.matches('[role=combobox], [aria-haspopup], [aria-expanded]')) return undefined;
   let at: Element | null = control;

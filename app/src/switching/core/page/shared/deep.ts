@@ -80,7 +80,7 @@ export function deepWalk() {
   return walk;
 }
 
-/** The open shadow roots below an element. Needs a new search: that of the document doesn't tell where they are. */
+/** The open shadow roots below an element. Needs a new search: the document's search doesn't tell where they are. */
 function rootsBelow(node: Element): Root[] {
   const found: Root[] = [];
   let visits = 0;
