@@ -72,7 +72,7 @@ function goneWith(page: ShellPage): AbortSignal {
   return own.signal;
 }
 
-/** The "create" screens need the platform's whole error answer. */
+/** Whether the page gets the platform's whole error answer, as the "create" screens need it. */
 const bringsRefusal = (channel: RequestChannel) => channel.startsWith('create:');
 
 /** Channels that pages can call but that have no handler. */

@@ -62,7 +62,7 @@ export function leftovers<Facts>(kind: string, clearUp: (facts: Facts) => Promis
   };
 }
 
-/** Writes a note that must survive this process, not a power cut: flushing would slow down every write. */
+/** Writes a note that must survive this process, but no power cut: flushing the disk would slow down every write. */
 function writeNote(file: string, facts: unknown) {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   writeFileSync(`${file}.tmp`, JSON.stringify(facts), { mode: 0o600 });
