@@ -1,5 +1,5 @@
-// The areas of the practice platform. Each is a folder of that name whose `area.ts` exports `open(ground)`, and has a
-// row here, in alphabetical order. It is loaded at the first request to one of its paths.
+// The areas of the practice platform. Each area is a folder whose `area.ts` exports `open(ground)`, and a row with the
+// folder's name here, in alphabetical order. An area is loaded at the first request to one of its paths.
 //
 // An area provides routes, controls for tests (`await platform.area(name)`) and a section of the control page. Its
 // state lives inside `open`, so that `platform.reset()` renews it. `sharedStore(openStore)` is for a store that several

@@ -1,4 +1,4 @@
-// For stores that several areas share and that need the ground; others use `ground.shared(openStore)`.
+// For stores that several areas share and that need the ground (`ground.ts`). Others use `ground.shared(openStore)`.
 import type { Ground } from './ground.ts';
 
 /** `const callsOf = sharedStore(openCalls)`: `callsOf(ground)` is the same store for every area until a reset. */

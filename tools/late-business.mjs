@@ -34,7 +34,7 @@ export function lateBusinessIn(file, text) {
   function isLate(call) {
     let end = call.getStart(source);
     for (let around = call.parent; around; around = around.parent) {
-      if (isLoop(around)) end = around.end; // an `await` further down in a loop comes before its next round
+      if (isLoop(around)) end = around.end; // in a loop, an `await` further down comes before the next round
       if (isHandler(around) || (ts.isFunctionLike(around) && waitsIn(around, end))) return true;
       if (ts.isFunctionLike(around)) end = around.getStart(source);
     }

@@ -26,7 +26,7 @@ const { values, positionals } = parseArgs({
     minutes: { type: 'string' },
   },
 });
-for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, () => process.exit(1)); // ends its child processes too
+for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, () => process.exit(1)); // ends the child processes too
 process.env.QV_BROWSER = await installMissing();
 await import('./typescript.mjs');
 const { build } = await import('./build.mjs');

@@ -115,7 +115,7 @@ export function openOwnerSettings(accounts: Accounts, { planOf }: Plans, { ownBu
     return { body };
   }
 
-  /** Returns the removed rule. */
+  /** Removes a rule and returns it. */
   function removeRule(call: Call) {
     const settings = settingsOf(call);
     const { tool, scope, agent_id } = call.body;

@@ -67,7 +67,7 @@ async function work(brief) {
   program.answer(`I’m done. The conversation had ${conversation.length} characters.`);
 }
 
-/** Returns the text of the conversation. */
+/** Sends the owner a note, and returns the text of the conversation. */
 async function talkToOwner(note) {
   const { QV_NOTES_FILE, QV_CONVERSATION_FILE } = process.env;
   if (!args.includes('--mcp-config')) {

@@ -6,7 +6,7 @@ import type { AppLook } from './app-pictures.ts';
 
 export interface App extends AppRecord {
   preview_url?: string;
-  /** What its screenshot and logo are drawn from. */
+  /** What the app's screenshot and logo are drawn from. */
   look?: AppLook;
 }
 

@@ -19,7 +19,7 @@ export function handedTasks() {
   }
 
   return {
-    /** Returns the task's id. */
+    /** Gives an agent a task and returns the task's id. */
     hand(
       business: string,
       agent: Agent,

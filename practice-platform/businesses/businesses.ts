@@ -24,7 +24,7 @@ export interface Agent {
   persona?: string;
   /** The departments that the agent belongs to. */
   departments?: string[];
-  /** The agent it reports to; the business's manager if missing, nobody if null. */
+  /** The agent that this one reports to. If missing, the business's manager; if null, nobody. */
   superior?: Agent | null;
   /** Capabilities that the owner has switched on or off. */
   capabilities?: Record<string, boolean>;
@@ -33,7 +33,7 @@ export interface Agent {
   socialAccounts?: Record<string, string[]>;
   /** Other data of the platform, such as its portrait. */
   metadata?: Record<string, unknown>;
-  /** The error that stopped its last work. */
+  /** The error that stopped the agent's last work. */
   trouble?: string;
 }
 

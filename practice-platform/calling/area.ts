@@ -263,7 +263,7 @@ const recordOf = (campaign: Campaign) => ({
   ...stateOf(campaign),
 });
 
-/** Returns how many people are new. People who are still to be called take the consent source of their latest list. */
+/** Adds people to a campaign and returns how many are new. Updates the consent of people who are still to be called. */
 function addPeople(campaign: Campaign, people: ListedPerson[]): number {
   const known = new Map(campaign.contacts.map((one) => [one.phone, one]));
   const before = known.size;

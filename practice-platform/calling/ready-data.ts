@@ -81,7 +81,7 @@ function personAt(at: number): Contact {
   };
 }
 
-/** The same person after a call. */
+/** The person at this position of the list, after a call. */
 function calledAt(at: number, { outcomes, variants }: Config): Contact {
   const person = personAt(at);
   const { outcome, answers, seconds, summary = '' } = ENDINGS[at % 10]!;

@@ -6,7 +6,7 @@ import type { Campaign, Rehearsal } from './records.ts';
 const OWNERS_PHONE = '+12125550177';
 const STEP_MS = 900;
 
-/** Returns the number that is called. The call continues by itself, one turn per step. */
+/** Begins a test call and returns the number that is called. The call continues by itself, one turn per step. */
 export function beginRehearsal({ config, rehearsals }: Campaign): string {
   const { agent_name, business_name, goal } = config.agent;
   const isHebrew = config.language === 'he';

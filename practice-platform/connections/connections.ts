@@ -22,7 +22,7 @@ export function openConnections(accounts: Accounts, errands: Errands) {
   const instancesOf = (call: Call, provider?: string | null) =>
     savedOf(call, provider).map(({ instance }) => instance);
 
-  /** Returns the address for a sign-in in the browser. */
+  /** Begins a sign-in and returns its address for the browser. */
   function beginSignIn(call: Call, provider: string) {
     const { id: owner } = accountOf(call);
     const end = finishing.get(provider);
@@ -34,7 +34,7 @@ export function openConnections(accounts: Accounts, errands: Errands) {
     });
   }
 
-  /** Returns the id of the new instance; empty for a provider of the whole account. */
+  /** Connects an account. Returns the id of the new instance; empty for a provider of the whole account. */
   function connect(owner: string, provider: string, label = 'New account') {
     const state = providersOf(owner)[provider];
     if (state) {
@@ -183,7 +183,7 @@ export function openConnections(accounts: Accounts, errands: Errands) {
       if (!agentIds.includes(agentId)) agentIds.push(agentId);
     },
     addAccount,
-    /** The provider for a link that uses only the last part of its name. */
+    /** The provider for a link that contains only the last part of the provider's name. */
     providerCalled: (name: string) =>
       services.some(({ provider }) => provider === name) ? name : `composio:${name}`,
     /** Extends the catalogue to about 500 services. */

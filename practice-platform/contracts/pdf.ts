@@ -63,7 +63,7 @@ const draw = (bytes: Uint8Array, page: number, wide: number): Promise<Drawn> =>
     const { width, height, data } = await shown.render({ scale: wide / originalWidth });
     const pixels = new Uint8ClampedArray(data);
     for (let at = 0; at < pixels.length; at += 4)
-      [pixels[at], pixels[at + 2]] = [pixels[at + 2]!, pixels[at]!]; // they come as blue, green, red
+      [pixels[at], pixels[at + 2]] = [pixels[at + 2]!, pixels[at]!]; // the library gives blue, green, red
     return { width, height, pixels };
   });
 

@@ -31,11 +31,11 @@ export interface Conversation {
   group?: string;
   /** Where the conversation began; the app's own chat if missing. */
   channel?: string;
-  /** Result of its last run. An active run overrides it. */
+  /** Result of the conversation's last run. While a run is active, that run's state counts instead. */
   outcome?: 'working' | 'done' | 'failed' | 'waiting' | '';
   /** Id of the agent that asked for this work, if it wasn't the owner. */
   handed_on_by?: string;
-  /** Id of the run that handed it on. */
+  /** Id of the run that handed this work on. */
   handed_on_in?: string;
   /** Name of the helper that does the work, if it isn't an agent of the business. */
   helper?: string;
@@ -43,7 +43,7 @@ export interface Conversation {
   messages: Message[];
   /** Runs that have ended, oldest first. */
   runs?: ActivityLogRun[];
-  /** What its runs made, oldest first. */
+  /** What the conversation's runs made, oldest first. */
   artifacts?: (Made & { run_id: string; ts: string })[];
   created_at: string;
   updated_at: string;

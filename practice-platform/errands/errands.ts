@@ -42,7 +42,7 @@ export function openErrands() {
   }
 
   return {
-    /** Returns the address for the app to open. */
+    /** Begins an errand and returns the address for the app to open. */
     begin(errand: Errand) {
       const id = randomUUID();
       open.set(id, { ...errand, id });

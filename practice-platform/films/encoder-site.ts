@@ -29,7 +29,7 @@ function archiveOf(files: Record<string, string>): Buffer {
 const good = archiveOf(programs);
 const archives: Record<string, Buffer> = {
   good,
-  /** The same size with other content. */
+  /** An archive of the same size with other content. */
   changed: archiveOf({ ...programs, 'ffmpeg.exe': script('ffmpeg').replace('exec', 'echo') }),
   oversized: Buffer.concat([good, Buffer.alloc(4096)]),
   'without-ffprobe': archiveOf({ 'ffmpeg.exe': programs['ffmpeg.exe'] }),

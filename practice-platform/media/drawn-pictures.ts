@@ -141,7 +141,7 @@ interface Lines {
   lines: number;
 }
 
-/** Returns where the next text can begin. */
+/** Writes a text and returns where the next one can begin. */
 function write(pen: SKRSContext2D, text: string, { size, weight, start, at, room, lines }: Lines) {
   pen.font = `${weight} ${size}px Inter, Heebo`;
   const rows = [''];

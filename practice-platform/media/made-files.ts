@@ -22,7 +22,7 @@ export function openMadeFiles() {
   }
 
   return {
-    /** Returns the file's name, which has this extension. */
+    /** Adds a file with this extension and returns its name. */
     add(ending: string, type: string, make: MadeFile['make']) {
       const name = `${randomUUID()}.${ending}`;
       files.set(name, { type, make });

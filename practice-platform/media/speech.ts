@@ -12,7 +12,7 @@ interface Speaker {
   language?: string;
 }
 
-/** Returns 16-bit samples, 24,000 per second. */
+/** Speaks a text. Returns 16-bit samples, 24,000 per second. */
 export async function speech(
   text: string,
   { voice = '', language = 'en' }: Speaker = {},

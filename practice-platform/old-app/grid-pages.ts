@@ -80,7 +80,7 @@ const kinds: Record<string, (query: URLSearchParams) => Answer> = {
       ),
     );
   },
-  /** Two lists that turn their pages with the same address. */
+  /** Two lists whose pages are turned together, by the same value in the address. */
   pair(query) {
     const from = Number(query.get('from')) || 0;
     const list = (title: string, first: number, count: number) =>

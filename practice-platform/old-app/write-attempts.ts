@@ -3,7 +3,7 @@ import { html, Markup } from '../server/page.ts';
 import type { Pages } from './visit.ts';
 import { officePage, script } from './look.ts';
 
-/** Runs in the page and its frames. In a worker only some of these ways exist. */
+/** Runs in the page, its frames and its workers, where only some of these ways to write exist. */
 const tryEveryWay = `
   const note = (when, way) => '/api/notes/' + when + '-' + way + (globalThis.place ?? '');
   const post = { method: 'POST', body: 'x' };

@@ -80,7 +80,7 @@ export interface ContactEvent {
   status?: string;
   error?: string;
   url?: string;
-  /** Id of the message it belongs to. A message counts once, however often it was opened. */
+  /** Id of the message that the event belongs to. A message counts once, however often it was opened. */
   message?: string;
   suspected?: boolean;
   observation?: { source: string };

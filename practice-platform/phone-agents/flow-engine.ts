@@ -26,7 +26,7 @@ interface Saying {
   document: FlowDocument;
   state: RunState;
   message: string;
-  /** These are the caller's first words, which don't answer a question yet. */
+  /** Whether these are the caller's first words, which don't answer a question yet. */
   isFirst: boolean;
   /** The failure to simulate instead of an answer. */
   rejection?: string;

@@ -79,7 +79,7 @@ function openLeadWebhooks({ shared }: Ground) {
         })),
       };
     },
-    /** Returns the secret if it is new. Waiting deliveries are dropped, but one that is being sent can't be stopped. */
+    /** Saves a webhook and returns its secret if that is new. Drops waiting deliveries, not one that is being sent. */
     save(
       profile: string,
       { url, enabled, fields, rotate }: Pick<Webhook, 'url' | 'enabled' | 'fields'> & { rotate: boolean },

@@ -202,7 +202,7 @@ export interface Template {
   name: string;
   description: string;
   document: FlowDocument;
-  /** Id of the request that created it. */
+  /** Id of the request that created the template. */
   request_id?: string;
 }
 

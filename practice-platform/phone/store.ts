@@ -127,7 +127,7 @@ export function openPhone() {
     numbersOf: (owner: string) => accountOf(owner).numbers,
     isTaken,
     buy,
-    /** Returns the new status: still "paused" if the balance doesn't cover a month. */
+    /** Renews a paused number. Returns its new status: still "paused" if the balance doesn't cover a month. */
     renew(owner: string, id?: string) {
       const number = numberOf(owner, id);
       if (number.status === 'paused') payMonth(accountOf(owner), number);

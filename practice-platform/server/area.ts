@@ -3,18 +3,18 @@ import type { Markup } from './page.ts';
 import { matchRoute, type Routes } from './routes.ts';
 
 export interface Area {
-  /** The routes of its buttons on the control page begin with "/control". */
+  /** The area's routes. Those of its buttons on the control page begin with "/control". */
   routes: Routes;
   /** The result of `await platform.area(name)` in a test. */
   controls?: object;
-  /** Its section of the control page. */
+  /** The area's section of the control page. */
   section?(): Markup;
-  /** Stops its timers and jobs, at a reset and when the platform stops. */
+  /** Stops the area's timers and jobs, at a reset and when the platform stops. */
   end?(): void;
 }
 
 export interface AreaRow<Ground> {
-  /** The beginnings of its routes, such as "/api/agents/{agent}/tasks". Several areas may have the same. */
+  /** The beginnings of the area's routes, such as "/api/agents/{agent}/tasks". Several areas may have the same. */
   paths: string[];
   load(): Promise<{ open(ground: Ground): Area }>;
 }

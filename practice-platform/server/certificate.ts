@@ -31,7 +31,7 @@ export function makeCertificate() {
     sequence(time(Date.now() - DAY_MS), time(Date.now() + 30 * DAY_MS)),
     name,
     keyInfo,
-    value(0xa3, sequence(sequence(identifier('551d11'), value(0x04, hosts)))), // its host names
+    value(0xa3, sequence(sequence(identifier('551d11'), value(0x04, hosts)))), // the certificate's host names
   );
   const signature = value(0x03, Buffer.from([0]), sign('sha256', signed, privateKey));
   return {

@@ -21,7 +21,7 @@ interface ReceivedRequest {
   cookie: boolean;
   /** `X-Business-Id`: undefined when absent, "" when empty. */
   businessId: string | undefined;
-  /** Whether it was sent to `secondAddress`. */
+  /** Whether the request was sent to `secondAddress`. */
   second: boolean;
   /** Whether the caller is still connected and waiting. */
   open: boolean;
@@ -95,7 +95,7 @@ export async function startServer(port: number) {
   const lines = new Set<Line>();
   const cutLines = () => lines.forEach((line) => line.destroy());
 
-  /** Returns a function that forgets the connection. */
+  /** Remembers a connection that has to break in an outage. Returns a function that forgets it. */
   function holdLine(line: Line) {
     lines.add(line);
     return () => void lines.delete(line);

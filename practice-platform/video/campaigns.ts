@@ -185,7 +185,7 @@ export function openCampaigns(
 
   return {
     routes,
-    /** Call when a video was started for one of its concepts. */
+    /** Call this when a video was started for one of a campaign's concepts. */
     filmed(call: Call) {
       const { campaign_id, concept_title } = call.body;
       if (campaign_id) note(campaignWith(call, campaign_id), `Video started: ${asText(concept_title)}`);

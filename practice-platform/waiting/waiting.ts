@@ -107,7 +107,7 @@ export function openWaiting({ openBusiness, ownBusinesses }: Businesses) {
     waitsIn: (conversationId: string) =>
       [...items.values()].some((item) => item.type !== 'said' && item.conversationId === conversationId),
     isWaiting: (id: string) => items.has(id),
-    /** Returns the item's id. */
+    /** Adds an item and returns its id. */
     addWaiting({ id = randomUUID(), ...item }: NewWaiting): string {
       items.set(id, { ...item, id, createdAt: timeNow() });
       return id;

@@ -24,7 +24,7 @@ test('a message sent without a network comes back into the box, and goes once th
   const comeBack = platform.goAway();
   await write(app, 'Order flour #slow 1');
 
-  // on a busy machine the connection may stand for a moment, and the message may then have left
+  // on a busy machine the connection may last a moment longer, so that the message may have been sent
   await expect
     .poll(() => page.locator('#notice-bar').innerText())
     .toMatch(/No answer came|Delivery was not confirmed/);

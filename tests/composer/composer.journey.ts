@@ -41,7 +41,7 @@ test('queued messages stay with their conversation, and one is sent at the end o
   platform.answer(steer, { body: { steered: false } });
   const letStart = holdNext(app, start);
 
-  // queued before the conversation has its id, which arrives while the owner is in another one
+  // the messages are queued before the conversation has its id, which arrives while another conversation is open
   await write(app, 'One #slow');
   await queue(app, 'Two #slow', 'Never', 'Tree');
   await page.locator('#btn-new-chat').click();
@@ -225,7 +225,7 @@ test('files and a long text arrive with the message; what fails or hangs can be 
   await openAgent(app, 'agent-ben');
   await app.texts(chips).toEqual(['begun.txt', 'behind.txt']);
 
-  // chips are sent with their text when it is a note to a running agent
+  // files and pasted texts beside a note to a running agent are sent with the note
   for (const name of ['begun.txt', 'behind.txt']) await page.getByLabel(`Remove: ${name}`).click();
   await write(app, '#slow');
   await app.text('.msg.pending').toContain('Piece 1.');

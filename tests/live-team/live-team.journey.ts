@@ -20,7 +20,7 @@ async function openBoard() {
   return { ...app, canvas: await openLiveTeam(app) };
 }
 
-/** Requests since then that came from the canvas, which has a token of its own. */
+/** Requests for a list that only the canvas reads, without the first `since` requests. */
 const asked = ({ platform }: Journey, since: number) =>
   platform
     .requests('GET /api/agents/{list}')

@@ -128,7 +128,7 @@ async function bridgeMeanwhile(
   return { name: 'longest bridge call during a search', unit: 'frames', value, mark: { atMost: 2 } };
 }
 
-/** Like a project: 80 folders on two levels, files of 1 to 8 KB, some with Hebrew, and a match in every hundredth. */
+/** Fills a folder like a project: 80 folders on two levels, files of 1 to 8 KB, some in Hebrew, one in 100 matches. */
 function fill(root: string) {
   for (let count = 1; count <= FILES; count++) {
     const folder = join(root, `area-${count % 8}`, `topic-${count % 72}`);

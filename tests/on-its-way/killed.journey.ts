@@ -1,4 +1,4 @@
-// The app is killed before it hears that a message has arrived. When it is sent again, the platform recognises it.
+// Kills the app before it hears that a message has arrived. The platform recognises the message when it's sent again.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';

@@ -47,7 +47,7 @@ test('a link opens beside the conversation, and the bar leads through its pages'
   await app.text('#notice-bar').toContain('Couldn’t download the file. Try again.');
   await isOnItsPlace(app);
 
-  // neither address shows what kind of file it is
+  // neither address shows the type of its file
   await page.getByText('The report').click();
   await app.text('.doc-paper h1').toBe('The week at the bakery');
   await app.text('.preview-address').toBe('Weekly report.docx');

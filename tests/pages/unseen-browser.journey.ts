@@ -40,7 +40,7 @@ async function allInSight(): Promise<string> {
     return await xdotool('search', '--onlyvisible', '--maxdepth', 1, '--name', '');
   } catch (failure) {
     if (!String(failure).includes('BadWindow')) throw failure;
-    return allInSight(); // a window closed while they were listed
+    return allInSight(); // a window was closed while the windows were listed
   }
 }
 
@@ -104,7 +104,7 @@ describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
         const stop = isOurs ? 'stopPropagation' : 'stopImmediatePropagation';
         page.addEventListener('keydown', (event) => (field.focus(), event[stop]()), true);
         for (const name of ['input', 'paste']) first(name, (event) => event.stopPropagation());
-        first('submit', (event) => event.preventDefault()); // or Enter would send the form and leave the page
+        first('submit', (event) => event.preventDefault()); // otherwise Enter would send the form and leave the page
       }, where === 'our page');
       const before = await allInSight();
       const names = Object.keys(modifiers) as (keyof typeof modifiers)[];

@@ -64,7 +64,7 @@ test('a person may edit an app within a group, and revoking that also revokes wh
   const app = await sharedApp();
   const { page, platform, text } = app;
   await openScreen(app, 'agent_perms');
-  await openTab(app, 'log'); // opened before, so that it has to show the changes that follow
+  await openTab(app, 'log'); // opened first, so that the log has to show the changes that follow
   await openTab(app, 'editors');
   const panel = page.locator('[role=tabpanel]:not([hidden])');
   await panel.getByPlaceholder('Phone number').fill('+972 52-555-0177');

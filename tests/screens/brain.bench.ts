@@ -125,7 +125,7 @@ async function largeUpload({ page, platform }: PracticeApp): Promise<Figure> {
   const { id, sources } = (await platform.area('brain')).ownBrain().notebooks.at(-1)!;
   await page.getByRole('button', { name: 'Add sources' }).click();
   const beside = await alone(id);
-  sources.pop(); // or the next upload would be a duplicate
+  sources.pop(); // otherwise the next upload would be a duplicate
   const value = await dropped();
   return {
     name: 'a file of 200 MiB, from the drop until it has arrived',

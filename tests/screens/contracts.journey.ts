@@ -136,7 +136,7 @@ test('two sign in order and one gets a copy; questions, replaced links and faile
   await screen.locator('.ct-share input').first().waitFor(SLOW);
   expect(platform.requests('POST /api/contracts/envelopes/{id}/send')).toHaveLength(1);
 
-  // it's unknown whether the first mail was sent: it is checked before it is sent again
+  // nobody knows whether the first mail was sent, so the app checks that before it sends the mail again
   const retry = screen.locator('.ct-lines').getByRole('button', { name: 'Retry' });
   await retry.click(SLOW);
   await press(app, 'Retry', 'dialog[open]');
@@ -173,7 +173,7 @@ test('two sign in order and one gets a copy; questions, replaced links and faile
   await app.text('dialog[open] .failure').toBe('Enter a reason.');
   await app.page.locator('dialog[open] textarea').fill('The customer moved.');
   platform.answer('POST /api/contracts/envelopes/{id}/void', { lost: true, times: 1 });
-  await press(app, 'Confirm void', 'dialog[open]'); // the app finds out that it was done, though the answer was lost
+  await press(app, 'Confirm void', 'dialog[open]'); // the app finds out that this was done, though its answer was lost
   await expect
     .poll(() => screen.locator('.ct-status').innerText(), SLOW)
     .toContain('The request was voided.');

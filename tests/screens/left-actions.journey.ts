@@ -9,11 +9,11 @@ import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
 interface Action {
   /** The request that is held while the owner leaves. */
   first: string;
-  /** The platform's answer to it, if that leads to the next request. */
+  /** The platform's answer to `first`, if that answer leads to the next request. */
   answer?: PlayedAnswer;
   /** How many changes the action makes in all. */
   changes: number;
-  /** Prepares the action and resolves with the press that begins it. `n` tells two runs of it apart. */
+  /** Prepares the action and resolves with the press that begins it. `n` tells two runs of the action apart. */
   prepare(app: Journey, n: number): Promise<() => Promise<unknown>>;
 }
 

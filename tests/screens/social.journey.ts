@@ -320,7 +320,7 @@ test('a proposed rule is accepted, reworded, retired and restored, and a style r
     .toMatch(/"How our croissants get their layers", version 3[^]*second 0:08/);
   await rule.getByRole('button', { name: 'Accept' }).click();
   await expect.poll(() => page.locator('.hub-main-side').innerText()).not.toContain('Proposals waiting');
-  await expect.poll(() => rule.innerText()).toContain('Confirmed'); // its history is still open
+  await expect.poll(() => rule.innerText()).toContain('Confirmed'); // the rule's history is still open
   await rule.getByRole('button', { name: 'Edit' }).click();
   await rule.getByRole('textbox').fill('Hold every close-up');
   await rule.getByRole('button', { name: 'Save' }).click();

@@ -132,7 +132,7 @@ test('a refresh doesn’t interrupt typing a name, a menu or a drag, and its cha
   const { page, platform } = app;
   const refresh = await takeClock(app);
   const ben = agentRow(app, 'agent-ben');
-  /** Refreshes the list after a change to Ben, whose row would be rebuilt. */
+  /** Refreshes the list after a change to Ben, for which his row would usually be rebuilt. */
   async function refreshWith(role: string) {
     await app.qv2.updateAgent('agent-ben', { role });
     await app.qv2.updateAgent('agent-omar', { name: `Omar ${role}` });

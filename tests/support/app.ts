@@ -96,7 +96,7 @@ export function takeHoldOf(child: ChildProcess): Promise<AppUnderTest> {
     };
     const page = await pageOf('main-window');
     async function rest() {
-      await page.mouse.move(0, 0); // or the next page would show what lies under the mouse as hovered
+      await page.mouse.move(0, 0); // otherwise the next page would show what lies under the mouse as hovered
       child.send({ rest: true });
       return (await told<{ isAtRest: boolean }>('at rest')).isAtRest;
     }

@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core';
 import { teamOrigin } from '../../app/src/shared/own-origin.ts';
 import type { PracticeApp } from './practice-app.ts';
 
-/** For `sharedApp({ env: withTestCanvas() })`. */
+/** The environment in which the test page replaces the canvas: `sharedApp({ env: withTestCanvas() })`. */
 export const withTestCanvas = () => ({
   DRIVEN_CANVAS_PAGE: join(process.cwd(), 'tests', 'support', 'agents-live.html'),
 });

@@ -8,7 +8,7 @@ import { hasPracticeDesktop, startPracticeDesktop } from './owners-desktop.ts';
 
 const accessibility = '/usr/libexec/at-spi-bus-launcher';
 
-/** For `test.skipIf(!hasControlledDesktop)`. */
+/** Whether the necessary programs are installed, for `test.skipIf(!hasControlledDesktop)`. */
 export const hasControlledDesktop =
   hasPracticeDesktop && existsSync(accessibility) && existsSync('/usr/bin/gtk-builder-tool');
 

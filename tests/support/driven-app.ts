@@ -144,7 +144,7 @@ async function passOn(connection: Connection) {
         });
         return;
       }
-      // the driver makes every page believe that it has the focus, and hides when the owner looks elsewhere
+      // the driver makes every page believe that it has the focus, which hides that the owner looks elsewhere
       if (process.env['DRIVEN_REAL_FOCUS'] && message.method === 'Emulation.setFocusEmulationEnabled')
         return toParent({ id: message.id, sessionId: message.sessionId, result: {} });
       write({ ...message, id: (message.id ?? 0) + firstId, sessionId: message.sessionId ?? root });

@@ -43,7 +43,7 @@ export async function sharedApp({ env }: Pick<PracticeOptions, 'env'> = {}) {
   return asJourney(app);
 }
 
-/** Starts an app for this test alone, to test start, sign-in, quit, crash or the desktop. Then its window is open. */
+/** Starts an app for this test alone, to test start, sign-in, quit, crash or the desktop, and waits for its window. */
 export async function openApp(options: PracticeOptions & { pageMayFail?: boolean } = {}) {
   const app = await startPracticeApp(options);
   const pageFailures = options.pageMayFail ? [] : failuresOfPage(app);

@@ -11,7 +11,7 @@ import {
   startPracticeTray,
 } from './practice-desktop.ts';
 
-/** For `test.skipIf(!hasPracticeDesktop)`: `npm test` installs these programs where it may. */
+/** Whether these programs are installed, which `npm test` does where it may: `test.skipIf(!hasPracticeDesktop)`. */
 export const hasPracticeDesktop = ['Xvfb', 'openbox', 'dbus-daemon', 'xdotool'].every((name) =>
   existsSync(`/usr/bin/${name}`),
 );

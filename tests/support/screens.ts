@@ -33,7 +33,7 @@ export function answerAllCalls({ platform }: Pick<PracticeApp, 'platform'>, answ
 export const rowButton = ({ page }: Pick<PracticeApp, 'page'>, text: string, act: string) =>
   page.locator('#embed-host .panel-row', { hasText: text }).locator(`[data-act=${act}]`);
 
-/** Scrolls to the last row and counts them: a long list draws more as its end comes near. */
+/** Scrolls to the last row and then counts the rows: a long list draws more as its end comes near. */
 export async function countScrolled(rows: Locator) {
   await rows.last().scrollIntoViewIfNeeded();
   return rows.count();

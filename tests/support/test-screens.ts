@@ -4,7 +4,7 @@ import type { PracticeApp } from './practice-app.ts';
 
 type App = Pick<PracticeApp, 'page'>;
 
-/** Shows how often it was built and in which language, and names a place inside itself. */
+/** A screen that shows how often it was built and in which language, and names a place inside itself. */
 const notes: LoadScreen = async () => ({
   mount(root) {
     const { dataset, lang } = document.documentElement;
@@ -21,7 +21,7 @@ const notes: LoadScreen = async () => ({
   },
 });
 
-/** Fails to load the first time. */
+/** A screen that fails to load the first time. */
 const failsOnce: LoadScreen = async () => {
   const { dataset } = document.documentElement;
   if (dataset.tried) return { mount: (root) => root.append('Here after all') };

@@ -53,7 +53,7 @@ test('the owner signs in, starts, and finds every screen on the platform; nothin
   await start(bar);
   await expect.poll(() => bar.locator('#bar-error').innerText()).toContain('sign-in');
   await source.click('text=partner account');
-  await source.click('text=Continue as Dana'); // returns with a code in the address
+  await source.click('text=Continue as Dana'); // leads back with a code in the address
   await source.getByText('Nine orders').waitFor();
   await source.evaluate((address) => void (location.href = address), `${old.address}/customers/101`);
   await source.waitForURL(/customers.101/);

@@ -9,7 +9,7 @@ test(
   'decorations that move don’t delay the capture, a blocked click ends, and controls are scrolled into reach',
   SLOW,
   async () => {
-    // the limit for waiting is so long that the test would fail if a page were waited for until then
+    // if the capture waited for its pages until this limit, the test would take too long and fail
     const crawl = await startCrawl('/restless/desk', { settleTimeoutMs: 120_000 });
     const summary = await crawl.ended(200_000);
     expect(await crawl.effects()).toMatchObject({

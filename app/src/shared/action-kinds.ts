@@ -3,9 +3,8 @@
  * add a kind, add a row. The compiler then asks for the rest: its code in `local-actions/kinds.ts`, its words
  * `perm_kind_…` and `step_…` in the window's table, and an example on the practice platform.
  *
- * The permission rules follow from the row's groups. Only the choices for "always allow" are in `rememberOptions` of
- * `permissions/remember-offers.ts`: a kind that is neither about a file nor in the group `whole` has none until they
- * are added there.
+ * The groups of the row decide how the permission rules apply. If the kind is neither about a file nor in the group
+ * `whole`, also add its choices for "always allow" to `rememberOptions` in `permissions/remember-offers.ts`.
  */
 import type windowEnglish from '../renderer/words/window/en.json';
 

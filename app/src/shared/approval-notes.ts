@@ -4,8 +4,8 @@ import type { Protection } from './records/permission.ts';
 
 /**
  * All notes with their icons. To add a note, add a row; the compiler then asks for its text in the window's words. An
- * icon marks a warning, which the owner must read before answering. It also appears in the system's dialog, which asks
- * if no window can show the card.
+ * icon marks a warning, which the owner must read before answering. Warnings also appear in the system's dialog, which
+ * asks the owner if no window can show the card.
  */
 const NOTES = {
   perm_protected_note: 'lock',

@@ -55,7 +55,7 @@ export function enter(journey: Journey, run: Run, node: string, at: number) {
 const countersOf = ({ counters }: Journey, id: string) =>
   (counters.nodes[id] ??= { entered: 0, completed: 0, dropoff: 0 });
 
-/** Returns an error; empty if there is none. */
+/** Carries out a step. Returns an error; empty if there is none. */
 function act(audience: Audience, journey: Journey, { type, data }: Step, contact: Contact, run: Run): string {
   const text = (key: string) => asText(data[key]);
   switch (type) {

@@ -46,7 +46,7 @@ export function sendTo(audience: Audience, campaign: Campaign, contact: string, 
   const about = { title, channel, campaign_id, message: randomUUID() };
   addEvent(audience, contact, { ...about, kind: 'sent', at, status: 'sent' });
   addEvent(audience, contact, { ...about, kind: 'delivered', at: at + 2 * SECOND, status: 'delivered' });
-  // about half of the recipients read it
+  // about half of the recipients read the message
   if (campaign.fields && channel === 'whatsapp_template' && about.message < '8')
     addEvent(audience, contact, { ...about, kind: 'read', at: at + 6 * SECOND, status: 'read' });
 }

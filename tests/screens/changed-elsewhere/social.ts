@@ -55,7 +55,7 @@ export const social: Area = {
       name: 'a post that is planned, and its text',
       sends: `POST ${BASE}/slots`,
       async open(app) {
-        (await app.platform.area('social')).offerCheck(false); // or it would warn about the picture's shape
+        (await app.platform.area('social')).offerCheck(false); // otherwise the form warns about the picture's shape
         await writeText(app, WINDOW, 'Bread from six.');
         await openItem(app, WINDOW, 'copy');
         await press(app, 'Schedule', '.review-acts');

@@ -34,7 +34,7 @@ export async function watchLife(page: Page) {
 
 const places = new Map<string, string | undefined>();
 
-/** Where in its code a screen started this. Undefined for the window, and for toasts, which may outlast the screen. */
+/** Where in a screen's code something was started. Undefined if the window started it, and for toasts, which stay. */
 function placeInScreen(stack: string) {
   if (places.has(stack)) return places.get(stack);
   const frames = (stack.match(/[^\s(]+\.js:\d+:\d+/g) ?? []).map(inSourceTerms);

@@ -79,7 +79,7 @@ async function barriers(within: string) {
     preload: false,
     elementRef: true,
   });
-  // such a button begins with its own words, but axe sometimes says that its name lacks them
+  // a button that is part of its own label begins with its own words, but axe sometimes says that its name lacks them
   const saysItself = (element?: Element) => !!element && element.ariaLabelledByElements?.[0] === element;
   return violations.flatMap(({ id, help, nodes }) =>
     nodes

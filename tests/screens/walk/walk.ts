@@ -18,7 +18,7 @@ const SETTLES_WITHIN_MS = 45_000;
 
 export async function walkScreen(app: PracticeApp, name: ScreenName): Promise<string[]> {
   const first = await startWalk(app, name);
-  // in this order, since answers that arrived once are remembered
+  // in this order, since the app remembers answers that have arrived
   await first.held();
   await first.failed();
   await first.answered('full');
@@ -184,7 +184,7 @@ export async function startWalk(app: PracticeApp, name: ScreenName, given?: Look
     await pass(title, visit, { further: () => places.eachFurtherView(visit) });
   }
 
-  /** Opens each tab while the platform's texts are marked, then refreshes it without the marks: none may stay. */
+  /** Opens each tab while the platform's texts are marked, then refreshes it without the marks: no mark may stay. */
   async function renewed() {
     let takeBack = answerAllCalls(app, { otherwise: OTHERWISE });
     const openTabs = () => box.locator('[role=tab][aria-selected=true]:visible').allInnerTexts();

@@ -164,7 +164,7 @@ function readTexts({ within, narrow }: { within: string; narrow: number }) {
     return width > select.clientWidth - parseFloat(paddingLeft) - parseFloat(paddingRight) + 1;
   }
 
-  /** True also for a word that is wider than its place and covers what is beside it. */
+  /** Whether a text is cut off, or is wider than its place and covers what is beside it. */
   function isCut(node: Node, element: HTMLElement) {
     const range = document.createRange();
     range.selectNodeContents(node);

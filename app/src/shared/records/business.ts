@@ -19,7 +19,7 @@ export interface BusinessFile {
 export interface BusinessStanding extends BusinessFile {
   id: string;
   name?: string;
-  /** Whether the platform couldn't read this business. Then fields are missing. */
+  /** Whether the platform couldn't read this business. Then some fields are missing. */
   unread?: boolean;
   lead?: { id: string; name?: string } | null;
   /** Figures about the business. `missing` lists the codes of figures that couldn't be read. */

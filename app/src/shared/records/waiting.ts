@@ -68,6 +68,6 @@ export interface BusinessItem extends FromAgent {
   business_id?: string;
   business_name?: string;
   text?: string;
-  /** When it was created. */
+  /** When the item was created. */
   at?: string;
 }
