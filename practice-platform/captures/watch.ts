@@ -1,4 +1,4 @@
-// Searches everything that a capture sends, even what is replaced later, for secrets that must never leave.
+// Searches everything that a capture sends, even what is replaced later, for secrets that must never be sent.
 import { createCanvas, loadImage } from '@napi-rs/canvas';
 import type { Call } from '../server/routes.ts';
 
@@ -12,7 +12,7 @@ const besideInk: Ink[] = [
   [128, 0, 255],
 ];
 
-/** The beginning of a long secret is enough, because texts are cut. */
+/** So many characters of a secret are searched for, because the app shortens long texts. */
 const ENOUGH = 8;
 const MOST_INK = 20;
 

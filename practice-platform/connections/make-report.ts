@@ -1,4 +1,4 @@
-// Which of an owner's Make scenarios the platform can already run: one example for each verdict.
+// Which of an owner's scenarios in the service Make the platform can already run: one example for each verdict.
 import { Refusal, type Routes } from '../server/routes.ts';
 import type { Connections } from './connections.ts';
 

@@ -141,7 +141,7 @@ export function startRun({
     }
   }
 
-  /** Ends a message. If more work follows it, it is a note, which the final answer replaces. */
+  /** Ends a message. If the agent goes on working, the message is a note, which the final answer replaces. */
   function endSpeech({ isNote = false } = {}) {
     if (!speech) return;
     if (!speech.passing) said(speech.text, { ...speech.metadata, ...(isNote && { not_completion: true }) });

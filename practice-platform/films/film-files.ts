@@ -30,7 +30,7 @@ export const h264 = [
 ];
 const oven = 's=1280x720:r=30:c0=0xf2c078:c1=0x8c4a1f:c2=0xfbe8c9:n=3:speed=0.03';
 
-/** Each returns the encoder's arguments, without the output file. */
+/** Each function returns the encoder's arguments, without the output file. */
 const films = {
   /** Nine seconds of speech, with a pause of over a second after each sentence. */
   'footage.mp4': async () => {

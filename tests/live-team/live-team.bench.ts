@@ -131,7 +131,7 @@ async function quietPoll(canvas: Page): Promise<Figure[]> {
       characterData: true,
       attributes: true,
     });
-    // the work that an answer causes runs before the next task
+    // measures the page's work after an answer: all of that runs before the browser's next task
     const durations: number[] = [];
     const read = Response.prototype.text;
     Response.prototype.text = async function text() {

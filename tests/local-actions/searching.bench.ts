@@ -22,7 +22,7 @@ interface Search {
   name: string;
   kind: keyof typeof rows;
   payload: Record<string, unknown>;
-  /** What the plain calls do with each file. */
+  /** What Node's plain calls do with each file, for comparison. */
   plainly(file: string): unknown;
   factor: number;
 }

@@ -174,7 +174,7 @@ test('a mailbox is connected by password or at Google; after a refusal only the 
     ...{ until: new Promise<void>((resolve) => (answer = resolve)), times: 1 },
   });
   await fill('Fastmail', 'shop@olive.example', 'wrong');
-  // a provider chosen now would neither be checked nor saved
+  // while the account is being checked, the form is locked: a provider chosen now would neither be checked nor saved
   await expect.poll(() => panel.getByLabel('App password').isEditable()).toBe(false);
   await panel.getByLabel('Email provider').press('ArrowDown');
   await expect

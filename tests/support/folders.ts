@@ -24,7 +24,7 @@ export function makeFolder(files: FolderMap = {}): string {
   return fillFolder(folder, files);
 }
 
-/** Makes the folder if it is missing, and returns its path. */
+/** Writes the files into the folder, which may be missing so far. Returns the folder's path. */
 export function fillFolder(folder: string, files: FolderMap): string {
   mkdirSync(folder, { recursive: true });
   for (const [name, content] of Object.entries(files)) {

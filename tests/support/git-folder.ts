@@ -11,7 +11,7 @@ interface GitFolder {
   uncommitted?: FolderMap;
 }
 
-/** Makes the folder if it is missing, and returns its path. */
+/** Makes a repository in the folder, which may be missing so far. Returns the folder's path. */
 export function fillGitFolder(
   folder: string,
   { committed, deleted = [], uncommitted = {} }: GitFolder,

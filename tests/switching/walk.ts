@@ -36,7 +36,7 @@ interface Wish {
   minutes?: string;
 }
 
-/** When the capture pauses, this is printed and the capture resumed, at most so many times. */
+/** Each pause of the capture is printed and the capture resumed, at most so many times. */
 const MOST_STOPS = 20;
 
 /** A free port, since several people may run this at once. */

@@ -66,7 +66,7 @@ export const guestHouse: ForeignApplication = {
       menus: { pages: [''], links: '#nb_men, .drop a' },
       secrets: [password, mailPassword],
       rows: () => sqliteRows(file),
-      // sessions
+      // changed by mere visits: sessions
       marks: /^sessioni /,
       stop,
     };

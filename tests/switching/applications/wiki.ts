@@ -54,7 +54,7 @@ export const wiki: ForeignApplication = {
       },
       secrets: [password, secret],
       rows: async () => new Map([...fileRows(data), ...fileRows(conf)]),
-      // caches made from the pages, and records of visits
+      // changed by mere visits: caches made from the pages, and records of visits
       marks: /^(?:cache|index|locks|tmp|log)\/|^meta\/\S*\.(?:indexed|meta) |^meta\/_htcookiesalt/,
       stop: await serve(address, 'php', ['-S', `127.0.0.1:${port}`, '-t', site], {
         cwd: site,

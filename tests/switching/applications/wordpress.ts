@@ -85,7 +85,8 @@ export const wordpress: ForeignApplication = {
       menus: { pages: ['/wp-admin/'], links: '#adminmenu a' },
       secrets: [password, ...Object.values(ownSecrets), ...Object.values(mailSecrets)],
       rows: database.rows,
-      // sessions and last visits, temporary and computed values, and the empty draft of every new form
+      // changed by mere visits: sessions, last visits, temporary and computed values, and the empty draft of every new
+      // form
       marks:
         /^wp_options .*'(?:(?:_site)?_transient_|(?:recently_(?:activated|edited)|https_detection_errors)'|_wp_suggested_)|^wp_postmeta .*'_wp_suggested_|^wp_usermeta .*'(?:session_tokens|wp_dashboard_quick_press_last_post_id)'|^wp_postmeta .*'_edit_lock'|^wp_posts .*'auto-draft'/,
       stop: () => Promise.all([stop(), database.stop()]),
