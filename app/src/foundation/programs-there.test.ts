@@ -46,7 +46,7 @@ test.runIf(process.platform === 'linux').each([
       before,
       wasMoved: async () => true,
     });
-  if (isThere) await expect.poll(() => look(), { timeout: 5000 }).toBe(true);
+  if (isThere) await expect.poll(() => look()).toBe(true);
   else expect(await look()).toBe(false);
 });
 
@@ -62,10 +62,10 @@ test.runIf(process.platform === 'linux')('a file manager that shows the folder i
   const before = await writtenSoFar();
   const isThere = (moved = false) =>
     othersAreIn(site, [], { since: Date.now(), before, wasMoved: async () => moved });
-  await expect.poll(() => isThere(true), { timeout: 5000 }).toBe(true);
+  await expect.poll(() => isThere(true)).toBe(true);
   expect(await isThere()).toBe(!countsWrittenBytes(site)); // Linux doesn't count what is written to a disk in memory
   writeFileSync(join(home, 'save'), '');
-  await expect.poll(() => isThere(), { timeout: 5000 }).toBe(true);
+  await expect.poll(() => isThere()).toBe(true);
 });
 
 test.runIf(process.platform === 'linux')(
@@ -104,7 +104,7 @@ test.runIf(process.platform === 'linux')(
     expect(await savedBeside(site, [], before)).toBe(0);
     writeFileSync(join(home, 'save'), '');
     if (countsWrittenBytes(home))
-      await expect.poll(() => savedBeside(site, [], before), { timeout: 5000 }).toBeGreaterThan(9000);
+      await expect.poll(() => savedBeside(site, [], before)).toBeGreaterThan(9000);
   },
 );
 
@@ -125,9 +125,9 @@ test.runIf(process.platform === 'linux')('a server counts once it writes', async
     await new Promise((resolve) => setTimeout(resolve, wait));
     return othersAreIn(site, [], { since: Date.now(), before });
   };
-  await expect.poll(() => isThere(200), { timeout: 5000 }).toBe(false);
+  await expect.poll(() => isThere(200), { timeout: 20_000 }).toBe(false); // once the server has started
   writeFileSync(join(site, 'visited'), '');
-  await expect.poll(() => isThere(200), { timeout: 5000 }).toBe(true);
+  await expect.poll(() => isThere(200)).toBe(true);
 });
 
 /** Opens a file, maps it into memory and closes it. What the program then writes there reaches the file. */
@@ -146,9 +146,7 @@ test.runIf(existsSync('/usr/bin/python3') && process.platform === 'linux')(
     writeFileSync(join(folder, 'mapping.py'), MAPPING);
     startAside('exec /usr/bin/python3 mapping.py', folder);
     const files = ['stock', 'free'].map((name) => join(folder, name));
-    await expect
-      .poll(() => ownersWriters(files), { timeout: 5000 })
-      .toEqual(new Map([[files[0], ['python3']]]));
+    await expect.poll(() => ownersWriters(files)).toEqual(new Map([[files[0], ['python3']]]));
   },
 );
 
@@ -169,5 +167,5 @@ test.runIf(process.platform === 'linux')('a file is open also below a name that 
   const home = makeFolder();
   startAside("mkdir $(printf '\\347'); exec sleep 60 3>>$(printf '\\347')/log", home);
   const log = join(home, '\udce7', 'log');
-  await expect.poll(() => ownersWriters([log]), { timeout: 5000 }).toEqual(new Map([[log, ['sleep']]]));
+  await expect.poll(() => ownersWriters([log])).toEqual(new Map([[log, ['sleep']]]));
 });

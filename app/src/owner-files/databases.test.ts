@@ -1,6 +1,6 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { appendFileSync, chmodSync, existsSync, renameSync, rmSync } from 'node:fs';
+import { appendFileSync, chmodSync, existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder, type FolderMap } from '../../../tests/support/folders.ts';
@@ -122,10 +122,9 @@ test.runIf(hasPython)('one that was replaced below its program has to be closed 
   expect(readFolder(folder)['shop.db-wal']).toBe(before);
 });
 
-/** Starts a program as the owner would, not as a child of this process. Returns a function that ends the program. */
-function startAside(command: string, folder: string) {
-  const options = { cwd: folder, encoding: 'utf8' } as const;
-  const pid = Number(execFileSync('/bin/sh', ['-c', `${command} & echo $!`], options));
+/** Adds to a file, in a program that isn't a child of this process. Returns a function that ends the program. */
+async function writeAside(file: string) {
+  const pid = Number(execFileSync('/bin/sh', ['-c', 'exec sleep 60 >>"$0" 2>&- & echo $!', file]));
   const end = () => void process.kill(pid);
   onTestFinished(() => {
     try {
@@ -134,6 +133,8 @@ function startAside(command: string, folder: string) {
       // the program has ended already
     }
   });
+  // the shell opens the file before it becomes the other program
+  await expect.poll(() => readFileSync(`/proc/${pid}/comm`, 'utf8')).toBe('sleep\n');
   return end;
 }
 
@@ -141,14 +142,16 @@ test.runIf(process.platform === 'linux')(
   'what an agent renamed below a program has to be closed there before it goes',
   async () => {
     const { folder } = await makePlace({ 'data/orders': 'bread\n' });
-    const { id = '' } = (await points.before({ folder, reason: 'run_command' })) ?? {};
-    const end = startAside('exec sleep 60 >>data/orders 2>&-', folder);
+    const point = (await points.before({ folder, reason: 'run_command' })) ?? expect.unreachable();
+    const { id } = point;
+    const end = await writeAside(`${folder}/data/orders`);
     const who = { owner_id: talk.owner, conversation_id: talk.conversation };
-    const endStep = await watchStep(folder, who);
+    const endStep = await watchStep(folder, who, point);
     renameSync(`${folder}/data`, `${folder}/old data`);
     await endStep();
 
     const in_use = { programs: ['sleep'], names: ['old data/orders'], count: 1 };
+    console.log(JSON.stringify(await points.preview(id)), folder);
     await expect.poll(() => points.preview(id), { timeout: 5000 }).toMatchObject({ in_use });
     const preview = await points.preview(id);
     const files = preview.ok ? preview.files : [];

@@ -274,8 +274,9 @@ test.each([true, false])(
     };
     saveConfig({ owner_id: 'dana' });
     openRegister(registerFile(folder, secrets));
-    const send = (text: string) => api('POST', '/api/reply/silent', { text }, { timeoutMs: 100 });
-    await send('We are open').catch(() => {});
+    const send = (text: string, timeoutMs?: number) =>
+      api('POST', '/api/reply/silent', { text }, { timeoutMs });
+    await send('We are open', 600).catch(() => {});
     const noted = readFileSync(file);
     expect(noted.toString()).not.toContain('We are open');
 
