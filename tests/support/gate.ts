@@ -1,6 +1,6 @@
 import type { PracticeApp } from './practice-app.ts';
 
-/** Holds a played answer until the test lets it go: `platform.answer(route, { until: late.opened })`. */
+/** Delays an answer of the practice platform until `open` is called: `platform.answer(route, { until: opened })`. */
 export function gate() {
   let open = () => {};
   const opened = new Promise<void>((resolve) => (open = resolve));

@@ -31,12 +31,13 @@ export function shapesIn(text: string): (shape: Shape) => boolean {
   const sections: Partial<Record<Gap, Uint32Array>> = {};
   return ({ gap, pieces }) => {
     const sectionAt = (sections[gap] ??= numberSections(text, BARRIERS[gap]));
-    // for each section, the earliest end of the pieces found so far; a piece may reach into the next section
+    // for each section, the first position where the next piece may begin; if undefined, it may begin anywhere
     let reached: Map<number | undefined, number> | undefined;
     for (const piece of pieces) {
       const ends = new Map<number | undefined, number>();
       for (const [start, end] of occurrences(piece, text)) {
         if (reached && (reached.get(sectionAt[start]) ?? Infinity) > start) continue;
+        // a piece can itself contain a barrier and so end in a later section than its start
         ends.set(sectionAt[end], Math.min(end, ends.get(sectionAt[end]) ?? end));
       }
       if (!ends.size) return false;

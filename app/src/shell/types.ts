@@ -295,8 +295,9 @@ export interface ShellPage {
   picture(form?: PictureForm): Promise<Buffer>;
   guard(guard: PageGuard): void;
   /**
-   * Filters all requests of a page with a `barrier` from now on, even while it is being closed. A second call changes
-   * the rule. Connections of the present documents stay open, so load a new document next.
+   * From now on, blocks the page's requests that `seal` doesn't allow, even while the page is being closed. The page
+   * must have been opened with the option `barrier`. Another call replaces the earlier `seal`. Connections that are
+   * already open stay open, so load a new document next.
    */
   seal(seal: Seal): Promise<void>;
   inspect(): Promise<Inspector>;

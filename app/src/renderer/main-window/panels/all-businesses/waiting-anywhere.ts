@@ -9,7 +9,7 @@ import { forgetOldSettled, onSettled } from '../waiting/index.ts';
 import { isFresh } from './freshness.ts';
 
 const changed = listeners();
-/** When a thing was settled, by id. It no longer counts, but stays in the list until the next answer. */
+/** When an item was settled, by id. A settled item isn't counted, but stays in `items` until a new list arrives. */
 const settled = new Map<string, number>();
 let items: BusinessWaitingItem[] | undefined;
 

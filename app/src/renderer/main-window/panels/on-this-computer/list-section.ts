@@ -1,4 +1,4 @@
-// One of the panel's two lists. The latest items are kept apart, so that new rows can wait while the list is in use.
+// One of the panel's two lists. While the owner uses the lists, existing rows are updated, but new items wait.
 import { failedNote } from '../../../controls/load-notes.ts';
 import { panelSection } from '../../../controls/panel-parts.ts';
 import { el } from '../../../shared/element.ts';

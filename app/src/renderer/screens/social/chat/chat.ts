@@ -59,7 +59,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
     sayFailed(trouble, failure, words);
   }
   const files = attachments(ctx, hub, say, paintSend);
-  // an item has its own draft; all businesses share one draft
+  // the chat about an item has its own draft; the general chat has one draft, whichever business is chosen
   const of = item || 'hub';
   const drafts = copiesIn<{ text: string }>(
     (id) => ctx.copyOf('chat', id, item ? route`/api/content/items/${item}` : undefined),
