@@ -97,7 +97,7 @@ export function buildLibrary(root: HTMLElement, ctx: MakingContext) {
 
   function narrow() {
     let found = 0;
-    // uses the cards in the page: a card in `cards` may be missing there, because an equal older card stayed
+    // takes the cards from the page, not from `cards`: the page may have kept an older card that looks the same
     const nodes = [...grid.children] as HTMLElement[];
     for (const [at, style] of styles.entries()) {
       const isFound = (category === ALL || style.category === category) && matches(style, query);

@@ -1,4 +1,4 @@
-// Creates concepts: made by the platform's model from a brief, written by the owner, or copied.
+// Creates concepts, the ideas for images: written by the platform's model from a brief, by the owner, or copied.
 import { asList, asRecord, asText } from '../host/index.ts';
 import { clampCount, newId, refusalOf } from '../kits/making/index.ts';
 import { generateAll } from './images.ts';
@@ -12,7 +12,7 @@ const hasNoMood = ({ vibe, customVibe }: Studio['work']['form']) => vibe === 'ot
 
 class TooFew extends Error {}
 
-/** Creates concepts from the brief, which appear as they arrive, after the existing concepts. */
+/** Has the platform's model write concepts for the brief. Each is added to the list as soon as it arrives. */
 export async function generateBlocks(studio: Studio, thenImages: boolean) {
   const { work, routes, status } = studio;
   const { form } = work;

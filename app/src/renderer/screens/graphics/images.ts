@@ -16,7 +16,7 @@ interface Wanted {
   isCorrection?: boolean;
 }
 
-/** Statuses after which the next request would fail too. */
+/** HTTP statuses that every further request would get too. */
 const FATAL = [401, 402, 403, 429];
 
 class OwnWords extends Error {}

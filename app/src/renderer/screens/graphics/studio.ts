@@ -61,7 +61,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
   const savedPainters = listeners();
   /** The earlier work, as long as it can be resumed. */
   let previous: Workspace | undefined;
-  /** The studio of the last visit, until this visit has loaded its work. */
+  /** The studio as the owner's last visit to this screen left it. Dropped once its work is loaded here. */
   let earlier: Studio | undefined;
   let begun = () => {};
   const begins = new Promise<void>((resolve) => (begun = resolve));
@@ -73,7 +73,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
   }
 
   const paint = () => ctx.alive && painters.tell();
-  /** The images that are being made, even for an earlier visit. `deliver` adds each to its result. */
+  /** The orders for images, also from earlier visits to the screen. `deliver` adds each image to its result. */
   const images = openOrder<void>(ctx.host, 'image', {
     isOnlyHere: true,
     changed: paint,
@@ -187,7 +187,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
     if (next.reference.assetId && !next.reference.dataUrl) say('', t('cr_gr_ref_saved_missing'));
   }
 
-  /** Begins with an empty studio and its history, or with unsaved work and a half-written brief. */
+  /** Goes on with the last visit's work if it is unsaved or its brief unfinished. Otherwise begins with a new brief. */
   async function load(earlierVisit = earlier) {
     earlier = earlierVisit;
     copy.loading();

@@ -16,7 +16,7 @@ interface Visit<Answer> {
 }
 
 interface Orders<Answer> {
-  /** All orders that were ever placed, by what they are for. */
+  /** An object for each thing that was ever ordered, with which `isUnderWay` tells whether it is being ordered now. */
   placed: Map<string, object>;
   /** Answers that came while the screen was closed. */
   come: Answer[];

@@ -3,7 +3,7 @@ import { lifeOf } from './life.ts';
 import type { LeftPlace } from './platform-calls.ts';
 import { screenDialogs } from './screen-dialogs.ts';
 
-/** A context for a view that may close before its screen: call `leave` then. `place` names the view's record. */
+/** A context for a view that may close before its screen: call `leave` then. `place` words failures after that. */
 export function partOf(
   screen: ScreenContext,
   place?: Partial<LeftPlace>,

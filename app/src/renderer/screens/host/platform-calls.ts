@@ -41,7 +41,7 @@ export function platformCalls(opening: ScreenOpening, signal: AbortSignal, place
   const api = (method: Method, path: string, body?: unknown, headers?: HeaderValues) =>
     send(`${method} ${path}`, own.screen.api(method, path, body, headers));
 
-  /** The same calls for a part that closes before its screen. The main process treats it as a visit of its own. */
+  /** The same calls for a part that may close before its screen. The main process treats it like a separate screen. */
   function callsOfPart(ended: AbortSignal, ofPart?: Partial<LeftPlace>) {
     const { api, get, upload, send, qv2 } = platformCalls(opening, ended, { ...place, ...ofPart });
     return { api, get, upload, send, qv2 };

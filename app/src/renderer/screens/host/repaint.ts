@@ -55,7 +55,7 @@ function notePlace(part: HTMLElement) {
   };
 }
 
-/** The rows that can be told apart. */
+/** The part's rows by their keys, without rows that share a key with another row. */
 function rowsByKey(part: HTMLElement): Map<string, HTMLElement> {
   const rows = [...part.querySelectorAll<HTMLElement>(ROWS)].map((row) => [keyOf(row), row] as const);
   const firstOf = new Map(rows.toReversed());

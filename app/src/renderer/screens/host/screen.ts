@@ -65,15 +65,15 @@ interface GhostOptions {
 }
 
 export interface GhostHandle {
-  /** Suggests the owner's next message after an answer, while the box is empty. */
+  /** Call this after an agent has answered: suggests the owner's next message, if the box is empty. */
   askNext(): void;
 }
 
 /** Shows web pages and documents in the place of an element. */
 interface PreviewPane {
-  /** True once the page is visible over the element, false if it fails or another element asks first. */
+  /** Resolves to true once the page is visible over the element; to false if it fails or is moved away before that. */
   attach(element: HTMLElement, url: string): Promise<boolean>;
-  /** Hides the page, wherever it is shown. */
+  /** Hides the page. With an element, only if the page is shown over that element. */
   detach(element?: HTMLElement): void;
   docView(url: string, options?: { title?: string; small?: boolean }): HTMLElement;
   openFile(url: string, title?: string): Promise<boolean>;
@@ -103,7 +103,7 @@ export interface ScreenOpening {
   title: WordKey;
   owner: string;
   business: string;
-  /** What the opener has passed. Empty once the screen was rebuilt for a language or business. */
+  /** What `openScreen` or `buildAnew` has passed. Undefined after a rebuild for another language or business. */
   argument: unknown;
   /** From the screen's row in the registry. */
   paths?: ScreenPaths;

@@ -23,7 +23,7 @@ export interface SecretUse {
   created_at: string;
 }
 
-/** A preview is a part of the value, so previews are kept apart from the records, which are remembered on the disk. */
+/** The records are stored on the disk, so they lack the previews, each of which shows a part of a secret's value. */
 export async function listSecrets(ctx: ScreenContext) {
   const entries = asList(asRecord(await ctx.get('/api/connections/secrets')).secrets).map(asRecord);
   return {

@@ -92,7 +92,7 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
     items: [] as Item[],
     businesses: [] as Business[],
     byRating: false,
-    /** The hub's settings. Undefined until they are read; until then it is unknown whether posts are published. */
+    /** The hub's settings, such as whether posts are published automatically. Undefined until they are read. */
     settings: undefined as Settings | undefined,
     settingsTrouble: '',
     accounts: undefined as Accounts | undefined,
@@ -136,7 +136,7 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
 
   async function loadBusinesses() {
     const isWanted = beginBusinesses();
-    // this failure isn't shown, because the list shows failures; the businesses stay as they were
+    // if this fails, the known businesses stay; the list of items, which is read too, tells the owner about failures
     const all = await calls.businesses().catch(() => undefined);
     if (!all || !isWanted()) return;
     state.businesses = all.map(({ id, name, count }, at) => ({
@@ -239,7 +239,7 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
       const first = connected().find(({ platform }) => platform === network);
       return first && !first.isLost ? first.id : '';
     },
-    /** If no account is chosen, the platform takes any that works. So the owner must choose, unless none works. */
+    /** Without an account, the platform takes any of the network's that works. So one must be chosen, if any works. */
     isAccountChosen: (network: string, account: string) =>
       !!account || connected().every(({ platform, isLost }) => platform !== network || isLost),
     accountOf: ({ account, platform }: Pick<Slot, 'account' | 'platform'>) =>

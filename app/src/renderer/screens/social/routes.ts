@@ -98,7 +98,7 @@ export interface Filter {
 const joined = (ids: readonly string[]) => ids.join(',');
 const orLeftOut = (text: string) => text || undefined;
 
-/** The fragment names the item, so that a post of one item doesn't count as a repetition of another item's post. */
+/** The part after "#" isn't sent. It tells the main process that plans for different items aren't the same request. */
 const plansFor = (item: string) => route`/api/content/slots#${item}`;
 
 const detailOf = async (ctx: ScreenContext, item: string) =>

@@ -7,7 +7,7 @@ import { findTicket, sendTicket, type SupportTicket } from './tickets.ts';
 
 interface LetterForm extends Pick<Kept, 'fields'> {
   node: HTMLElement;
-  /** The letter made from the fields. */
+  /** The message to the support team, made from the fields. */
   letter(): Parameters<typeof sendTicket>[1];
   /** Called when the letter has arrived. */
   arrived(): void;

@@ -11,7 +11,7 @@ import { t } from '../words.ts';
 
 export const MAX_REFERENCES = 6;
 const WIDTH = 3;
-/** Statuses after which the next image would fail too. A 403 concerns only one prompt. */
+/** HTTP statuses that every further image would get too. 403 isn't one of them: it refuses a single prompt. */
 const FATAL = [401, 402, 429];
 
 export async function addReferences(studio: Studio) {

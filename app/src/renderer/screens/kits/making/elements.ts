@@ -7,7 +7,7 @@ import { isProps, nodesOf, type Props } from '../../../shared/h.ts';
 import { t } from '../../../words/lookup.ts';
 import { errorText, h as element, type Child } from '../../host/index.ts';
 
-/** Like the host's `h`, but `class` replaces the tag's classes, `text` is a child, and the first child may be 0. */
+/** Like the host's `h`, but `class` replaces the classes in `spec`, `text` is a child, and 0 is never left out. */
 export function h<Spec extends string>(
   spec: Spec,
   first?: Props | Child,

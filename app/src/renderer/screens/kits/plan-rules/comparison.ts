@@ -168,7 +168,7 @@ export interface CapabilityRow {
   params?: Record<string, string | number>;
 }
 
-/** What every plan has, if only in part. `lead` is shown before the group's other rows, `tail` after them. */
+/** Rows that appear for every plan. `lead` is shown before the group's other rows, `tail` after them. */
 export function capabilityRows(
   group: Group,
   plan: PlanRecord,

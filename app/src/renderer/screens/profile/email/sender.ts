@@ -56,7 +56,7 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
     loadError: '',
     busy: false,
   };
-  /** The owner's input, from the first answer on. Later answers don't overwrite what the owner has changed. */
+  /** The owner's input. Set once the sender was read; reading it again doesn't overwrite what the owner has changed. */
   let copy: WorkingCopy<Begun> | undefined;
   const begun = (): Begun => {
     const { mode, quickConsent, profile, consents } = state;

@@ -212,7 +212,7 @@ export function recipientsTab(ctx: ScreenContext): HTMLElement {
       ctx.forget('recipients');
     });
 
-  /** The code isn't kept: a new one can be sent. */
+  /** Keeps the form's input while the screen is closed, but not the confirmation code: a new code can be sent. */
   const kept = keepFields(form, { ...ctx.copyOf('recipient'), fields: { address, label } });
   isOpen = kept.cameBack;
   paint(); // an address can be added even if the list can't be read

@@ -13,7 +13,7 @@ export function brainView(ctx: ScreenContext, hub: Hub): HubView {
   const business = hub.filter.businesses.length === 1 ? hub.filter.businesses[0]! : '';
   let parts: ReturnType<typeof build> | undefined;
 
-  /** Built once, so that open edits stay when the brain is read again. */
+  /** Builds the view. Called only once, so that a rule being edited stays as it is when the rules are read again. */
   function build() {
     let brain: Brain;
     const options = { saved: () => view.reload(), openItem: hub.openItem };

@@ -149,7 +149,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
   function beginDrag(what: Carried, from: HTMLElement) {
     carried = what;
     takenFrom = window;
-    // when a shorter month comes up, the pointer must still be within the box
+    // keeps its height during the drag: if a shorter month is shown meanwhile, the pointer must still be over the box
     box.style.minBlockSize = `${box.offsetHeight}px`;
     box.classList.add('carrying');
     from.classList.add('dragging');

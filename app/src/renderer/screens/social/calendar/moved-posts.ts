@@ -55,7 +55,7 @@ export function movedPosts(ctx: ScreenContext, hub: Hub, posts: PostsLoad, { cha
   };
 }
 
-/** The network and account of a post moved to `target`. Without a `plan`, the owner must choose the account first. */
+/** The network and account of a post moved to `target`. `plan` is missing if the owner must choose an account first. */
 export function placeOf(
   { platform: own, account: ownAccount }: Slot,
   at: number,

@@ -48,7 +48,7 @@ export function newTime(
   return { at: timeOn(day, hour ?? 10, 0, zone), hint: '' };
 }
 
-/** When a post dropped on `target` goes out. Undefined in its own cell, and for an hour that the day lacks. */
+/** When a post dropped on `target` is published. Undefined in its own cell, and in an hour skipped by a clock change. */
 export function timeHere(
   { slot }: Carried,
   target: Target,

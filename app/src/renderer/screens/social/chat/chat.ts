@@ -26,7 +26,7 @@ interface ChatOptions {
   /** If set, only the messages about this item are shown. */
   item?: string;
   openItem(id: string): unknown;
-  /** Called when the agent has recorded something, or a proposal was answered. */
+  /** Called when the agent has changed something in the hub, or the owner has answered one of its proposals. */
   changed(): unknown;
 }
 
@@ -36,7 +36,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
   let messages: ChatMessage[] = [];
   /** All messages up to this time have been received. */
   let after = '';
-  /** How many answers have recorded something. Undefined until the history is loaded, since loading it is no change. */
+  /** How many of the agent's answers have changed something in the hub. Undefined until the history is loaded. */
   let recorded: number | undefined;
   let stopPoll = () => {};
   /** Whether `trouble` says that a poll has failed. The next successful poll clears that message. */
@@ -59,7 +59,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
     sayFailed(trouble, failure, words);
   }
   const files = attachments(ctx, hub, say, paintSend);
-  // the chat about an item has its own draft; the general chat has one draft, whichever business is chosen
+  // each item's chat keeps its own unsent text; the general chat keeps a single one, whichever business is chosen
   const of = item || 'hub';
   const drafts = copiesIn<{ text: string }>(
     (id) => ctx.copyOf('chat', id, item ? route`/api/content/items/${item}` : undefined),
@@ -126,7 +126,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
     send.disabled = isEmpty || files.isUploading();
   }
 
-  /** Begins anew with another business. The draft stays. */
+  /** Shows the conversation about another business. The owner's unsent text stays in the box. */
   function start(next: string) {
     business = next;
     messages = [];
@@ -146,7 +146,8 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
       const received = await hub.calls.messages(business, item, after);
       if (!isWanted()) return;
       if (isUnread) say('');
-      const latest = latestUpdate(received); // a message just sent doesn't count: earlier ones may not have arrived
+      // `received`, not `messages`: that list may hold a message just sent, while older ones haven't been received yet
+      const latest = latestUpdate(received);
       if (latest > after) after = latest;
       if (recorded === undefined) recorded = countRecorded(received);
       show(mergeMessages(messages, received));
@@ -156,7 +157,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
       const retry = () => busyButton('ghost', windowWord('request_retry'), load);
       if (recorded === undefined) fill(state, h('.fail-note', h('p.empty', { role: 'alert' }, why), retry()));
       else if (isUnread || !trouble.firstChild) {
-        say(why, failure); // never replaces what the owner must know about their own message
+        say(why, failure); // otherwise `trouble` says that the owner's message wasn't sent
         isUnread = true;
       }
       arm();
@@ -180,7 +181,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
   }
 
   const submit = () => drafts.send(of, sendMessage);
-  /** Returns false if the text was neither sent nor is still in the box, so that the draft has to come back. */
+  /** Returns false if sending has failed after the screen was left. The text is then kept for the next visit. */
   async function sendMessage() {
     const body = (sending = box.value);
     const isWanted = isCurrent;

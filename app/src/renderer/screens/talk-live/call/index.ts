@@ -137,7 +137,7 @@ export function openCall(ctx: ScreenContext, calls: Calls, events: Events) {
     return line;
   }
 
-  /** Called when the connection is lost. Calls again once; another try needs a call that has connected. */
+  /** Called when the connection is lost. Tries a new call, but only once: if that call doesn't connect, it gives up. */
   function lost() {
     if (hasRetried) return rest('idle', t('disconnected'));
     hasRetried = true;

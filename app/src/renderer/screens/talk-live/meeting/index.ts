@@ -17,7 +17,7 @@ const FLAG = 'QVE2_VOICE_MEETING_ENABLED=1';
 interface Around {
   agents(): Agent[];
   config: MeetingConfig | undefined;
-  /** Returns the owner to the other modes. */
+  /** Leaves the meeting, and shows the call with a single agent instead. */
   back(): void;
 }
 

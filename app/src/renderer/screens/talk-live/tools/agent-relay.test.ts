@@ -110,7 +110,7 @@ test('a yes to something else approves nothing', async () => {
   await unanswered.ask(charge);
   await unanswered.answer('yes');
   unanswered.fallSilent();
-  unanswered.speak(); // such as "Ask him first what it is for", to which no reply comes
+  unanswered.speak(); // the owner says something like "Ask him first what it is for", and the agent doesn't reply
   await unanswered.ask();
   expect(await unanswered.answer('yes')).toMatch(/"Charge 90"$/);
   expect(unanswered.decided()).toEqual([]);

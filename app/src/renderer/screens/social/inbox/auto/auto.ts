@@ -20,7 +20,7 @@ export function autoTab(ctx: ScreenContext, hub: Hub): HubView {
   const refused = failureLine();
   const drawn = firstRows();
 
-  /** Changes a rule. After a failure, the table and an open question stay as they are. */
+  /** Changes or deletes a rule. After a failure, the table stays, and so does the question whether to delete a rule. */
   async function change(work: () => Promise<unknown>) {
     refused.textContent = '';
     try {
