@@ -26,7 +26,7 @@ const HEBREW_AREA_BY_PLATFORM_TITLE: ReadonlyMap<string, string> = new Map([
 
 const NAME_SEPARATOR = ' · ';
 const DESCRIPTION_SEPARATOR = ' — ';
-/** The key of the stored texts in the window's copy of an agent. Not enumerable, so spreads and JSON leave it out. */
+/** The window's copy of an agent has its texts as stored under this key, which spreads and JSON leave out. */
 const STORED = Symbol('agentStoredText');
 
 type Field = 'name' | 'role' | 'description';

@@ -1,4 +1,4 @@
-// Checks each request of the captured application, in the page of the app's own window around it.
+// Checks each request of the captured application. Runs in our own page, which shows the application inside itself.
 import { methodOverride } from '../shared/method-override.ts';
 import { isStaticResource, requestGuard, type SealRequest } from './core/seal-rules.ts';
 import type { RefusedRequest } from './refused-request.ts';

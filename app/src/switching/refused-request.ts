@@ -1,4 +1,4 @@
-/** A request that was refused by the barrier in the page of the app's own window. */
+/** A request of the captured application that `barrier.ts` has refused. */
 export interface RefusedRequest {
   url: string;
   method: string;

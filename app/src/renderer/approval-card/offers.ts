@@ -45,7 +45,7 @@ const patternLabel = ({ pattern }: RuleOption['rule']): OfferLabel => ({
 });
 
 const ruleLabels: Record<RuleOption['id'], (rule: RuleOption['rule']) => OfferLabel> = {
-  // a long command is shown whole on the card itself
+  // a long command is shortened in the label, since the card itself shows all of it
   command: (rule) => ({ ...patternLabel(rule), code: shortened(rule.pattern, 200) }),
   beginning: ({ pattern }) => ({
     words: () => tf('perm_remember_beginning', { pattern: codePlace }),

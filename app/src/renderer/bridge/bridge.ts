@@ -1,5 +1,5 @@
 // Runs in each of the app's own pages before their first script. Publishes `qv2`, their only way to the main process.
-// In frames and on other origins this script only removes the raw send function.
+// In frames and on other origins it publishes nothing, and removes the function that `qv2` sends with.
 import { events, requests } from '../../shared/channels.ts';
 import { chooserChannel } from '../../shared/chooser.ts';
 import { mapFewAtOnce } from '../../shared/few-at-once.ts';
@@ -39,7 +39,7 @@ if (sendText && window === top && location.origin === ownOrigin) {
 function publish(send: (message: FromPage) => void) {
   const waiting = new Map<number, Question>();
   const listeners = new Map<string, Set<Listener>>();
-  /** By channel: the delivery of the latest event that waits for its bytes or for an earlier event. */
+  /** By channel: the delivery of the latest event that waits for its long values to load, or for an earlier event. */
   const fetching = new Map<string, Promise<void>>();
   let lastCall = 0;
 
@@ -60,7 +60,7 @@ function publish(send: (message: FromPage) => void) {
     return () => void all.delete(own);
   }
 
-  /** Delivers answers and events in the order they were sent. Only messages with long values wait for their bytes. */
+  /** Delivers answers and events in the order they were sent. Only those with long values wait for these to load. */
   function receive(text: string) {
     const message = JSON.parse(text) as ToPage;
     if (message.kind === 'event') return receiveEvent(message);

@@ -1,5 +1,5 @@
 // Runs in the bar above a captured application before its first script. Publishes `scanControls`, its only way to the
-// app. In frames and on other origins this script only removes the raw send function.
+// app. In frames and on other origins it publishes nothing, and removes the function that `scanControls` sends with.
 import {
   barChannels,
   barOrigin,

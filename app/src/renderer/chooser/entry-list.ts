@@ -104,7 +104,7 @@ export function makeEntryList(list: HTMLElement, { takesSeveral, onSelect, onOpe
   });
 
   return {
-    /** Shows new entries. The keyboard continues from the entry with the path `from`. */
+    /** Shows new entries. The arrow keys continue from the entry with the path `from`. */
     show(next: FolderEntry[], from = '') {
       entries = next;
       rows = next.map(drawRow);

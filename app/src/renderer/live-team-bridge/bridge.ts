@@ -1,5 +1,5 @@
 // Runs in the page of the live team before its first script. Publishes `qvDesktop`, its only way to the app. In frames
-// and on other origins this script only removes the raw send function.
+// and on other origins it publishes nothing, and removes the function that `qvDesktop` sends with.
 import { teamOrigin } from '../../shared/own-origin.ts';
 import { canvasChannels, type QvDesktop, type TeamOutcome } from '../../shared/records/team.ts';
 import { receiveName, sendName, unpack, type FromPage, type ToPage } from '../../shared/wire.ts';

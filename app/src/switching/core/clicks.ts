@@ -1,4 +1,4 @@
-// Clicks controls. A page function has numbered them before, so that they can be found again.
+// Clicks controls of the captured page. Code in that page has numbered them before, so that they can be found again.
 import { pause } from './crawl-record.ts';
 import { page, type PageCalls } from './page-calls.ts';
 import type { Readout } from './readout.ts';

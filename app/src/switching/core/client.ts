@@ -1,4 +1,4 @@
-// The crawler's calls to the platform. A call that does something each time is never repeated.
+// The crawler's calls to the platform. A failed call is repeated only if it does no harm when it arrives twice.
 import { pause } from './crawl-record.ts';
 import type { CaptureHost, Fields } from './host.ts';
 import { evidence, withoutSecrets } from './secrets.ts';

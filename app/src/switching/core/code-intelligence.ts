@@ -169,7 +169,7 @@ export function makeCodeIntelligence(
     return found;
   }
 
-  /** Loads a file; only those of the application with the owner's cookies. Each redirect is checked. */
+  /** Loads a file, with the owner's cookies only if it belongs to the application. Each redirect is checked. */
   async function fetchAssetB64(url: string, maxBytes: number, credentialed: boolean) {
     try {
       let answer = await (credentialed ? host.sourceFetch(url) : host.outsideFetch(url));

@@ -28,8 +28,8 @@ const probePriority = (control: Control) =>
   (PRIORITIES[control.kind] ?? 5) + (isDestructive(control) ? 5 : 0);
 
 /**
- * Controls that may be clicked, harmless ones first, and those that may not. Without those that sign out, which may
- * need no request that the barrier could refuse.
+ * The controls that may be clicked, harmless ones first, and those that may not. Leaves out controls that sign the
+ * owner out of the application: some do it without any request that the barrier could refuse.
  */
 export function inTurn<Item extends Control>(controls: Item[], sealed: boolean) {
   const known = controls.filter(({ label }) => !isSignOutLabel(label));

@@ -185,7 +185,7 @@ export function openCrawl({ storage }: CaptureHost) {
     lastError: '',
     /** What each control did when clicked. Not stored: after a restart it may be clicked again. */
     pressed: new Map<string, string>(),
-    /** The rows that were read, each with its first list. A list without new rows is a known one in another order. */
+    /** Each row that was read, with the address of the page that showed it first. Some lists only repeat known rows. */
     rowsRead: new Map<string, string>(),
     /** Whether the crawl is running. Then the record in memory is newer than the stored one. */
     isWalking: false,

@@ -1,4 +1,4 @@
-// Recognises one customer-management application's requests that read with POST. All others count as writes.
+// Recognises the POST requests by which one customer-management application only reads. All others count as writes.
 import { parseUrl } from './parse-url.ts';
 
 /** The application's present and former domains. The real names have to be entered here. */

@@ -98,7 +98,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
     return walking;
   }
 
-  /** Waits until the crawl has stopped, which no longer waits for pages. Running uploads get ten seconds. */
+  /** Makes the crawl stop waiting for pages, and resolves when it has ended. Running uploads get ten seconds. */
   async function untilWalked() {
     host.stopWaiting(true);
     const limit = setTimeout(client.hangUp, LAST_CALL_MS);

@@ -83,6 +83,6 @@ test('a download is not a page; a load that ends with the window is tried again'
   expect(now.files).toEqual({ [`${origin}/feeds/`]: 1 });
   now.screenIds[`${origin}/desk?do=list`] = '1';
   await judge(item('/desk?do=export'), 'ERR_ABORTED');
-  // the folder isn't counted, since it also contains pages
+  // this download doesn't make its folder one of downloads, since the folder also contains a page
   expect(Object.keys(now.files!)).toEqual([`${origin}/feeds/`]);
 });

@@ -14,8 +14,8 @@ const OF_THE_CAPTURE =
 const SAVED = 'ERR_ABORTED';
 
 /**
- * After this many failures of a kind of page that has never loaded, no more of it is tried. HTTP errors count less,
- * since they may concern only one record.
+ * After this many failures of a kind of page that has never loaded, no further page of this kind is tried. HTTP errors
+ * count less, since they may concern only one record.
  */
 const ENOUGH_FAILED = 2;
 const ENOUGH_REFUSED = 5;

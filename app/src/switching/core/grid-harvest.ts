@@ -69,7 +69,7 @@ export function makeGridHarvest(
     if (results.length) await writeGridResults(screen, frame, results, seen.files);
   }
 
-  /** Goes back to the page's own address, if turning the last list's pages has changed it, and returns the list. */
+  /** Finds the list again, after going back to the page's own address if paging through another list has changed it. */
   async function fromItsStart(pass: Pass, grid: GridEntry): Promise<GridEntry | undefined> {
     if (!(await settling.leftFor(pass.item))) return grid;
     await bringBack(pass, settling).catch(() => false); // if this fails, the list isn't found on the next line

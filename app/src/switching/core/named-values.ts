@@ -64,7 +64,7 @@ export function areNamedSecret(
   });
 }
 
-/** Whether a field has the record's own name. Without one it belongs to the named record around it. */
+/** Whether one of a record's fields is its name. A record without a name belongs to the named record around it. */
 export const hasName = (fields: Field[]) =>
   fields.some(({ key, value }) => isOneOf(NAMES, key) && /\D/.test(value));
 export const namesSecret = (fields: Field[]) =>

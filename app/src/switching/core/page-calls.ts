@@ -15,7 +15,7 @@ const MAY_CHANGE_PAGE = ['swClick', 'swGridScroll', 'swDismissOverlay', 'swFillF
 export type PageCalls = ReturnType<typeof makePageCalls>;
 
 export function makePageCalls(crawl: Crawl, host: CaptureHost) {
-  /** Waits for a page's answer, up to a time limit, without the time in which the window is minimised. */
+  /** Waits for a page's answer, up to a time limit. Time in which the window is minimised doesn't count. */
   async function bounded<Result>(execution: Promise<Result>, name: string): Promise<Result> {
     const late = Symbol('late');
     for (;;) {

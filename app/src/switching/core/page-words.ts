@@ -1,6 +1,6 @@
 /**
  * How applications in each of the app's languages name what a capture has to recognise. The English words are in the
- * patterns that use these lists, since any program may use them.
+ * patterns that use these lists, since an application in any language may use English words.
  */
 import type { LanguageCode } from '../../shared/languages.ts';
 

@@ -51,7 +51,7 @@ export function makePendingRequests(
   }
   const holding = () => [...network.inFlight.values()].filter(holds);
 
-  /** Ends the requests for documents that have loaded, if the browser hasn't reported their end. */
+  /** Marks requests for documents that have loaded as ended, if the browser hasn't reported their end. */
   async function retireDocuments() {
     const ended = [...network.inFlight].filter(
       ([, one]) => one.resource_type === 'Document' && (one.status ?? 0) >= 200,
@@ -68,7 +68,7 @@ export function makePendingRequests(
     }
   }
 
-  /** Ends requests that have completed by the browser's own timing. Their age doesn't show that. */
+  /** Marks requests as ended that are complete by the browser's own timing. Their age alone doesn't show that. */
   async function retireCompleted() {
     const isOpen = ({ resource_type, status = 200, started_at, timing_ambiguous }: NetworkRecord) =>
       /^(?:XHR|Fetch)$/.test(resource_type) &&

@@ -148,7 +148,7 @@ export function makeProbing(
     if (isNumbered) return true;
     return bringBack(pass, settling).catch((failure: unknown) => {
       if (!crawl.isRunning()) throw failure;
-      return bringBack(pass, settling); // tries a second time, as the other page may have interfered with the first try
+      return bringBack(pass, settling); // once more: a page that the click opened may have disturbed the first try
     });
   }
 

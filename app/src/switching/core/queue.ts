@@ -20,7 +20,7 @@ import { carriesCredential } from '../source-address.ts';
 
 const MOST_ITEMS = 2000;
 
-/** After so many views of a kind without news, no more are opened: a list may offer endless orders and filters. */
+/** After so many views (a page's address with another query) without news, no more are opened: filters are endless. */
 const MOST_IDLE_VIEWS = 8;
 
 /** After so many equal pages of a kind, such as records, others of the kind come last and only while there is time. */

@@ -1,4 +1,4 @@
-// Builds a screen's record for the platform: of the page, in short of its frames, and what identifies the screen.
+// Builds a screen's record for the platform. It describes the page fully and its frames briefly, and names the screen.
 import type { Via } from './crawl-record.ts';
 import type { FrameResult } from './host.ts';
 import type { PageRecord } from './page/record/collect-page.ts';

@@ -220,7 +220,7 @@ function anyOf(known: Known[]): string {
   return `(?:${[...longer, ...new Set(ended)].join('|')})`;
 }
 
-/** Hides these secrets in all later texts, but not ordinary words. Returns these, to hide in their page's data. */
+/** Hides these secrets in all later texts. Returns the ordinary words among them, to hide only in their page's data. */
 export function hideEverywhere(secrets: string[]): string[] {
   const before = shown.size;
   for (const secret of secrets)

@@ -30,7 +30,7 @@ type Destination = Pick<CrawlItem, 'url'> & Partial<CrawlItem>;
 
 /**
  * The page with the link to an address. Unless the browser names it as the referrer, some applications ask a question
- * before they show a form. For a record's address only after a click, because the question may protect the record.
+ * before they show a form. Empty for a record's address that no click has opened: the question may protect the record.
  */
 const openerOf = ({ url, parent = '', via }: Destination) =>
   via?.effect === 'navigate' || !kindOfPage(url).includes('{id}') ? parent.replace(/#state:.*/s, '') : '';

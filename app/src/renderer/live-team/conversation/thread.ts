@@ -77,7 +77,7 @@ function localMessages(): Fields[] {
   });
 }
 
-/** Stored messages, then those that only this page knows: receipts and messages that are being sent. */
+/** Stored messages, then what only this page knows: what the agent has understood, and messages that are being sent. */
 export function currentRows(): ThreadRow[] {
   const missions = panelMissions();
   const ended = missions.at(-1)?.result?.state ?? '';

@@ -73,7 +73,7 @@ function fileCard(path: string, name: string) {
   return card;
 }
 
-/** Replaces links to the platform's files in a drawn answer. Links to other sites stay, and are never loaded. */
+/** Turns links to the platform's files in an answer into pictures, players and cards. Links to other sites stay. */
 export function fileCards(root: HTMLElement) {
   for (const link of root.querySelectorAll<HTMLAnchorElement>('a[href]')) {
     const href = link.getAttribute('href');

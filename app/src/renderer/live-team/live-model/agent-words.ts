@@ -5,7 +5,7 @@ import { hasWord, t } from '../words/words.ts';
 import type { Agent } from './records.ts';
 import { isManager } from './store.ts';
 
-/** An agent's role, translated if it is the platform's own. Empty if it only repeats the name. */
+/** An agent's role, translated if it is one of the platform's standard roles. Empty if it only repeats the name. */
 export function roleOf({ role, name }: Agent): string {
   if (!role || normName(role) === normName(name)) return '';
   const key = `role_${normName(role)}`;

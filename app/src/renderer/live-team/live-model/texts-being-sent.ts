@@ -1,5 +1,5 @@
-// Texts of forms that are being sent. If the page ends before the answer comes, the next page asks the app whether the
-// change was made, and if so removes the text from its form.
+// Texts of forms that are being sent. If the page is closed or reloaded before the answer comes, it asks the app at its
+// next start whether the change was made, and if so removes the text from its form.
 import { storeChoice, storedList } from '../../shared/stored-choices.ts';
 import { desktop } from '../page/environment.ts';
 import { HttpError } from '../page/platform-access.ts';
@@ -24,7 +24,7 @@ function forget(...gone: Taken[]) {
   storeChoice(KEY, all.length ? JSON.stringify(all) : null);
 }
 
-/** Sends a text with `call`, which gets the change's id. `unsentTexts` holds the text at `form` and `place`. */
+/** Sends a form's text with `call`, which gets the change's id. `place` is the text's key in `unsentTexts(form)`. */
 export async function sendingText<Answer>(
   { form, place, text }: Omit<Taken, 'id'>,
   call: (changeId?: string) => Promise<Answer>,
@@ -46,7 +46,7 @@ export async function sendingText<Answer>(
   }
 }
 
-/** Asks the app about changes that earlier pages began, and removes the texts whose change was made. */
+/** Asks the app about changes begun before this page was loaded, and removes the texts whose change was made. */
 export async function removeArrivedTexts() {
   for (let asked = 0; desktop && all.length && asked < MOST_ASKS; asked++) {
     if (asked) await new Promise((resolve) => setTimeout(resolve, ASKS_EVERY));

@@ -1,14 +1,14 @@
-// Unsent texts of a form, by field. Stored on disk for the next page, and deleted at sign-out.
+// Unsent texts of a form, by field. They are stored on disk, so that they survive a reload, and deleted at sign-out.
 import { choicesWith, storeChoice, storedList } from '../../shared/stored-choices.ts';
 import { paragraphs } from '../page/text.ts';
 
 const PREFIX = 'agentsLive.drafts';
 
-/** True while there are unsent texts, including those of earlier pages. */
+/** True while any form has unsent texts, including those typed before this page was loaded. */
 export const hasUnsentTexts = () => choicesWith(PREFIX).length > 0;
 
 interface UnsentTexts extends Map<string, string> {
-  /** Stores a text while it is being sent, in case this page ends. The returned function removes it. */
+  /** Stores a text while it is being sent, in case this page is closed. The returned function removes it. */
   keepWhileSending(place: string, text: string): () => void;
 }
 

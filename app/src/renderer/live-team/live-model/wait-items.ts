@@ -15,8 +15,8 @@ export interface WaitItem {
 }
 
 /**
- * The same text for all items about the same work: its task, its run, and the question that this page lists before the
- * platform does.
+ * A key that all items about the same work share: the item for its task, the item for its run, and the item for a
+ * question that this page lists before the platform does.
  */
 export const matterOf = ({ kind, key, convId }: WaitItem) => (convId ? `${kind} ${convId}` : key);
 

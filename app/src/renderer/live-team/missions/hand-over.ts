@@ -53,7 +53,7 @@ export function takeBack(id: string) {
   desktop?.takeBack(id);
 }
 
-/** Starts listening to the outcomes of messages. `earlier` gets the outcomes of messages that another page has sent. */
+/** Starts listening to the outcomes of messages. `earlier` gets those of messages sent before this page was loaded. */
 export function hearEnds(earlier: (outcome: TeamOutcome) => void) {
   desktop?.onOutcome((outcome) => {
     const { id, agentId, status } = outcome;

@@ -31,7 +31,7 @@ export interface TaskSeed {
 
 export interface MissionOptions {
   seed?: TaskSeed;
-  /** The ready action that the command came from. */
+  /** The ready action (a prepared task) that the owner chose, if the command came from one. */
   hint?: Mission['hint'];
 }
 
@@ -215,7 +215,7 @@ function soonMessages(mission: Mission) {
   if (mission.mode === 'live') setTimeout(() => !document.hidden && void fetchMessages(mission), 260);
 }
 
-/** Takes the agent's newest message since the command as its answer. */
+/** Takes the agent's newest message since the owner's command as the answer to this command. */
 export function onMessages(mission: Mission, messages: Record<string, unknown>[]) {
   const since = mission.userAt && mission.userAt - 2000;
   const newest = messages.findLast(

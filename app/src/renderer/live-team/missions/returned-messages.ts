@@ -1,5 +1,5 @@
 // A message that wasn't accepted returns to its box. Sending the message again from the same box uses the same id, even
-// on the next page, until the box has been emptied.
+// after the page was reloaded, until the box has been emptied.
 import { storeChoice, storedList } from '../../shared/stored-choices.ts';
 
 const KEY = 'agentsLive.cameBack';

@@ -106,7 +106,7 @@ async function askManager(business: string) {
   const words = `${request}\n\n${business}`;
   const { form } = place('business');
   const id = takeMessageId(form);
-  if (manager) written().delete('business'); // from now on the message being sent keeps the text for the next page
+  if (manager) written().delete('business'); // from here on the text is stored with the message that is being sent
   const sent = manager && business ? await sendCommand(manager.id, words, false, { id }) : true;
   NA.busy = false;
   if (!manager || sent !== true) {

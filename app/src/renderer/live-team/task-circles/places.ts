@@ -117,7 +117,7 @@ export function offsetOf(circle: Circle, sight = lookAround()): Offset {
   const { x, y } = middleOf(card);
   const scale = wallScale();
   const place = { x: x + last.dx * scale, y: y + last.dy * scale };
-  // a place from another shape or an earlier day may be out of reach; a place found on this page can be scrolled to
+  // a place from an earlier day or another shape may be out of sight; one found since the page was loaded is kept
   const isSeen = found.has(id) || isInSight(place, card, around);
   const isFree = hasPlace && isSeen && hasRoom(place, { ...around, cards: [...around.cards, card] });
   const offset = isFree ? last : (freeOffset(agentId, sight, id) ?? last);

@@ -31,7 +31,7 @@ const ELSEWHERE = [
 const decided = new Set<string>();
 const deciding = new Set<string>();
 
-/** Tells that a decision has been sent, accepted or refused. */
+/** Tells that the owner's decision on an approval is being sent, and then that the platform has taken or refused it. */
 export const approvalsChanged = listeners<string>();
 
 export const isDeciding = ({ id }: Approval) => deciding.has(id);

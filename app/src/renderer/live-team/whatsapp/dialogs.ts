@@ -85,7 +85,7 @@ function show(role: 'dialog' | 'alertdialog', title: string, body: HTMLElement[]
   sheet.open();
 }
 
-/** Says that the number belongs to another account. `again(true)` also moves the phone line to this agent. */
+/** Says that the number belongs to another account. `again(true)` moves one of its WhatsApp lines to this agent. */
 export function waOtherAccount(
   { phone, canMove, moveNeedsCode }: Extract<LinkAnswer, { kind: 'other-account' }>,
   again: (move?: boolean) => void,

@@ -12,7 +12,7 @@ interface CameBack {
   agentId: string;
   text: string;
   act?: ReadyAction;
-  /** The text of messages that came back earlier, which stays in front. */
+  /** The text of messages that were refused earlier. It stays before `text`. */
   earlier: string;
 }
 

@@ -145,7 +145,7 @@ export function attDrop(agentId: string, record: FileRecord) {
 /** Removes the files of a message that was accepted. */
 export const attSent = letGo;
 
-/** Restores the files of a message that an earlier page sent and that didn't arrive. */
+/** Restores the files of a message that was sent before this page was loaded and that didn't arrive. */
 export function attBack(agentId: string, read: ReadFile[]) {
   const back = read.map((file) => ({
     ...file,

@@ -1,5 +1,5 @@
-// Messages that earlier pages have sent, perhaps before the last start. Messages on their way are followed, and unsent
-// messages become drafts again.
+// Messages that the owner sent before this page was loaded, perhaps before the app was restarted. Messages on their way
+// are followed, and unsent messages become drafts again.
 import type { TeamOutcome } from '../../../shared/records/team.ts';
 import type { Mission } from '../live-model/mission-records.ts';
 import { S } from '../live-model/store.ts';
@@ -14,7 +14,7 @@ import { attBack } from './message-files.ts';
 
 const missions = new Map<string, Mission>();
 
-/** Starts to follow the messages of earlier pages. Call once the agents are loaded. */
+/** Starts to follow the messages that were sent before this page was loaded. Call once the agents are loaded. */
 export const hearOfEarlier = () => hearEnds((outcome) => void hear(outcome));
 
 async function hear(outcome: TeamOutcome) {
@@ -28,7 +28,7 @@ async function hear(outcome: TeamOutcome) {
   missions.delete(id);
   if (status === 200) {
     if (mission && data) await follow(mission, Promise.resolve(outcome));
-    // the message was sent before the last start, so its run is shown like any other
+    // the message was sent before the app was restarted, so its run is shown like any other
     else if (mission) dropMission(mission, false);
     return;
   }
