@@ -10,7 +10,7 @@ import { useShell } from './shell/index.ts';
 import { openShell } from './shell/open-shell.ts';
 
 interface AppOptions {
-  /** The folder of the built app: two levels below the checkout, or one below the payload's root. */
+  /** The folder of the built app: two levels below the checkout, or one below the folder of an installed version. */
   buildFolder: string;
   headless?: boolean;
   /** Replaces the built live team page. */

@@ -1,6 +1,6 @@
-// Makes the requests of the main window's first view while the browser is still starting, see `early-answers.ts`. Each
-// early answer is used once, by the same request within seconds, unless something was changed meanwhile. If the first
-// view needs another request, add it here.
+// Makes the requests of the main window's first view while the browser is still starting, see `early-answers.ts`. When
+// the page sends the same request seconds later, it gets the early answer, unless a change was sent meanwhile. If the
+// first view needs another request, add it here.
 import { asFields, textOrJson } from '../foundation/outside-values.ts';
 import { withBusiness } from '../platform/business-scope.ts';
 import { listBusinesses, openBusiness } from '../session/open-business.ts';
@@ -22,7 +22,7 @@ async function askInTurn() {
     withBusiness('', () => readAccount({ early })),
     listBusinesses({ early }),
   ]);
-  if (!businesses?.some(({ id }) => id === selected)) return; // the page chooses a business first
+  if (!businesses?.some(({ id }) => id === selected)) return; // the page first chooses a business that still exists
 
   void Promise.allSettled([
     makeEarly(agentRows['agents:operations']!()),

@@ -19,7 +19,7 @@ interface Call<Answer> extends Options<Answer> {
 }
 
 interface Options<Answer> extends Pick<CallOptions, 'headers' | 'timeoutMs' | 'early' | 'id'> {
-  /** For platforms that lack the route: how they refuse it (`on`), and the page's `answer`, marked as `unsupported`. */
+  /** If an older platform lacks the route and refuses as `on` says, the page gets `answer`, marked as `unsupported`. */
   older?: { on: readonly MissingRoute[]; answer: NoInfer<Answer> };
   /** The list that will contain the new entry. If no answer comes, this list tells whether the entry was made. */
   listedAt?: Route;

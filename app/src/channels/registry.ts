@@ -38,7 +38,7 @@ export function answerFrom<Channel extends RequestChannel>(
       const page = sender.isMainFrame ? ownPageAt(sender.address) : undefined;
       if (!page) throw new Error('untrusted_sender');
       if (askedBy && askedBy.page !== page) return refuse(askedBy.refusal);
-      // fails without the page's own business: the owner may have opened another one since the page was drawn
+      // the page must name the business it shows, since the owner may have opened another one after the page was drawn
       if (ofBusiness && !sender.business) throw new Error('business_missing');
       const work = () => handler(sender, ...(values as SentTo<Channel>));
       const inBusiness = () => withBusiness(ofBusiness ? sender.business : '', work);

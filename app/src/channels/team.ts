@@ -48,7 +48,7 @@ export function registerTeamChannels() {
   });
   whenNotSent((business, { status = 0, lost = NOT_ARRIVED }) => {
     const seen = canvasInSight();
-    if (seen && businessOfPage(seen.address) === business) return; // the visible canvas tells the owner itself
+    if (seen && businessOfPage(seen.address) === business) return; // the visible canvas shows the failure itself
     tellWindow('team:not-sent', business, { status, code: status ? '' : lost });
   });
   hearCanvas(canvasChannels.takeBack, (_sender, id) => takeBack(textOrJson(id)));

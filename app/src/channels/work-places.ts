@@ -1,4 +1,4 @@
-/** A conversation's folder and files, its changes there, and its private copy. */
+/** The folder and files that a conversation works with, what it changed there, and its private copy of the folder. */
 import { policyChanged } from '../foundation/event-hub.ts';
 import { asList, textOrJson } from '../foundation/outside-values.ts';
 import { bringBack } from '../owner-files/bring-back.ts';
@@ -53,7 +53,7 @@ export function registerWorkPlaceChannels() {
   );
 }
 
-/** Sets the folder. A page can only name one that was chosen before; otherwise the owner is asked. */
+/** Sets a conversation's folder. A page can only name a recently chosen folder; without a name the owner is asked. */
 async function chooseFolder(whose: Whose, named?: string) {
   if (named && !view(whose).recent.some(({ folder }) => folder === named)) refuse('unknown_folder');
   const folder = named || (await whileChosen(whose, shell.desktop.dialogs.folder()));

@@ -133,7 +133,7 @@ export function makeOutsideSignIns(send: (view: OAuthAttempt) => void, times = T
     ).unref();
   }
 
-  /** At the sign-out, ends and forgets all attempts to connect. New ones are possible only after `open`. */
+  /** At the sign-out, ends and forgets all attempts to connect accounts. New ones are possible only after `open`. */
   function clearAll() {
     session.abort();
     for (const attempt of attempts.values()) {

@@ -75,7 +75,7 @@ function editScript(a: string[], b: string[]): DiffLine[] {
   return [...rowsOf('-', a), ...rowsOf('+', b)];
 }
 
-/** Ties are decided so that a replaced line shows as removed first, then added. */
+/** Whether the last edit on the way to diagonal `k` adds a line. Of a replaced line, the removal comes first. */
 function comesByAdding(reach: Reach, k: number, edits: number): boolean {
   return k === -edits || (k !== edits && reach(k - 1) < reach(k + 1));
 }

@@ -1,5 +1,5 @@
-// The facts that the loader of an installation hands to the payload it starts. An installed loader never changes, yet
-// starts every later payload, so nothing here may be renamed or removed.
+// The facts that the loader of an installation hands to the version of the app that it starts (the payload). An
+// installed loader never changes, yet starts every later version, so nothing here may be renamed or removed.
 
 export interface HeldLock {
   /** Calls `onSecondLaunch` for each further launch, also for past ones. Returns a function that releases the lock. */

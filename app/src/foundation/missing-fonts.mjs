@@ -1,4 +1,4 @@
-// Languages that the app's own fonts can't write, each with a small Debian package. Uses Node's own modules only.
+// Languages that the app's own fonts can't write, each with the small Debian package of a font. Imports no packages.
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 

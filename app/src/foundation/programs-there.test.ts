@@ -73,7 +73,7 @@ test.runIf(process.platform === 'linux')(
   async () => {
     const home = makeFolder({ 'site/a.html': '', 'other/': '' });
     const [site, other] = [join(home, 'site'), join(home, 'other')];
-    // like many editors, it neither keeps the file open nor stands in its folder
+    // like many editors, this one neither keeps the file open nor has the file's folder as its working folder
     const editor = 'setInterval(() => fs.existsSync("save") && fs.writeFileSync("site/a.html", "a"), 20)';
     const pid = startAside(`exec "${process.execPath}" -e '${editor}' site/a.html`, home);
     await expect.poll(async () => [...(await seePrograms(site)).keys()]).toContain(String(pid));

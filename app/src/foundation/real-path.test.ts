@@ -72,7 +72,7 @@ test.runIf(process.platform === 'linux')('a way that only the system can follow 
   symlinkSync(noText, at('work/unreadable'));
   expect(() => realPath(at('work/unreadable/x'))).toThrow('no telling where');
 
-  // Each short link stands for a very long path. The system follows both, but allows no such full path.
+  // Each short link stands for a very long path. The system follows both links, but refuses the two paths written out.
   const long = `${'d'.repeat(250)}/`.repeat(9);
   mkdirSync(at(`work/${long}`), { recursive: true });
   symlinkSync(long, at('work/a'));

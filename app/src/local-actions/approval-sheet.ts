@@ -1,4 +1,5 @@
-// The cards that wait for the owner's answer. Only the first is shown and can be answered. Each ends exactly once.
+// Keeps the cards that ask the owner to allow an agent's action. Only the first is shown and can be answered.
+// Each card ends exactly once.
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { onThisClock, platformNow } from '../platform/clock.ts';
@@ -222,7 +223,7 @@ function showHead() {
   pushState();
 }
 
-/** Builds the first card again: the owner's last answer may have settled this card or changed its files. */
+/** Builds the first card again: the action allowed before may have changed its files, or a new rule may settle it. */
 async function renewed(entry: Entry) {
   if (entry.isRenewing) return;
   entry.isRenewing = true;

@@ -73,7 +73,7 @@ export interface OwnerFiles {
     origin: ActionOrigin,
     request: PolicyRequest,
   ): Promise<(() => unknown) | undefined | void>;
-  /** Files that the restore point can't hold. A command's card lists them, since it may touch any of them. */
+  /** Files that the restore point can't hold. The card of a command lists them, since any of them may be changed. */
   uncovered?(folder: string, origin: ActionOrigin, request: PolicyRequest): Promise<Uncovered | undefined>;
   /**
    * Watches for files that a command changes although no restore point has them. The returned function is called after

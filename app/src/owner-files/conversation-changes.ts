@@ -159,7 +159,7 @@ interface PartOfPoint {
   isWanted(rel: string): boolean;
 }
 
-/** Finds the inseparable files to which a file belongs, such as those of a database, and a restore point with them. */
+/** Finds the set of inseparable files, such as a database's, to which a file belongs, and a restore point with it. */
 async function savedFileSet({ place }: ChangedFile, whose: Whose): Promise<PartOfPoint | undefined> {
   const ids = (await changedFiles(whose)).flatMap(({ before }) => savedAt(before)?.id ?? []);
   for (const id of new Set(ids)) {

@@ -13,7 +13,7 @@ import { ownedAs, savedCopy, type Checkpoint } from './point-store.ts';
 import type { ChangedMark } from './step-changes.ts';
 import { checkoutMark, isOfCheckout, isPassing, makeWhole } from './repositories.ts';
 
-/** Marks by path. Equal marks mean that nothing has changed. */
+/** For each path a mark, a text that describes the link, folder or file there and changes when that changes. */
 export type Marks = Map<string, string>;
 
 /** Folders of repositories that hold commits. Restoring these folders only adds commits, so the owner loses nothing. */

@@ -29,7 +29,7 @@ import type { Owned } from './other-owners.ts';
 import { namesOfFileSets, fileSetOf } from './file-sets.ts';
 
 const MOST_POINTS = 40;
-/** How many points are kept that aren't the first of their run, which shows the folder as it was before the run. */
+/** How many restore points are kept besides the first of each run, which has the folder as it was before the run. */
 const MOST_AGAIN = 10;
 /** How often a file is copied again when a program writes to it meanwhile. */
 const MOST_TRIES = 5;
@@ -41,15 +41,15 @@ const POINT_ID = /^cp_\w+$/;
 export interface Checkpoint extends Omit<CheckpointSummary, 'has_manifest'> {
   /** The relative paths of the copied files. */
   manifest?: string[];
-  /** Files that didn't fit into the point or couldn't be read. */
+  /** Files that didn't fit into the restore point or couldn't be read. */
   excluded?: string[];
-  /** The folders of all repositories. Older points list only repositories with a usual name. */
+  /** The folders of all repositories. Older restore points list only repositories with a usual name. */
   repositories?: string[];
   /** The copied files inside repositories. */
   history?: string[];
   links?: (Pick<SurveyedLink, 'rel' | 'target'> & { mtimeMs?: number })[];
   empty_folders?: string[];
-  /** All saved folders, including the one that the point was taken of, which has an empty path. */
+  /** All saved folders, including the one that the restore point was taken of, which has an empty path. */
   folders?: SurveyedFolder[];
   /** The groups of copied files that don't belong to the user's own group, by path. */
   groups?: Record<string, number>;
@@ -61,7 +61,7 @@ export interface Checkpoint extends Omit<CheckpointSummary, 'has_manifest'> {
   folder_attributes?: Record<string, Attributes>;
   /** The folders left out because a tool can make them again. */
   remade?: string[];
-  /** In a point taken before a restore: the files that this brought back. Newer than the point, despite old times. */
+  /** Files brought back by the restore that this point can undo. They are newer than the point, despite old times. */
   brought_back?: string[];
 }
 
@@ -92,7 +92,7 @@ export interface PointRequest {
 
 let home = '';
 const summaries = new Map<string, CheckpointSummary>();
-/** The ids of the points that restores use or wait for. */
+/** The ids of the restore points that running or waiting restores need. */
 const inUse: string[] = [];
 
 export function openPointStore(profileFolder: string) {
@@ -104,7 +104,7 @@ export function savedCopy(id: string, rel: string): string {
   return join(home, id, 'files', rel);
 }
 
-/** The reverse of `savedCopy`: the point and the relative path to which a copy belongs. */
+/** The reverse of `savedCopy`: the restore point and the relative path to which a copy belongs. */
 export function savedAt(path: string): { id: string; rel: string } | undefined {
   const [id = '', files, ...names] = relative(home, path).split(sep);
   return POINT_ID.test(id) && files === 'files' ? { id, rel: names.join(sep) } : undefined;
@@ -113,7 +113,7 @@ export function savedAt(path: string): { id: string; rel: string } | undefined {
 /** The restore point whose folder holds this copy. The copy may also be of a version that is younger than the point. */
 export const pointHolding = (copy: string) => readPoint(relative(home, copy).split(sep)[0] ?? '');
 
-/** A new path for a copy of a version that is younger than the point. The copy is deleted with the point. */
+/** A new path for a copy of a version that is younger than the restore point. The copy is deleted with the point. */
 export function laterCopy(id: string): string {
   return join(home, id, 'later', randomUUID());
 }
@@ -129,7 +129,7 @@ export async function takePoint(request: PointRequest): Promise<Checkpoint> {
   return writePoint({ ...point, ...outcome });
 }
 
-/** Files that a point couldn't hold if it were taken now. */
+/** Files that a restore point couldn't hold if it were taken now. */
 export async function uncoveredIn(folder: string, mostFiles?: number): Promise<Uncovered | undefined> {
   await mkdir(home, { recursive: true, mode: 0o700 });
   const { found, held } = await planPoint(folder, mostFiles);
@@ -138,14 +138,14 @@ export async function uncoveredIn(folder: string, mostFiles?: number): Promise<U
   return uncoveredPart(namesOfFileSets(excluded), found.complete);
 }
 
-/** Writes a point's record. Call this last: a point without a record doesn't exist. */
+/** Writes a restore point's record. Call this last: a point without a record doesn't exist. */
 export async function writePoint(point: Checkpoint): Promise<Checkpoint> {
   await atomicWrite(recordOf(point.id), JSON.stringify(point, null, 2), { overwrite: true });
   summaries.set(point.id, summaryOf(point));
   return point;
 }
 
-/** Reads a point's record. Undefined if there is no point with this id. */
+/** Reads a restore point's record. Undefined if there is no point with this id. */
 export async function readPoint(id: string): Promise<Checkpoint | undefined> {
   if (!home || !POINT_ID.test(id)) return undefined;
   try {
@@ -183,7 +183,7 @@ export function summaryOf(point: Checkpoint): CheckpointSummary {
   return { ...summary, has_manifest: Array.isArray(manifest) };
 }
 
-/** A point's summary, from memory if possible: each new point needs all summaries, and long lists are slow to read. */
+/** The summary of a restore point, from memory if possible: a new point needs all summaries, which are slow to read. */
 async function readSummary(id: string): Promise<CheckpointSummary | undefined> {
   const known = summaries.get(id);
   if (known) return known;
@@ -193,7 +193,7 @@ async function readSummary(id: string): Promise<CheckpointSummary | undefined> {
   return summaries.get(id);
 }
 
-/** Keeps `sweepPoints` from deleting the point until `work` has ended. */
+/** Keeps `sweepPoints` from deleting the restore point until `work` has ended. */
 export async function usingPoint<Result>(id: string, work: () => Promise<Result>): Promise<Result> {
   inUse.push(id);
   try {
@@ -205,7 +205,7 @@ export async function usingPoint<Result>(id: string, work: () => Promise<Result>
 
 export const isRestoring = () => inUse.length > 0;
 
-/** Deletes old and surplus points. The id tells a point's age, so that half-made ones of a crash go too. */
+/** Deletes old and surplus restore points. The id tells a point's age, so that half-made ones of a crash go too. */
 export async function sweepPoints() {
   const points = await allPoints();
   const kept = await keptPoints(points);
@@ -217,7 +217,7 @@ export async function sweepPoints() {
   }
 }
 
-/** How many of the newest points fit on the disk; at least one. */
+/** How many of the newest restore points fit on the disk; at least one. */
 async function keptPoints(points: CheckpointSummary[]): Promise<number> {
   if (!points.length) return 0;
   const sizes = points.map(({ written = 0 }) => written);
@@ -231,7 +231,7 @@ export async function removeEveryPoint() {
   for (const id of await storedIds()) await removePoint(id);
 }
 
-/** Deletes a point. Its record goes first, so that a half deleted point is never offered. */
+/** Deletes a restore point. Its record goes first, so that a half deleted point is never offered. */
 async function removePoint(id: string) {
   summaries.delete(id);
   try {
@@ -292,7 +292,7 @@ async function newPoint(request: PointRequest): Promise<Checkpoint> {
   };
 }
 
-/** Which files a new point holds, and which copies of an earlier point it can use again. */
+/** Which files a new restore point holds, and which copies of an earlier point it can use again. */
 async function planPoint(folder: string, mostFiles?: number) {
   const earlier = (await allPoints()).find((point) => point.folder === folder && point.covered);
   // a folder that was saved before is always saved: an agent may have made it look like one that tools can make again
@@ -306,7 +306,7 @@ async function planPoint(folder: string, mostFiles?: number) {
     const saved = copy ? await lstat(copy).catch(() => undefined) : undefined;
     if (!earlier || saved?.size !== size || saved.mode !== mode || !isSameTime(saved, { mtimeMs })) return '';
     const present = await lstat(join(folder, rel)).catch(() => undefined);
-    // the copy can't be used if the file was written since the point: a program may have set the old time again
+    // the copy can't be used if the file was written since the restore point: a program may have set the old time again
     return present && !isSince(earlier, present.ctimeMs) ? copy : '';
   }
   const isHeld = async (file: SurveyedFile) => Boolean(await earlierCopy(file));
@@ -327,7 +327,7 @@ async function copyFolder({ id, folder }: Checkpoint, mostFiles?: number) {
   const gone = new Set<SurveyedFile>();
   const closed = [...found.closed];
   let written = 0;
-  // copies two files at a time, which leaves Node's other file threads to the windows
+  // copies two files at a time, which leaves two of Node's four file threads for everything else
   await fewAtOnce(2, files, async (file) => {
     const [place, copy] = [join(folder, file.rel), savedCopy(id, file.rel)];
     const earlier = await earlierCopy(file);
@@ -345,7 +345,7 @@ async function copyFolder({ id, folder }: Checkpoint, mostFiles?: number) {
     } catch (failure) {
       gone.add(file);
       if (CLOSED.includes(errorCode(failure))) closed.push(file.rel);
-      // a temporary file that vanished since the survey doesn't spoil the point
+      // a temporary file that vanished since the survey doesn't spoil the restore point
       else if (errorCode(failure) !== 'ENOENT' || (await isThere(place))) throw failure;
     }
   });

@@ -31,14 +31,14 @@ import { isCheckout } from './repositories.ts';
 import { sawWrite } from './step-watch.ts';
 import { fileSetOf } from './file-sets.ts';
 
-/** How many files are copied at once. Node's remaining file threads are for the windows. */
+/** How many files are copied at once. Leaves one of Node's four file threads for everything else. */
 const MOST_AT_ONCE = 3;
 /** How often the restore's changes are recorded. After a crash, unrecorded ones would count as the owner's work. */
 const NOTED_MS = 1000;
 
 export type Begins = (folder: string, planned: FileChange[]) => void;
 
-/** Restores a point's files. With `confirmed`, replaces only those versions that the owner agreed to lose. */
+/** Brings back a restore point's files. With `confirmed`, replaces only versions that the owner agreed to lose. */
 export async function putBack(
   target: Restorable,
   confirmed?: ConfirmedFile[],
@@ -330,7 +330,7 @@ async function removeEmptiedFolders({ point, folder }: Restorable, rel: string) 
   for (let parent = dirname(rel); parent !== dirname(parent); parent = dirname(parent)) {
     try {
       const { birthtimeMs } = await stat(join(folder, parent));
-      // a renamed folder keeps its old birth time, so this time only counts for older points, which don't list folders
+      // older restore points don't list folders; only for those the birth time decides, which a renamed folder keeps
       if (point.folders ? await wasThere(point, parent) : !isSince(point, birthtimeMs)) return;
       const path = join(folder, parent);
       await inOpenFolder(dirname(path), () => rmdir(path));

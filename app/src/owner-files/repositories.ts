@@ -93,7 +93,7 @@ export async function repositoryDifferences(saved: Saved): Promise<Difference[]>
   return found.flatMap(({ rel, differences }) => (isInGone(rel) ? [] : differences));
 }
 
-/** Whether nothing in the repository was written since the point: then git, which takes a second, isn't asked. */
+/** Whether the repository wasn't written to since the restore point. Then git, which takes a second, isn't asked. */
 async function isUntouched({ rel, files, present, saved }: Repository, point: Saved['point']) {
   const folders = (point.folders ?? []).filter((each) => each.rel === rel || each.rel.startsWith(rel + sep));
   if (!folders.length && files[0] !== '') return false;
@@ -406,7 +406,7 @@ async function lostOfOthers(repository: Repository): Promise<string[]> {
   return isOnlySent ? [] : lost;
 }
 
-/** Files of a merge or similar operation that began after the point was taken. */
+/** Files of a merge or similar operation that began after the restore point was taken. */
 async function begunElsewhere(repository: Repository): Promise<string[]> {
   if (isGit(repository) || repository.files[0] === '') return [];
   const had = new Set(repository.files.map((file) => file.split('/')[0]));

@@ -27,7 +27,7 @@ import { namesOfFileSets, fileSetOf } from './file-sets.ts';
 
 /** Sorts "page 2" before "page 10". */
 const inOrder = new Intl.Collator(undefined, { numeric: true });
-/** How many files are compared at once. Node's remaining file threads are for the windows. */
+/** How many files are compared at once. Leaves one of Node's four file threads for everything else. */
 const MOST_AT_ONCE = 3;
 
 /** A restore point that has files, and its folder's present real path, which may be missing if it can be made again. */
@@ -38,7 +38,7 @@ export interface Restorable {
 
 export interface RemovalPlan {
   remove: string[];
-  /** Repositories made after the point was taken. */
+  /** Repositories made after the restore point was taken. */
   repositories: string[];
   left_alone: number;
   lost?: Uncovered;
@@ -270,21 +270,21 @@ export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
   return { remove, repositories: come.filter((rel) => !repositories.includes(rel)), left_alone, ...lost };
 }
 
-/** Returns a test: whether a file belongs to a set of inseparable files that the point couldn't hold. */
+/** Returns a test: whether a file belongs to a set of inseparable files that the restore point couldn't hold. */
 function amongUnsavedSets({ manifest = [], excluded = [] }: Checkpoint) {
   const belongsTo = fileSetOf([...manifest, ...excluded]);
   const unsaved = new Set(excluded.map(belongsTo));
   return (rel: string) => belongsTo(rel) !== undefined && unsaved.has(belongsTo(rel));
 }
 
-/** Which of the folders are new. The point's lists tell, because a renamed folder keeps its old time. */
+/** Which of the folders are new. The restore point's lists tell, because a renamed folder keeps its old time. */
 async function newFolders(point: Checkpoint, rels: string[]): Promise<string[]> {
   const found: string[] = [];
   for (const rel of rels) if (!(await wasThere(point, rel))) found.push(rel);
   return found;
 }
 
-/** Files that the point couldn't hold and that have changed or disappeared since. */
+/** Files that the restore point couldn't hold and that have changed or disappeared since. */
 async function lostSince({ point, folder }: Restorable): Promise<{ lost?: Uncovered }> {
   const lost: string[] = [];
   for (const rel of point.excluded ?? []) {

@@ -28,7 +28,7 @@ const MOST_FILES_ELSEWHERE = 20_000;
 /** One restore point or restore of a folder at a time. The actions' own locks don't ensure that. */
 const folderTurns = makeTurns();
 
-/** After this call points can be listed, even while they are switched off. Resolves when old points are deleted. */
+/** After this call restore points can be listed, even if they are switched off. Resolves when old ones are deleted. */
 export function openRestorePoints(profileFolder: string): Promise<void> {
   store.openPointStore(profileFolder);
   openStepChanges(profileFolder);
@@ -108,7 +108,7 @@ async function planFor(target: Restorable): Promise<RestorePreview> {
   return { ok: true, id, folder, at, ...counts, total, files, ...(in_use && { in_use }), ...plan };
 }
 
-/** Restores all saved files and removes new ones, after taking a point for an undo. `begins` is called in between. */
+/** Takes a restore point for an undo, calls `begins`, then restores all saved files and removes new ones. */
 export function restore(
   id: string,
   confirmed?: ConfirmedFile[],
@@ -119,7 +119,7 @@ export function restore(
     if ('reason' in target) return target;
     const { folder } = target;
     return folderTurns.take([folder], async (): Promise<RestoreResult | RestoreRefusal> => {
-      // the point may have been deleted while this restore waited for its turn
+      // the restore point may have been deleted while this restore waited for its turn
       if (!(await store.readPoint(id))) return { ok: false, reason: 'no_such_point' };
       if (!(await isSameFolder(target))) return { ok: false, reason: 'different_folder', folder };
       await mkdir(folder, { recursive: true, mode: 0o700 }); // an agent may have deleted the whole folder
@@ -146,7 +146,7 @@ async function putBackUnlessInUse(target: Restorable, confirmed?: ConfirmedFile[
 /** Resolves when all running restores have ended, since quitting would cut them short; undefined without any. */
 export const restoresUnderway = () => (store.isRestoring() ? folderTurns.ended() : undefined);
 
-/** Deletes every point, after running saves and restores have ended. */
+/** Deletes every restore point, after running saves and restores have ended. */
 export async function clearAll(): Promise<true> {
   await folderTurns.ended();
   await store.removeEveryPoint();

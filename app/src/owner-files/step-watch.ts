@@ -84,7 +84,7 @@ interface Step {
   /** The id of the restore point taken before this step; empty if there is none. */
   point: string;
   beganAt: number;
-  /** How much processes had written when the step began. Useless after a crash, when those processes are unknown. */
+  /** How much each process had written when the step began. Useless after a crash, when other processes may run. */
   before: WrittenSoFar;
   /** Programs of the owner that used the folder during the step, maybe editors that are closed by now. */
   seen: Promise<ProgramsSeen>;

@@ -51,7 +51,7 @@ export function requiresSeparateApproval(request: PolicyRequest, approved: Polic
   );
 }
 
-/** Whether the request would give another AI program a folder with a closed place in it, which it could then read. */
+/** Whether the request gives another AI program a folder in which a place is closed to agents: it could read that. */
 export function holdsClosedPlace(request: PolicyRequest, policy?: PermissionPolicy): boolean {
   const { kind, cwd, dirs = [] } = request;
   if (kind !== 'agent_run') return false;

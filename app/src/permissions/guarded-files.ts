@@ -81,8 +81,8 @@ const COMMAND_NAMES = [
 ];
 
 /**
- * Returns a function that tells the guard of a path. `named` are the folders and files that the owner has opened. If
- * one is among a program's settings, files below it don't count as settings, but guarded names still do.
+ * Returns a function that tells why a path is guarded, if it is. `named` are the folders and files that the owner has
+ * opened. If one is among a program's settings, files below it don't count as settings, but guarded names still do.
  */
 export function fileGuard(named: readonly string[], use: FileUse): (path: string) => Guard | undefined {
   const homes = formsOf(homedir());

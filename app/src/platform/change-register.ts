@@ -146,8 +146,8 @@ export function forgetChanges() {
 }
 
 /**
- * The change that a request makes; undefined if it only reads. `named` is the caller's id, the same for another try.
- * Without an id, another try is recognised by its content.
+ * The change that a request makes; undefined if it only reads. `named` is the id that the caller has given the change,
+ * the same for another try. Without an id, another try is recognised by its content.
  */
 export function changeOf(
   method: string | undefined,
@@ -309,7 +309,7 @@ async function allAnswered() {
 /** If a change can't be found on the platform after this time, it wasn't done. */
 const SHOWN_WITHIN_MS = 15_000;
 
-/** The results of changes, by their callers' ids. "left": unknown. Changes that surely weren't done are missing. */
+/** The results of changes, by the changes' ids. "left": unknown. Changes that surely weren't done are missing. */
 export async function outcomesOf(ids: string[]): Promise<Record<string, Outcome | 'left'>> {
   const found = ids.map(async (id) => {
     const isLeft = all().get(id)?.state === 'left';
@@ -321,7 +321,7 @@ export async function outcomesOf(ids: string[]): Promise<Record<string, Outcome 
 }
 
 /**
- * The answer to a change by its caller's id, even after a restart. Waits if it may still come. Undefined if the change
+ * The answer to the change with this id, even after a restart. Waits if it may still come. Undefined if the change
  * surely wasn't done. Fails if nobody can know.
  */
 export async function answerTo(id: string): Promise<object | undefined> {

@@ -13,7 +13,7 @@ export function localActionService(ownerFiles: OwnerFiles = {}): SessionService 
   };
 }
 
-/** Waits for a running sign-in or sign-out, so that the new device can't end up with another owner. */
+/** Registers this computer again. Waits for a running sign-in or sign-out, or another owner could get the device. */
 export function reauthorizeDevice(): Promise<Reauthorized> {
   return changeSession(() => actions.reauthorizeDevice(registerDevice));
 }

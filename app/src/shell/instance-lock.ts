@@ -9,7 +9,7 @@ import { sha256 } from '../foundation/file-digest.ts';
 /** How often a launch tries to get the lock: enough for several launches at once. */
 const MOST_ATTEMPTS = 10;
 
-/** Resolves with a function that releases the lock; null if the app is running, which is sent our arguments. */
+/** Takes the lock and returns a function to release it. If the app is running, sends it `args` and returns null. */
 export async function claimInstance(
   profile: string,
   args: string[],

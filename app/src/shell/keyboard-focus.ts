@@ -4,7 +4,7 @@ import { followActiveWindow } from './desktop/window-hints.ts';
 import type { Display } from './desktop/x11.ts';
 
 export interface KeyboardFocus {
-  /** Tells the focused window so again. Call after opening or hiding a window: the window manager may send no event. */
+  /** Tells the focused window again that it has the focus. Call after opening or hiding one: there may be no event. */
   settle(): void;
 }
 

@@ -85,7 +85,7 @@ const sealedScript = 'host-app/barrier-sealed.js';
 /** Overwrites WebTransport in a worker. Deleting isn't enough: workers get this feature only after this script. */
 const noWebTransport = `Object.defineProperty(globalThis, 'WebTransport', { value: undefined })`;
 
-/** A page that takes longer to be emptied is busy, maybe for ever. */
+/** A page that takes longer to be replaced by the empty page is busy, maybe for ever. */
 const EMPTY_WITHIN_MS = 5000;
 const PROCESS_ENDS_WITHIN_MS = 5000;
 
@@ -144,7 +144,7 @@ export function openPage(
   }
 
   async function add({ session: hostSession, onViewEvent }: Host) {
-    // an own page starts on its own origin, since from `about:blank` it would have to change its process, which is slow
+    // the app's own pages start on their own origin: from `about:blank` they would change the process, which is slow
     const address = `${isOwn ? ownOrigin + emptyPagePath : 'about:blank'}#${id}`;
     const { partition, background, muted, mediaFor } = options;
     // downloads may begin, since only then the file's name is known; they are never saved
@@ -190,7 +190,7 @@ export function openPage(
   async function prepareFrames(frame: Session, frames: Set<string>): Promise<void> {
     frame.on('Page.frameAttached', ({ frameId }) => frames.add(frameId));
     frame.on('Page.frameDetached', ({ frameId, reason }) => reason === 'remove' && frames.delete(frameId));
-    // `host.js` blocks windows of pages beside the owner, so attempts to open one are reported here
+    // in a view with `besideOwner`, `host.js` blocks new windows, so attempts to open one are reported here
     if (options.besideOwner) frame.on('Page.windowOpen', ({ url }) => navigation.wantsWindow(url));
     frame.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name !== 'shellEvent') return;
@@ -207,7 +207,7 @@ export function openPage(
       const child = connection.session(sessionId);
       if (!child) return;
       events.emit('lives-beside');
-      // a frame that is running already can't get the first scripts, so it is emptied
+      // a frame that is running already can't get the first scripts, so it is replaced by an empty page
       if (targetInfo.type === 'iframe' && !waitingForDebugger && isGuarded)
         unheard(child.send('Page.navigate', { url: 'about:blank' }));
       if (targetInfo.type === 'worker' && options.barrier) removeWebTransport(child);
@@ -355,7 +355,7 @@ export function openPage(
       const source = ground.readScript(sealedScript);
       const add = (frame: Session) => frame.send('Page.addScriptToEvaluateOnNewDocument', { source });
       await Promise.all([...frameSessions.keys()].map(add));
-      // also tells the present documents, see `barrier-start.js`; fails for a document that is just being closed
+      // tells open documents that the view is sealed, see `barrier-start.js`; fails for one that is just being closed
       const tell = ([frame, worlds]: [Session, Set<number>]) =>
         [...worlds].map((world) =>
           frame.look(`dispatchEvent(new Event('view-sealed'))`, world).catch(() => {}),

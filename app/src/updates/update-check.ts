@@ -103,7 +103,7 @@ async function runCheck(asked: Omit<Check, 'stamp'>) {
     const { policy, latest, update } = await askForRelease(question, asked);
     const answered = { ...asked, stamp: new Date().toISOString() };
     store({ last_check_at: answered.stamp, required_min: policy.required ? policy.min_supported : '' });
-    // sets the policy at once: with a staged update, the window might not learn otherwise that it is required
+    // tells the window at once whether the update is required: if it is downloaded already, nothing more is sent
     if (!isDeepStrictEqual({ ...updateView(), ...policy }, updateView())) set(policy);
     offered = update;
     if (update) await take(update, answered);

@@ -1,4 +1,4 @@
-// Remembers which notices were shown. The watcher and a followed run may report the same thing.
+// Remembers which notices were shown, since `waiting-watcher.ts` and a followed run may report the same thing.
 
 const seenApprovals = new Set<string>();
 /** Requests and questions that a run has reported, by conversation: their ids aren't in the run's events. */
@@ -17,7 +17,7 @@ export function markToldLive(need: Need, conversationId: string) {
   toldLive.add(`${need}:${conversationId}`);
 }
 
-/** Whether a followed run has already announced this request or question. Removes the mark. */
+/** Whether a followed run has already announced this request or question. True only once for each. */
 export function takeLiveMark(need: Need, conversationId = ''): boolean {
   return toldLive.delete(`${need}:${conversationId}`);
 }

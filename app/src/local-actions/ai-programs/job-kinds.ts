@@ -20,7 +20,7 @@ import { chosenFoldersOf, extraFoldersOf, workFolderOf } from './work-folders.ts
 
 const STOP_MS = 4000;
 
-/** For each action, the real paths of its further folders at the time when the permission was judged. */
+/** For each action, the real paths that its folders besides the work folder had when the permission was judged. */
 const judgedFolders = new WeakMap<OutboxAction, string[]>();
 
 export const agentsList: KindRow = {

@@ -1,4 +1,4 @@
-/** Opens a terminal in which the owner signs in to an AI program. The app only asks whether it is signed in. */
+/** Opens a terminal in which the owner signs in to an AI program. The app only asks the program if that worked. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -62,7 +62,7 @@ async function signInFor(action: OutboxAction, signal: AbortSignal, runEnded: Ab
   return { agent, name, signed_in: false, opened: !card, button: Boolean(card) };
 }
 
-/** Goes on checking for the sign-in after the action has ended, until the card is closed, also by signing out. */
+/** Goes on checking for the sign-in after the action has ended, until the card is closed or the owner signs out. */
 async function watchLate(card: SignInCardHandle, isSignedIn: () => Promise<boolean | null>) {
   card.late();
   for (const end = performance.now() + LATE_WATCH_MS; performance.now() < end;) {

@@ -20,7 +20,7 @@ interface Input {
   pauseMs?: number;
 }
 
-/** The agent's answer if another window has come to the front. */
+/** What the agent is told if another window has come to the front. */
 export interface WindowChanged extends Fields {
   done: false;
   code: 'window_changed';

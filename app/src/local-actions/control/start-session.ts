@@ -49,7 +49,7 @@ export async function startSession(action: OutboxAction, signal: AbortSignal): P
   if (holder && holder !== id)
     return busy(holder, `${drivenBy(holder)}; wait for it to end or ask the owner to stop it`);
 
-  // the action's own id comes first: agents write the payload, and could name another one to use its permissions
+  // the action's own agent comes first: an agent writes the payload, and could name another one to get its permissions
   const asker = {
     agent_id: action.agent_id || textOrJson(payload.agent_id),
     agent_name: action.agent_name || textOrJson(payload.agent_name),

@@ -1,4 +1,4 @@
-/** Runs an agent's command line: in the foreground, protected, or as a background job. */
+/** Runs an agent's command line: in the foreground, protected (in a sandbox), or as a background job. */
 import { asCount, textOrJson } from '../../foundation/outside-values.ts';
 import { startCommandLine } from '../../foundation/process-tree.ts';
 import { dangerous, inspectCommand } from '../../permissions/command-guard.ts';

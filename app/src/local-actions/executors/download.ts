@@ -33,7 +33,7 @@ export const downloadFile: KindRow = {
   subject: ({ request }) => `${request.url}\n→ ${request.path}`,
 
   async card(asked) {
-    // fails before the owner is asked if the download can't be saved
+    // if the download can't be saved, this fails before the owner is asked
     const replaces = isUnseen(asked) ? wantsOverwrite(asked) : await checkDownload(asked);
     if (!replaces && !isUnseen(asked)) shownAsNew.add(asked.action);
     return {

@@ -36,7 +36,7 @@ export interface Walk extends VisitRule {
 
 export interface Found {
   entry: Dirent;
-  /** The path that the agent reads. */
+  /** The path that the agent is told. */
   path: string;
   /** The real path, for judging and opening the file. */
   place: string;

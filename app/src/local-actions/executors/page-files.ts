@@ -1,4 +1,4 @@
-/** Serves the files of a local page that an agent views, each judged first. The browser itself can't open files. */
+/** Serves the files of a local page that an agent views, if the policy allows them. The browser can't open files. */
 import { openAsBlob } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { dirname } from 'node:path';

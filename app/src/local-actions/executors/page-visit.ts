@@ -84,8 +84,8 @@ export function visitPage(visit: Visit): Promise<{ report: PageReport; jpeg?: Bu
     // otherwise a frame in a file could show a local server without the owner being asked
     if (isLocalAddress(address)) return !barrier || mayView(address);
     if (kind === 'page') return false;
-    // with a barrier, the host is checked when the request is sent: during a look-up here, the barrier wouldn't know
-    // yet that a request is running
+    // a barrier itself checks the host when it sends the request; while `liesHere` looked the name up, the barrier
+    // wouldn't know yet that a request is running
     return barrier ? !isPrivateHost(hostname) : liesHere(address).then((isHere) => !isHere);
   }
 

@@ -5,7 +5,7 @@ import { asList, textOrJson } from '../../foundation/outside-values.ts';
 import { BYTE_ORDER_MARK, loadText } from '../../foundation/text-file.ts';
 import { checkSize } from './saving.ts';
 
-/** Finds half an emoji in the agent's text. It would match in the file, but its rest can't be written alone. */
+/** Finds half an emoji in the agent's text. Replacing it inside a whole emoji would leave an invalid character. */
 const HALF_A_CHARACTER = /\p{Surrogate}/u;
 
 export interface EditPlan {

@@ -30,7 +30,7 @@ interface Piece {
   path: string;
   text: string;
   firstLine: number;
-  /** The counts up to this file. If the search ends in this piece, files that were read ahead aren't counted. */
+  /** How many files were read or skipped up to this one. Files read ahead aren't counted if the search ends here. */
   counts: Counts;
 }
 

@@ -76,7 +76,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Connection>
   }
 }
 
-/** Features that no page may have, in any browser. */
+/** Features that are switched off in every browser that the app starts. */
 const UNSAFE = [
   // sandboxed frames with a process of their own would run before they get the shell's scripts
   'IsolateSandboxedIframes',

@@ -19,7 +19,7 @@ export interface LoopbackServer {
   close(): void;
 }
 
-/** An empty page that every origin serves, even without a cookie. A view that starts there is in its process. */
+/** An empty page of every origin, served even without a cookie. A view that starts there is in the origin's process. */
 export const emptyPagePath = '/.empty';
 
 export function startLoopbackServer(): LoopbackServer {

@@ -5,7 +5,7 @@ import type { PunchIn } from './video-plan.ts';
 const GROUP = 16;
 
 /**
- * The expressions for a piece that begins at scene time `offset`. Overlapping zooms add up; the later sets the focus.
+ * The expressions for a piece that begins at scene time `offset`. Overlapping zooms add up, at the later one's focus.
  */
 export function zoomExpressions(zooms: PunchIn[], offset = 0) {
   if (!zooms.length) return undefined;
