@@ -164,7 +164,7 @@ export function openAccounts(address: string, { planOf }: Plans, whenExpired: ()
       signIns.expire();
       whenExpired();
     },
-    /** Pages have to get a new short-lived token with their session. */
+    /** Makes all short-lived tokens invalid, so that pages have to request new ones. */
     expireBearers: () => void bearersExpired++,
     signIn,
     restoreSession: signIns.restore,

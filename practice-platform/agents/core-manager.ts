@@ -1,9 +1,9 @@
-// The agent manager in the Core: answers, asks first for what is missing, or plans and hands out the work.
+// The agent manager's replies on the Core screen: it answers, asks first for what is missing, or hands out the work.
 import type { Made, Move, Script, TeamWork } from './script.ts';
 
 const SECOND = 1000;
 
-/** Speech that arrives in small pieces, as from a model. */
+/** A reply that is streamed in small pieces, as an AI model sends it. */
 const told = (words: string): Move => ({ say: words, every: 40 });
 
 const piece = (

@@ -55,7 +55,7 @@ async function* sumUp(folder: string, name: string, computer: OwnersComputer): A
   yield told('save the summary', written, `I saved a summary in the same folder: ${summary}.`);
 }
 
-/** Finds a full path; one with spaces has to be in quotes. */
+/** Finds the full path of a folder in the message. A path with spaces has to be in quotes. */
 function folderIn(message: string): string | undefined {
   const [, quoted, bare] = /"((?:\/|[a-z]:\\)[^"]*)"|(?:^|\s)((?:\/|[a-z]:\\)\S*)/i.exec(message) ?? [];
   return quoted ?? bare?.replace(/[.,!?]+$/, '');

@@ -5,7 +5,7 @@ export type Script = (task: Task) => AsyncGenerator<Move>;
 
 export type Move =
   | Speech
-  /** A step lasts until the next move. */
+  /** A step of the agent's work. It lasts until the script yields its next move. */
   | { step: string; local?: { kind: string; subject: string }; fails?: boolean; change?: ChangeSummary }
   /** A heading for the steps that follow. */
   | { stepNote: string }
@@ -21,7 +21,7 @@ export type Move =
   | { pauseFor: number }
   /** The run ends, and another run executes this script. */
   | { followUp: Script }
-  /** Another agent does this work, in a conversation of its own. The next such move takes the agent after that one. */
+  /** Another agent does this work, in a conversation of its own. Each further `handOn` gives work to the next agent. */
   | { handOn: string; work: Script }
   /** Other agents do this work, and the run waits for all of them. */
   | { team: TeamWork[] }
@@ -94,7 +94,7 @@ export interface ApprovalNeed {
 }
 
 export interface AccessNeed {
-  /** Id of the provider. */
+  /** Id of the provider at which an account is needed. */
   target: string;
   label: string;
   reason: string;
@@ -118,7 +118,7 @@ interface Task {
 export interface OwnersComputer {
   /** The conversation's folder; empty if the owner has chosen none. */
   folder: string;
-  /** Whether the app there supports this kind of action. */
+  /** Whether the app on that computer supports this kind of action. */
   can(kind: string): boolean;
   /** Asks the computer to do something, and waits for the outcome. */
   ask(kind: string, payload: Record<string, unknown>): Promise<Outcome>;

@@ -1,4 +1,5 @@
-// Builds started from the app builder. A new app requested with "another app" gets another id than was sent.
+// Builds started from the app builder. If the request for a new app contains "another app", the app gets another id
+// than the one in the call.
 import { randomUUID } from 'node:crypto';
 import type { Accounts } from '../accounts/accounts.ts';
 import { bringBack } from '../apps/app-contents.ts';

@@ -1,5 +1,6 @@
-// Builds of apps, for every area that starts them: `shared(openBuilds)`. Each takes some seconds, even unheard, and
-// stores its events. Words in the request control it: "fail", "slowly", and "in small pieces" for 200 pieces a second.
+// Builds of apps, for every area that starts them: `shared(openBuilds)`. Each takes some seconds and stores its events,
+// even if nobody follows it. Words in the request control it: "fail", "slowly", and "in small pieces" for 200 pieces a
+// second.
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { saveVersion, type Contents, type Version } from '../apps/app-contents.ts';
@@ -12,7 +13,7 @@ export interface Job {
   app: App;
   status: 'running' | 'completed' | 'failed' | 'cancelled';
   events: { type: string; text?: string; file?: string; message?: string; file_count?: number }[];
-  /** Rings at each event and at the end. */
+  /** Wakes the requests that follow the build, at each event and at the end. */
   news: ReturnType<typeof makeBell>;
   before: Pick<Version, 'files' | 'messages'>;
   /** Missing for a build that only answered and changed nothing. */

@@ -1,4 +1,4 @@
-// Saved versions of the open app: restoring them, and undoing that.
+// Saved versions of the open app: restoring one, and undoing the restore.
 import { randomUUID } from 'node:crypto';
 import { bringBack, saveVersion, type Contents, type Version } from '../apps/app-contents.ts';
 import { Refusal, type Call, type Routes } from '../server/routes.ts';
@@ -10,7 +10,7 @@ export function versionRoutes(contentsOf: (call: Call) => Contents) {
 
   const controls = {
     allowRestoring: (isAllowed: boolean) => void (mayRestore = isAllowed),
-    /** Adds so many versions to each app whose versions are read. */
+    /** From now on, each app whose versions are read gets at least `count` of them. */
     holdVersions: (count: number) => void (more = count),
   };
 

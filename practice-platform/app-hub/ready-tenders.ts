@@ -41,7 +41,7 @@ const nameless = { id: 'owner-nameless', name: '' };
 
 const dayIn = (days: number) => timeIn(days * 24).slice(0, 10);
 
-/** `demo` is an address that can be opened. */
+/** `demo` is the address of the demo that some proposals link to. */
 export function readyTenders(demo: string): Tender[] {
   let made = 0;
   const proposal = (

@@ -6,7 +6,7 @@ import type { AppLook } from './app-pictures.ts';
 
 export interface App extends AppRecord {
   preview_url?: string;
-  /** What the app's screenshot and logo are drawn from. */
+  /** The kind of page and the colour that the app's screenshot and logo show. */
   look?: AppLook;
 }
 
@@ -55,7 +55,9 @@ const bakeryApps = (owner_id: string): App[] => [
 const gardenPages = ['board', 'figures', 'calendar', 'list', 'shop'] as const;
 const gardenColors = [0x3f7d3a, 0x0f766e, 0xb45309, 0x4f46e5, 0xbe185d, 0x0369a1, 0x9a5b34];
 
-/** Published apps take turns: an active domain, a pending one, only a subdomain, no address. */
+/**
+ * The addresses of a published app. By turns it has an active domain, a pending one, only a subdomain, or no address.
+ */
 const gardenAddress = (name: string, turn: number): Partial<App> | undefined =>
   [
     { subdomain: name, custom_domain: `${name}.levi-garden.example`, custom_domain_status: 'active' },

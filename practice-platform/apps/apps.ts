@@ -37,7 +37,7 @@ export function appRoutes(
     return drawnApp(app, published.files);
   }
 
-  /** For an unknown app, the id decides how the picture is served, as names of sample files do. "drawing" is an SVG. */
+  /** Sends an app's picture. An id that no app has is taken as the name of a sample file; "drawing" gives an SVG. */
   const picture =
     (paint: typeof screenshot) =>
     (call: Call): Reply => {

@@ -6,7 +6,7 @@ import { businessOf, Refusal, timeNow, type Call, type Routes } from '../server/
 import { recordOf, type App, type AppStore } from './app-store.ts';
 import type { PublicApp } from './public-apps.ts';
 
-/** Published apps are served at `elsewhere`, where no session is known. */
+/** `elsewhere` is the platform's second address. Published apps are shown there, where browsers send no session. */
 export function galleryRoutes(
   { accountOf }: Accounts,
   { appsOf }: AppStore,

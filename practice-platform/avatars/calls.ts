@@ -51,7 +51,7 @@ const wishes: [ask: string, answer: string, topic: string][] = [
 
 const newReview = (): Review => ({ status: 'new', note: '', follow_up_at: null, revision: 1 });
 
-/** Calls over 90 days, newest first. The first ones contain what an owner has to look at. */
+/** Calls of the last 90 days, newest first. Among the newest is one in which the visitor asked for a person. */
 export function readyCalls(count: number, seed: number): PastCall[] {
   return Array.from({ length: count }, (_, at): PastCall => {
     const turn = at + seed;

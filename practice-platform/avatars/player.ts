@@ -1,10 +1,13 @@
-// Replaces the provider's player, and serves a small website at another address where a snippet can be pasted.
+// Replaces the script with which the avatars' provider shows an avatar on a website. Also serves a small website at
+// another address, into which the owner can paste an avatar's embed code.
 import { html, Markup, onPress } from '../server/page.ts';
 import type { Routes } from '../server/routes.ts';
 
 const SITE = '/practice/avatars/website';
 
-/** What a snippet relies on: an element with attributes, a method and events. Calls are reported to the platform. */
+/**
+ * What an avatar's embed code needs: an element with attributes, a method and events. It reports calls to the platform.
+ */
 const player = `(() => {
   const platform = new URL(document.currentScript.src).origin;
   window.playerLoads = (window.playerLoads ?? 0) + 1;

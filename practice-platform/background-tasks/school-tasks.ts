@@ -1,4 +1,4 @@
-// Standing tasks of the school's agents: one of each kind, and one of the platform's own.
+// Scheduled tasks of the school's agents: one for each kind of schedule, and one that the platform itself has added.
 import type { AgentTask } from '../../app/src/shared/records/panel.ts';
 import type { Business } from '../businesses/businesses.ts';
 import { staff as staffOf, type Staff } from '../businesses/collection.ts';
@@ -57,7 +57,7 @@ export function schoolTasks(staff: Staff): ScheduledTask[] {
   ];
 }
 
-/** Stopped requests of the owner, and work that waits for credits. */
+/** Requests of the owner whose work was stopped, and work that waits for credits. */
 export function stoppedWork({ agents }: Business): ScheduledTask[] {
   const stopped = (at: number, title: string, attention_reason: string) =>
     agents.slice(at, at + 1).map((agent) => ({

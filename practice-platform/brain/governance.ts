@@ -1,4 +1,5 @@
-// Lists who has read a notebook and what was asked. Masks passages in one source, in scanned sources, or by a policy.
+// Lists who has read a notebook and what was asked. Masks sensitive passages: in one source, in several after a scan,
+// or by the notebook's policy.
 import { randomUUID } from 'node:crypto';
 import type { Businesses } from '../businesses/businesses.ts';
 import { limitOf, Refusal, type Call, type Routes } from '../server/routes.ts';

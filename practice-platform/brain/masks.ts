@@ -55,7 +55,7 @@ export function findingsIn(text: string, mode: unknown, instructions: unknown): 
         category,
         snippet,
         occurrences: text.split(snippet).length - 1,
-        // across a line break the exact place is uncertain
+        // a passage that contains a line break can't be found reliably in the document, so it can't be masked
         applicable: !snippet.includes('\n'),
         verbatim_ok: false,
       }));

@@ -1,4 +1,4 @@
-// The records of a brain. Processing of a source depends on the clock alone.
+// The records of a brain. Whether a source is being processed is computed from the time alone.
 import { createHash, randomUUID } from 'node:crypto';
 import { timeAt, timeNow } from '../server/routes.ts';
 import { maskByPolicy, type Policy } from './masks.ts';

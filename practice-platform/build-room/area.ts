@@ -86,7 +86,7 @@ export function open({ accounts, shared }: Ground) {
       next?.();
     }
   }
-  /** Messages written while the builder was at work. */
+  /** For messages that arrived while the builder was at work: functions that begin to answer them. */
   const waiting = new Map<RoomConversation, (() => void)[]>();
 
   function send(call: Call) {
@@ -230,7 +230,7 @@ export function open({ accounts, shared }: Ground) {
   return {
     routes,
     controls: {
-      /** After `cutAfter` events each stream of a run breaks; 0 lets them run. */
+      /** With `cutAfter`, each event stream of a run breaks after so many events; 0 stops that. */
       set: (change: Partial<typeof state>) => void Object.assign(state, change),
       /** Makes the room read this conversation again, although nothing has changed. */
       tellNews(conversation_id: string) {

@@ -45,7 +45,7 @@ export function buildAsJob(job: Job, { title, capability, runId, conversationId 
   };
 }
 
-/** A job that is done after `seconds`, or ends as `end` says. */
+/** A job that ends after `seconds`. `end` is its status from then on. */
 export function timedJob(
   { title, capability, runId, conversationId }: About,
   { seconds, url, end = 'completed', error }: { seconds: number; url?: string; end?: string; error?: string },

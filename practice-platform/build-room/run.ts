@@ -61,7 +61,7 @@ export function startRun(
     if (event && !event_type.startsWith('assistant_stream')) room.tell(event);
   }
 
-  /** An event without ids and time zone, with everything but its type inside `metadata`. */
+  /** Sends an event in an unusual form: without ids and time zone, with everything but its type inside `metadata`. */
   function tellOddly(type: string, text: string) {
     const event = {
       type: type.replaceAll('_', '.'),

@@ -42,7 +42,7 @@ export interface Business {
   name: string;
   owner: string;
   agents: Agent[];
-  /** Agents in no list that still answer to their ids: a panel may know an agent before the list does. */
+  /** Agents that no list contains, but that calls can name: a panel may know an agent before the list does. */
   unlisted?: Agent[];
   /** What the owner and the agents have noted about the business. */
   file: { about: string; review: BusinessReview; matters: BusinessMatter[] };
@@ -149,7 +149,9 @@ export function openBusinesses({ accountOf }: Accounts) {
     return businessWith(id === 'default' ? ownBusinesses(call)[0]?.id : id, call);
   }
 
-  /** An empty header stands for the whole account. */
+  /**
+   * The agents that a call can mean. With an empty business header, these are the agents of all the owner's businesses.
+   */
   const everyAgentOf = (call: Call) =>
     businessOf(call.headers) === ''
       ? ownBusinesses(call).flatMap(({ agents }) => agents)

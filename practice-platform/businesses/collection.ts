@@ -1,4 +1,4 @@
-// The routes of a list: most panels show one for each business, to which entries are added, changed and removed.
+// Routes that read a list and add, change and remove its entries. Most panels show such a list, one for each business.
 import { randomUUID } from 'node:crypto';
 import { Refusal, type Call, type Routes } from '../server/routes.ts';
 import type { Business, Businesses } from './businesses.ts';
@@ -15,7 +15,7 @@ export function perBusiness<State>({ openBusiness }: Businesses, atStart: (busin
 }
 
 interface Kind<Entry> {
-  /** The name of an entry in refusals. */
+  /** What the texts of refusals call an entry. */
   what: string;
   /** The field of an answer that contains the list. */
   listed: string;

@@ -16,7 +16,7 @@ import {
 const TICK_MS = 200;
 const RINGS_MS = 900;
 const TALKS_MS = 2500;
-/** Replaces an hour of a real platform. */
+/** How long an hour lasts here, so that nobody has to wait long for the second call to a person. */
 const HOUR_MS = 1000;
 export const LINES = 8;
 
@@ -51,7 +51,7 @@ interface ActiveCall {
   hold: { settle(cents: number): void };
   heldCents: number;
   answeredAt: string;
-  /** When the call is answered or ends. */
+  /** Time of the call's next change: it is answered, or it ends. */
   next: number;
 }
 
@@ -83,7 +83,7 @@ export function openDialler(phone: Phone, callingOf: (owner: string) => Calling)
     Object.assign(campaign, { status, reason });
   }
 
-  /** Starts as many calls as the campaign's pace allows since the last time. */
+  /** Starts the calls that are due, as many as the campaign's pace and its limit of parallel calls allow. */
   function dial(campaign: Campaign, now: number) {
     const { config, contacts, owner } = campaign;
     const most = Math.min(config.max_concurrent, LINES);

@@ -34,7 +34,10 @@ export function openConnections(accounts: Accounts, errands: Errands) {
     });
   }
 
-  /** Connects an account. Returns the id of the new instance; empty for a provider of the whole account. */
+  /**
+   * Connects an account and returns the new connection's id. The id is empty if the provider can be connected only
+   * once.
+   */
   function connect(owner: string, provider: string, label = 'New account') {
     const state = providersOf(owner)[provider];
     if (state) {
@@ -183,7 +186,7 @@ export function openConnections(accounts: Accounts, errands: Errands) {
       if (!agentIds.includes(agentId)) agentIds.push(agentId);
     },
     addAccount,
-    /** The provider for a link that contains only the last part of the provider's name. */
+    /** The full name of a provider, for a link that contains only the last part of it. */
     providerCalled: (name: string) =>
       services.some(({ provider }) => provider === name) ? name : `composio:${name}`,
     /** Extends the catalogue to about 500 services. */

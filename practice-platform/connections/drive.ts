@@ -46,7 +46,10 @@ export function openDrive({ accountOf }: Accounts, { store, beginSignIn }: Conne
   };
   return {
     routes,
-    /** Sets the first practice owner's Google Drive: as usual, off, waiting for a sign-in, or by the partner. */
+    /**
+     * Sets the first practice owner's Google Drive: working, switched off, with an expired sign-in, or connected
+     * through the integration service.
+     */
     setDrive: (mode: keyof typeof modes) =>
       void Object.assign(store.providersOf('owner-dana').google_drive!, modes[mode]),
   };

@@ -56,7 +56,7 @@ export function openDesk({ accounts, businesses, server, shared }: Ground) {
   const templates: Template[] = [];
   const files = new Map<string, StoredFile>();
   const { later, stop } = openTimers();
-  /** The delivery status of the next mails, instead of "delivered". */
+  /** The delivery status that the next mails get. A test can change it. */
   let outcome = 'delivered';
   let isOn = true;
   let count = 1040;

@@ -347,7 +347,7 @@ export function openConversations(
     'GET /api/agents/{agent}/runs/{run}/events': (call) => {
       const { run, call: begunBy } = readableRunOf(call);
       const afterId = call.query.get('after_id') ?? '';
-      // the Core has no event stream, so it reads the pieces of speech here
+      // the Core screen follows no event stream, so it reads the pieces of the reply here
       const withSpeech = sourceOf(begunBy) === 'core_screen';
       return { body: { events: run.events(afterId, limitOf(call, 100), withSpeech) } };
     },

@@ -39,7 +39,7 @@ interface Work {
   handOut: (piece: TeamWork) => HandedOut;
   hire: (colleague: { name: string; role: string }) => void;
   aftermath: {
-    /** Returns the id of the reply that the step closes. */
+    /** Stores the summary of a turn with the agent's last reply, and returns that reply's id. */
     close(step: NextStep, afterMs?: number): string | undefined;
     startLater(script: Script, afterMs: number): void;
   };

@@ -1,4 +1,5 @@
-// Routes that only the Core uses: how often agents ask, their opening questions, and the things they make for it.
+// Routes that only the Core screen uses: how often agents ask the owner, the questions that begin a conversation, and
+// the things that agents make there.
 import type { Ground } from '../ground.ts';
 import { sampleClip } from '../media/sample-clip.ts';
 import type { Area } from '../server/area.ts';

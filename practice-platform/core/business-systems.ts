@@ -24,7 +24,7 @@ const KINDS: [RegExp, string][] = [
   [/page/i, 'site'],
   [/post/i, 'social'],
 ];
-/** After this time the code counts as entered by the owner, unless a test has entered it before. */
+/** After this time the code counts as typed on the owner's phone, unless a test has done that before. */
 const KEYED_IN_MS = 9000;
 
 const customersAtStart = (): Customer[] => [
@@ -63,7 +63,7 @@ export function businessSystems({
     throw new Refusal(409, { code, message: `Refused: ${code}` });
   }
 
-  /** The steps advance with time. */
+  /** The messages and calls to a customer. Their states follow from the time that has passed. */
   function stepsOf({ at, calledAt, stage }: Customer) {
     const age = Date.now() - at;
     const call = calledAt && Date.now() - calledAt;

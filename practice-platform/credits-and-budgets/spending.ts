@@ -16,7 +16,7 @@ export function spendingRoutes({ accounts, plans, businesses, conversationStore 
     const { id, balance, included } = plans.planOf(accountOf(call));
     return { balance, included, plan: id };
   }
-  /** By the id of an agent or a business. At the start these are used to 40, 85 and 100 %. */
+  /** Budgets by the id of an agent or a business. At the start 40, 85 and 100 % of these have been spent. */
   const limits = new Map([
     ['business-bakery', 4000],
     ['agent-iris', 800],

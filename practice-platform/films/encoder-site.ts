@@ -38,7 +38,10 @@ const archives: Record<string, Buffer> = {
 export const encoderArchive = (kind: string): Reply =>
   archives[kind] ? { body: archives[kind] } : { status: 404 };
 
-/** What a release says about the archive of this kind. */
+/**
+ * What the app has to know to install the encoder: addresses to try, and the archive's digest and size. `described`
+ * names the archive that digest and size are taken from.
+ */
 export const encoderBuild = (platform: string, kinds: string[], described = kinds.at(-1)!) => {
   const archive = archives[described] ?? good;
   return {

@@ -29,7 +29,7 @@ interface LocalAction {
 interface Entry {
   action: LocalAction;
   claimToken?: string;
-  /** Whether the action stays in the list while a computer works on it, as on some platforms. */
+  /** Whether the list of waiting actions still has this one while a computer works on it. On some platforms it does. */
   isListedUntilSettled: boolean;
   isSettled: boolean;
   /** The computer's report, even if it came too late. */

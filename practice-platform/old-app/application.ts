@@ -64,7 +64,7 @@ export async function startOldApplication({ port = 0 } = {}) {
     ...writeAttempts,
   };
   const received: Received[] = [];
-  // the content of a direct connection can't be read here, but the attempt itself already counts as a write
+  // the content of a WebTransport connection can't be read here, but the attempt to connect already counts as a write
   const datagrams = createSocket('udp4', () =>
     received.push({ method: 'DATAGRAM', path: '', otherSite: false, wrote: 'a datagram' }),
   );

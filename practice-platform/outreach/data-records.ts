@@ -17,7 +17,7 @@ export interface State {
 export interface MarketingData extends State {
   revision: number;
   history: { revision: number; created_at: string; state: State }[];
-  /** By the request id from the app. */
+  /** Messages to the owner's team, by the id of the request that sent them. */
   notices: Map<string, { id: string; at: number }>;
 }
 

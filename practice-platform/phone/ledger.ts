@@ -73,7 +73,7 @@ export function openLedger(movements: Movement[] = [], isDeclined = () => false)
     const { brand: card_brand, last4: card_last4 } = card;
     add({ entry_type: 'auto_recharge', amount_cents, card_brand, card_last4 });
   }
-  /** Records the same reason only once, however many calls ask. */
+  /** Records why the card wasn't charged. If the reason stays the same, it is recorded only once. */
   function skip(reason: string) {
     if (attempts[0]?.reason !== reason) attempt('skipped', reason);
   }

@@ -47,7 +47,7 @@ export function liveCallRoutes(ground: Ground): Routes {
   };
 }
 
-/** A call from the ready data, of which only the conversation was stored. */
+/** Makes a call's record from its conversation: of the calls in the ready data, nothing else was stored. */
 const earlierCall = (run: Run): WatchedCall => ({
   ...{
     id: run.id,

@@ -8,7 +8,9 @@ interface NumberKind {
   price?: number;
   /** Why such numbers can't be bought. */
   reason?: string;
-  /** Free numbers start with this and have two more digits. Where possible, they are reserved for fiction. */
+  /**
+   * Numbers that can be bought start with this and have two more digits. Where possible, they are reserved for fiction.
+   */
   free?: string;
 }
 
@@ -71,7 +73,7 @@ export const offersOf = ({ code, numbers }: Country) =>
     ...(price ? { monthly_cents: price } : { reason }),
   }));
 
-/** Free numbers that match; "*" stands for any digit. */
+/** The numbers for sale that match `contains`, in which "*" stands for any digit. */
 export function freeNumbers(country: string, type: string, contains: string): string[] {
   const start = countryOf(country)?.numbers[type]?.free;
   if (!start) return [];

@@ -2,7 +2,7 @@
 import type { Script } from '../agents/script.ts';
 import { numberedPieces } from './long-replies.ts';
 
-/** Twelve pieces: three before the network fails, six while it is away, and three after it has returned. */
+/** A reply in twelve pieces: three before the network fails, six while it is away, and three after it has returned. */
 export const cut = (seconds = 10): Script =>
   async function* () {
     yield { say: numberedPieces(1, 3), every: 200 };
@@ -11,7 +11,7 @@ export const cut = (seconds = 10): Script =>
     yield { say: numberedPieces(10, 12), every: Math.min(2000, seconds * 1000) };
   };
 
-/** Twelve pieces, for which the app needs three streams. */
+/** A reply in twelve pieces. Event streams are closed so early that the app needs three of them. */
 export const deadline = (seconds = 5): Script =>
   async function* () {
     yield { streamsLast: seconds * 1000 };

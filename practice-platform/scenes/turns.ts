@@ -39,7 +39,9 @@ export const thinks = (): Script =>
     yield { say: 'I updated the bread prices in the price list and the shop.' };
   };
 
-/** The message names the chapter. After the first suggested answer, the summary of the turn comes ten seconds late. */
+/**
+ * The message becomes the title of a new chapter. After "Work out the costs" the turn's summary comes ten seconds late.
+ */
 export const chapters = (closedAfterSeconds = 0): Script =>
   async function* ({ message }) {
     const topic = message.replace(/#chapters[\d. ]*/, '').trim() || 'The spring menu';

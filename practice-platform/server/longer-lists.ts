@@ -6,7 +6,7 @@ const pageSizes = ['limit', 'page_size', 'per_page', 'pageSize'];
 /** The page size if a call only names an offset. */
 const USUAL_PAGE = 50;
 
-/** Answers that stay short in any account: agents of the window's list, workspaces, an agent's last 100 calls. */
+/** Answers that stay short in any account: what each agent is doing, workspaces, an agent's last 100 calls. */
 const SHORT_ANSWERS =
   /\/(agents\/operations|contracts\/(businesses|workspaces)|voice-flows\/profiles\/[^/]+\/history)$/;
 /** Lists that stay short wherever they stand, or are the same for everybody. */
@@ -37,7 +37,7 @@ export function withLongerLists(
   return { ...reply, body: { ...body, ...Object.fromEntries([...lists, ...totals]) } };
 }
 
-/** The path of the original record, because added ones exist only in lists. */
+/** The path of the record that an added one was copied from: added records exist only in lists. */
 export const repeatedPath = (path: string) => path.replace(/~\d+(?=\/|$)/g, '');
 
 type Listed = Record<string, unknown>;

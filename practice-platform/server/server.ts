@@ -1,4 +1,4 @@
-// The HTTP server: finds the route of a request, records all requests, and plays the answers that a test asks for.
+// The HTTP server: finds the route of a request, records all requests, and sends the answers that a test has set.
 import { once } from 'node:events';
 import { createServer, STATUS_CODES, type IncomingMessage, type ServerResponse } from 'node:http';
 import { createServer as createSecureServer } from 'node:https';
@@ -44,13 +44,13 @@ export interface PlayedAnswer {
   lost?: boolean;
   /** Sends the ordinary answer, with this mark after every text that people read. */
   otherwise?: string;
-  /** Sends the ordinary answer, with lists so many times as long. */
+  /** Sends the ordinary answer with lists that are longer by this factor. */
   longer?: number;
-  /** How many requests get this answer. If missing, all do until it is taken back. */
+  /** How many requests get this answer. If missing, all of them do until the test takes the answer back. */
   times?: number;
 }
 
-/** The answer of a web server while the platform behind it is being updated. Play it with a status such as 404. */
+/** The answer of a web server while the platform behind it is being updated. A test adds a status, such as 404. */
 export const webServersPage = {
   headers: { 'content-type': 'text/html' },
   body: '<html><head><title>Not here</title></head><body><center>A web server</center></body></html>',
@@ -209,7 +209,7 @@ export async function startServer(port: number) {
       else socketPaths.delete(path);
     },
     holdLine,
-    /** Plays another answer for a route such as "GET /api/agents/{agent}". The returned function undoes it. */
+    /** From now on a route such as "GET /api/agents/{agent}" gives this answer. The returned function takes it back. */
     answer(route: string, answer: PlayedAnswer) {
       const own = { ...answer, route };
       played.add(own);
@@ -236,7 +236,10 @@ export async function startServer(port: number) {
       received.filter(({ method, path }) => !route || matchRoute(route, method, path)),
     /** Requests for routes that don't exist here, such as "GET /api/nothing". */
     unknownRoutes: () => [...unknownRoutes],
-    /** Forgets all requests and played answers, and breaks off open ones. Those to `carriedOver` are answered anew. */
+    /**
+     * Forgets all received requests and the answers that tests have set. Requests that still wait for an answer are
+     * broken off, but those to the routes `carriedOver` are handled again.
+     */
     reset(carriedOver: string[]) {
       received = [];
       unknownRoutes = [];

@@ -83,7 +83,7 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
   const accountsOf = (hub: Hub) =>
     socialAccounts(hub).accounts.map((one) => (one.platform === 'x' ? { ...one, platform: 'twitter' } : one));
 
-  /** Connected accounts. On TikTok there is also a planned one until an account is connected. */
+  /** The connected accounts. Until a TikTok account is connected, there is also one that is only planned. */
   function accountsAnswer(hub: Hub) {
     const accounts = accountsOf(hub).map(({ status, ...one }) => ({
       ...one,
@@ -121,7 +121,7 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
       }),
     );
 
-  /** Claude's next version, in which all open comments are marked as fixed. */
+  /** Adds an item's next version, as if the owner's Claude had uploaded it, and marks all open comments as fixed. */
   function produce(hub: Hub, item: Item) {
     const seed = 1 + (item.versions.length % 6);
     const version = addVersion(item, {
@@ -147,7 +147,8 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
       learning--;
       learnFrom(hub, item, comment);
     });
-    // while errands end by themselves a person is using the platform, not a test, and the producer works by itself too
+    // while errands end by themselves, a person uses the platform, not a test: then the next version comes by itself
+    // too
     if (errands.endThemselvesAfter() === undefined || item.kind !== 'video') return;
     later(PRODUCING_MS, () => item.comments.some(({ status }) => status === 'open') && produce(hub, item));
   }
@@ -553,7 +554,7 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
   }
 
   const controls = {
-    /** Claude uploads the next version of an item, by default of the latest one with open comments. */
+    /** Adds an item's next version, as if Claude had uploaded it; by default for the latest item with open comments. */
     produce(id?: string) {
       for (const hub of hubs.values()) {
         const item = hub.items.findLast((one) =>
@@ -568,7 +569,7 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
     /** Path of the last complete upload, to compare its content. */
     uploaded: files.lastUpload,
     openToOwner: (isOpen: boolean) => void (isOpenToOwner = isOpen),
-    /** The clock that decides when posts are published. */
+    /** Moves the clock that decides when posts are published. */
     moveClock: posts.moveClock,
     /** Whether this platform can check posts; older ones can't. */
     offerCheck: (isOffered: boolean) => void (hasCheck = isOffered),

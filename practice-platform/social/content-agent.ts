@@ -23,7 +23,7 @@ export interface Attached {
 interface Work {
   hub: Hub;
   message: Message;
-  /** The text after the word. */
+  /** The message's text after the word that chose the answer. */
   rest: string;
   /** The item that the message belongs to, else the latest one in review. */
   item: Item | undefined;
@@ -38,7 +38,7 @@ const failed = (type: string, error: string): Answer => ({
   action: { type, ok: false, error },
 });
 
-/** The first entry with a matching word wins. */
+/** What the agent answers to a message with this word. The first entry that matches counts. */
 const answers: [word: RegExp, answer: (work: Work) => Answer | undefined][] = [
   [/\bsilence\b/i, () => undefined],
   [/\brefuse\b/i, () => failed('set_stage', 'stage_locked')],

@@ -191,7 +191,10 @@ export function realtimeService(server: Server, { accountOf }: Accounts) {
   };
 }
 
-/** An English answer is an agent's reply, and is read out. Others are for a model, which puts them in its own words. */
+/**
+ * What the scripted model says about a tool's answer. An answer without Hebrew letters is an agent's reply and is read
+ * out; one in Hebrew is an instruction to the model.
+ */
 function wordsAbout(output: string): string {
   if (/^[^א-ת]*$/.test(output)) return output.slice(0, 300);
   const [, title] = /לאשר או לדחות.*"(.*)"/s.exec(output) ?? [];

@@ -372,7 +372,7 @@ function checkEntry(clock: Clock, { id, employee_id, start, end }: Entry, reason
   if (isLocked(clock, { start })) throw refuse(409, 'period_locked');
   if (Math.max(start, end ?? 0) > Date.now()) throw refuse(400, 'time_in_future');
   if (end && end <= start) throw invalid('end_at');
-  // an open shift ends after the longest one allowed, because somebody forgot to clock out
+  // a shift without an end counts as the longest one allowed: somebody forgot to clock out
   const longest = clock.settings.reminders.forgot_out.max_shift_hours * HOUR_MS;
   const overlaps = clock.entries.some(
     (one) =>

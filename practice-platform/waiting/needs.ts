@@ -42,7 +42,7 @@ export function openNeeds(
 ) {
   const questions = new Map<Conversation, { id: string; then: Script }>();
 
-  // an open question in a stored conversation still waits, but the run's plan for the answer is lost
+  // a question that was open when the platform ended still waits, but the script that would use its answer is lost
   for (const conversation of store.all()) {
     const open = conversation.messages.findLast(({ status }) => status === 'awaiting_user_input');
     const request = open?.metadata.input_request as InputRequest | undefined;

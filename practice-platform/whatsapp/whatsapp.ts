@@ -10,7 +10,7 @@ type Played = Omit<WhatsAppLink, 'needs'> & Record<string, unknown>;
 
 const line = '+1 555 0100';
 
-/** What happens, by the last two digits of the owner's number. */
+/** The answer to an attempt to continue on WhatsApp, by the last two digits of the owner's number. */
 const endings: Record<string, (phone: string, moves: boolean) => Played | undefined> = {
   99: (phone, moves) =>
     moves ? undefined : { ok: false, needs: 'other_account', phone, can_move: true, move_needs_code: false },

@@ -143,7 +143,7 @@ test('coming back in the middle of a reply shows it from its first word, and the
   await expect.poll(() => page.locator(`${growing}, #activity.working`).count()).toBe(0);
   await typedMessage(app).toBe('');
 
-  // while the messages are read, pieces of the reply still arrive for the view that the owner has left before
+  // pieces of Ben's reply also arrive while the messages of his conversation are still being read
   platform.answer('GET /api/agents/{agent}/conversations/{id}/messages', { delay: 1200, times: 1 });
   await openAgent(app, 'agent-ben');
   await app.text(growing).toContain(pieces(6));

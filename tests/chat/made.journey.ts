@@ -140,7 +140,7 @@ test('videos load only near the visible part, one at a time, and are released wi
   }, address);
   expect(stillPlays).toBe(false);
 
-  // the stalled file doesn't delay those of this conversation
+  // a video that is still loading for the conversation before doesn't delay the files of this one
   await write(app, '#files');
   await page.locator('video').waitFor();
   expect(asked(app, /behind/)).toEqual([]);

@@ -2,7 +2,7 @@ import { answered, openAgent, write } from '../support/chat.ts';
 import type { PracticeApp } from '../support/practice-app.ts';
 import type { Scene } from '../support/scene.ts';
 
-/** Sends a message, waits for the reply and opens one of its chips. */
+/** Sends a message and waits for the reply. `chip` is the number of the button below the reply to press then. */
 const afterReply = (message: string, chip?: number) => async (app: PracticeApp) => {
   await openAgent(app, 'agent-ben');
   await write(app, message);

@@ -58,7 +58,7 @@ export async function measure(): Promise<Figure[]> {
       name: 'start to the first usable view',
       unit: 'ms',
       value: of('firstView'),
-      ...times(1.3, of('emptyView')), // the rest is the browser's start, the window's page and the view
+      ...times(1.3, of('emptyView')), // most of the time is the start of the browser, which an empty page needs too
     },
     {
       name: 'the same shell with an empty page',

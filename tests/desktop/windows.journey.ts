@@ -73,7 +73,7 @@ describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
       await putAway();
       await expect.poll(() => app.page.evaluate(() => document.hidden)).toBe(true);
       await app.qv2.screen.api('PUT', workspace, { ...record, name: said });
-      // after a shorter absence the window reads nothing again
+      // the window reads its data again only if it was hidden for some time
       await new Promise((resolve) => setTimeout(resolve, 2500));
       await bringBack();
       await expect.poll(desktop.windows).toMatchObject([{ id, focused: true }]);

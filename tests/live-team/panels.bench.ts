@@ -87,7 +87,7 @@ async function whileDragging(canvas: Page, agentId: string) {
   return value;
 }
 
-/** The median time between two requests for the operations. */
+/** The median time between two requests for what the agents are doing. */
 async function period({ platform }: PracticeApp, during: () => Promise<unknown>) {
   const times: number[] = [];
   let known = platform.requests('GET /api/agents/operations').length;

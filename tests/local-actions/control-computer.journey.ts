@@ -120,7 +120,7 @@ test.skipIf(!hasControlledDesktop)(
 
     const letter = await see();
     expect(letter.front_window.title).toBe('Letter');
-    find(letter, 'Renamed by the customer'); // this control takes over the text that is typed into the form
+    find(letter, 'Renamed by the customer'); // the name of this control becomes the text that is typed into the form
     expect(await step('type', { text: 'Rye' })).toMatchObject({ typed: 'match' });
     await clickInto('Order form');
     for (const [op, fields] of [

@@ -164,7 +164,7 @@ test('a removed computer asks for no actions until the owner authorizes it; fail
   await expect.poll(told).toHaveLength(1);
   const calls = () => [platform.requests(polls).length, platform.requests(registrations).length];
   const atRest = calls();
-  await pause(2200); // longer than the loop's shortest waits
+  await pause(2200); // by now the app would have asked for actions again
   expect(await app.qv2.sessionState()).toMatchObject({ device: { revoked: true } });
   expect(calls()).toEqual(atRest);
 

@@ -15,7 +15,7 @@ test('if a web server answers in place of the platform, this computer stays conn
   const app = await openHands();
   const { platform } = app;
   const revoked = await app.listen('onDeviceRevoked');
-  // the last answer is the platform's own, but its next heartbeat still knows this computer
+  // the last answer is the platform's own, but after it the platform still accepts this computer's heartbeat
   for (const answer of [
     { ...webServersPage, status: 404 },
     { ...webServersPage, status: 503 },

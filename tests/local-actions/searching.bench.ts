@@ -27,10 +27,10 @@ interface Search {
   factor: number;
 }
 
-// The aim is 3 times for all. Most of that is waiting for Node's file threads: blocking calls would let one slow drive
-// freeze the windows. Searches with a larger factor also pay for a watchdog thread for each step of a pattern, the
-// check of every file against the rules, or the policy's check of protected places, which counts beside a listing of 2
-// ms.
+// A search should take at most 3 times as long as the plain calls. Most of that is waiting for Node's file threads:
+// blocking calls would let one slow drive freeze the windows. Searches with a larger factor need more time for a
+// watchdog thread for each step of a pattern, for the check of every file against the rules, or for the policy's check
+// of protected places, which is noticeable beside a listing of 2 ms.
 const text = { kind: 'search_text', plainly: readFileSync, factor: 3 } as const;
 const words: Search = { ...text, name: 'for words', payload: { query: 'Sourdough' } };
 const searches: Search[] = [

@@ -229,7 +229,7 @@ test('new chats whose first message was refused meanwhile say so, and “New cha
   }
   expect(found).toEqual(['For the mill', 'For the hotel', 'For the school']);
 
-  // the launcher gets its failed message back, and this window waits for no answer
+  // a message from the launcher fails: the launcher gets its text back, and the main window doesn't wait for a reply
   const launched = qv2.sendChat('agent-omar', { message: 'From the launcher' }).catch(() => 'refused');
   await row(app, 'agent-omar').click();
   await app.text('#messages').toContain('From the launcher');

@@ -62,7 +62,7 @@ async function readAndParse(file: string) {
   return performance.now() - start;
 }
 
-/** Milliseconds from the chat to the first frame, and to the first one after the panel has read its data. */
+/** Milliseconds from opening the panel to its first frame, and to the first frame after it has read its data. */
 async function opening({ page }: PracticeApp, id: string) {
   const took = await page.evaluate(async (id) => {
     const { destinations } = window as unknown as { destinations: { go(id: string): unknown } };

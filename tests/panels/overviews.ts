@@ -30,7 +30,7 @@ export async function openOverview(app: PracticeApp) {
   return panel;
 }
 
-/** Resolves once the watcher over all businesses has updated the window `count` more times. */
+/** Resolves once the app has read `count` more times what waits in all businesses, and has told the window. */
 export async function beatsElsewhere({ platform }: PracticeApp, count = 1) {
   const asked = () => platform.requests('GET /api/agents/businesses/waiting').length;
   const enough = asked() + count + 1;

@@ -256,7 +256,7 @@ test('a view of the Drive can cover folders on two levels, but needs at least on
   await view.locator('[data-act=rename]').click();
   await page.keyboard.press('Control+a');
   await page.keyboard.type('Sweet things');
-  // a colleague renames the view meanwhile
+  // a colleague renames the same selection of folders meanwhile
   const id = await view.getAttribute('data-view');
   await app.qv2.screen.api('PUT', `/api/connections/instances/${id}`, { label: 'Desserts' });
   await page.keyboard.press('Enter');

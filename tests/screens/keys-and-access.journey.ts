@@ -65,7 +65,7 @@ test('a secret is added, shared, used, replaced, revoked, restored and deleted, 
   await dialog.getByRole('button', { name: 'Delete' }).click();
   await app.text(ROW).toMatch(/^PAYMENTS_API_KEY\s+••••7Qx2/);
 
-  // the list is remembered on this computer, but the secrets and their endings must not be
+  // the list is remembered on this computer, but neither the secrets nor their last characters may be
   await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage))).toContain('PAYMENTS_API_KEY');
   await app.quit();
   const parts = ['rye-and-spelt', 'wheat-and-oats', '••••7Qx2', '••••Kv27'];

@@ -48,7 +48,7 @@ test(
     await inMaker(app);
     await expect.poll(() => second.innerText()).toContain('– shorter.');
 
-    // a text that is still being written counts too
+    // texts that the owner is still editing are approved together with the others
     const third = page.locator(slides).nth(2);
     await third.getByRole('button', { name: 'Edit' }).click();
     await third.getByLabel('Slide text').fill('In a linen bag.');

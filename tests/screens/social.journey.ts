@@ -223,7 +223,8 @@ test('slides are put in order by dragging and by buttons, and a text post is app
   const saves = () =>
     expect.poll(() => platform.requests('PUT /api/content/items/{item}/slides').length, SLOW);
   const letItemGo = holdNext(app, 'GET /api/content/items/{item}');
-  platform.answer('GET /api/content/items/{item}', { times: 1 }); // the read before the order is saved
+  // the app also reads the item before it saves the order; only the read after that is held
+  platform.answer('GET /api/content/items/{item}', { times: 1 });
   await slides.first().getByRole('button', { name: 'Move later' }).click();
   await saves().toBe(2);
   // moved again while the item is read after the save

@@ -216,7 +216,7 @@ test(
     await press(app, 'Discard', '.earlier-changes');
     await expect.poll(() => kept(app)).toEqual([]);
 
-    // the message is sent before its change is saved; the change can become a new message
+    // the platform sends the message before the owner has saved a change to it: the change can become a new message
     await page.locator('.cmp-steps').getByRole('button', { name: 'Message' }).click();
     await name.fill('We open again');
     await reloadPage(app);

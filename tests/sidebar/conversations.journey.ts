@@ -66,7 +66,9 @@ test('an opening that is slow or fails never paints over a later one, and can be
   const { page, platform, qv2 } = app;
   await page.locator('#messages .start').waitFor();
 
-  /** Waits until the window has its answer: a later request with the same delay is answered after it. */
+  /**
+   * Waits until the window's own request was answered: this one is sent later and takes as long, so it ends after it.
+   */
   const outwait = (ask: () => Promise<unknown>) => ask().catch(() => {});
 
   const slowList = platform.answer('GET /api/agents/agent-clara/conversations', { delay: 600 });

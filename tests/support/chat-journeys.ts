@@ -6,7 +6,7 @@ import { sharedApp, type Journey } from './journey.ts';
 /** What stands in the message box, to be compared with `toBe`. */
 export const typedMessage = ({ page }: Journey) => expect.poll(() => page.locator('#input').inputValue());
 
-/** Ben has no conversation yet. */
+/** Opens the chat with Ben, who has no conversation yet. */
 export async function talkToBen(opening = sharedApp()) {
   const app = await opening;
   await openAgent(app, 'agent-ben');

@@ -1,4 +1,4 @@
-// The channels for connections, media, screens and settings, on a signed-in computer in memory.
+// Opens the channels for connections, media, screens and settings, without a browser and with a signed-in owner.
 import { onTestFinished } from 'vitest';
 import { startPracticePlatform } from '../../practice-platform/index.ts';
 import { openSessionSecret, saveSessionSecret } from '../../app/src/settings/session-secret.ts';

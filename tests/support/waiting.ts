@@ -21,7 +21,7 @@ export async function openFullList(app: PracticeApp) {
   return ready;
 }
 
-/** Resolves once the watcher has begun `count` more rounds, and one after them. */
+/** Resolves once the app has read `count` more times what waits for the owner, and has begun to read it once more. */
 export async function beats({ platform }: Pick<PracticeApp, 'platform'>, count = 2) {
   const asked = () =>
     platform.requests('GET /api/agents/approvals').filter(({ query }) => query.limit === '100').length;
