@@ -1,4 +1,4 @@
-// The page of one app, which shows the data from the list at once, then the platform's latest.
+// The page of one app. At first it shows what the list of apps says about the app, then the platform's latest data.
 import { backButton } from '../../controls/back-button.ts';
 import { button } from '../../shared/element.ts';
 import { qv2 } from '../../shared/qv2.ts';

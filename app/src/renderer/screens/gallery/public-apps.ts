@@ -34,7 +34,7 @@ export function matches(
   return [name, tagline, description, gallery_category].some((text) => searchable(text).includes(wanted));
 }
 
-/** Uses the app's own page only if it is a path: other text behind the origin could lead to another site. */
+/** Uses `gallery_url` only if it is a path: any other text after the platform's address could lead to another site. */
 export const shareLink = ({ gallery_url, slug }: PublicApp, webBase: string) =>
   webBase + (/^\/(?!\/)/.test(gallery_url) ? gallery_url : `/gallery/${slug}`);
 

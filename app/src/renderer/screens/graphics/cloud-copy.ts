@@ -99,7 +99,7 @@ export function cloudCopy({ write, read, snapshot, onStatus }: CopyDoor) {
       become('loading');
     },
     failed: () => become('load-error'),
-    /** Starts saving. The present work is what the platform holds as revision `at`. */
+    /** From now on, changes are saved. `at` is the revision under which the platform holds the work as it is now. */
     begin(at: number, next: CopyStatus) {
       [revision, saved, isReady] = [at, snapshot(), true];
       become(next);
@@ -134,7 +134,7 @@ export function cloudCopy({ write, read, snapshot, onStatus }: CopyDoor) {
       while (writing) await writing;
       return isReady && snapshot() !== saved ? { revision, saved, status } : undefined;
     },
-    /** Goes on saving the work of an earlier visit, which `snapshot` returns by now. */
+    /** Saves the work that an earlier visit to the screen left unsaved. `snapshot` must already return this work. */
     takeOver(from: { revision: number; saved: string; status: CopyStatus }) {
       ({ revision, saved } = from);
       isReady = true;

@@ -4,7 +4,7 @@ import { makeCtx, type Screen } from './context.ts';
 import { refreshes } from './refreshing.ts';
 import type { MountedScreen, ScreenOpening } from './screen.ts';
 
-/** `destroy` aborts the screen's signal first. If `mount` throws, the signal is aborted at once. */
+/** The signal in the screen's context is aborted when `destroy` is called, or at once if building the screen fails. */
 export function mountScreen(screen: Screen, root: HTMLElement, opening: ScreenOpening): MountedScreen {
   const life = new AbortController();
   try {

@@ -39,9 +39,9 @@ export interface ScreenWindow {
   /** Shows a suggested continuation in gray behind the text of any box. */
   attachComposerGhost(box: HTMLTextAreaElement, options: GhostOptions): GhostHandle | undefined;
   previewPane: PreviewPane;
-  /** Reads the plan in the sidebar again, after a change. Never rejects. */
+  /** Call this after a change of the owner's subscription: updates the plan in the sidebar. Never rejects. */
   paintPlan(): Promise<void>;
-  /** Shows a plan in the sidebar that this screen has just read. */
+  /** Like `paintPlan`, but shows a plan that this screen has just read, without reading it again. */
   showPlan(summary: AccountPlanSummary): void;
   /** Turns a plan's id into words, for a plan without a label. */
   planLabel(plan: string): string;

@@ -1,4 +1,4 @@
-// Keys and secrets that the platform tells only once. An `openOrder` creates them. A secret stays in the window's
+// Keys and secrets that the platform tells only once. Request them with `openOrder`. A secret stays in the window's
 // memory until the owner has copied or dismissed it, even if the screen is left. Closing the window asks first.
 import { toast } from '../../controls/toast.ts';
 import { button } from '../../shared/element.ts';
@@ -83,7 +83,7 @@ export function uncopiedSecrets(ctx: ScreenContext, key: string, show: Show) {
 
   return {
     release,
-    /** Call this when the owner copies from the secret's box. Only the whole secret counts. */
+    /** Call this when the owner copies selected text. If all of the secret is selected, it counts as copied. */
     releaseSelected(secret: string) {
       if (withoutBreaks(String(getSelection())).includes(withoutBreaks(secret))) release(secret);
     },
@@ -103,7 +103,7 @@ export function uncopiedSecrets(ctx: ScreenContext, key: string, show: Show) {
   };
 }
 
-/** A panel that is hidden until `show` is called, which focuses "Copy". Each secret stays until it is dismissed. */
+/** A panel for secrets, hidden until `show` adds one and focuses its "Copy". Each stays until it is dismissed. */
 export function secretPanel(
   ctx: ScreenContext,
   { key = '', title, hint, dismiss = t('close'), copyButton = copying(ctx), onDismiss }: SecretPanel,

@@ -219,7 +219,7 @@ export const hubCalls = (ctx: ScreenContext) => ({
     const path = route`/api/content/chat?business=${business}&item=${orLeftOut(item)}&after=${orLeftOut(after)}`;
     return listIn(await ctx.get(path), 'messages').map(readMessage);
   },
-  /** Sends a message to the content agent. `news` reads the messages that came after `held`. */
+  /** Sends a message to the content agent. `held` are the earlier messages, to find the new one if no answer comes. */
   say(
     { business, item, body, files }: { business: string; item: string; body: string; files: string[] },
     held: ChatMessage[],
@@ -300,7 +300,7 @@ export const hubCalls = (ctx: ScreenContext) => ({
   changePost: async (post: string, plan: Plan) =>
     readSavedSlot(await ctx.api('PATCH', route`/api/content/slots/${post}`, plan)),
   post: async (post: string) => readPostDetails(await ctx.get(route`/api/content/slots/${post}`)),
-  /** Publishes a failed post again. `attempts` are the tries that are known so far. */
+  /** Publishes a failed post again. `attempts` are the earlier tries, to find the new one if no answer comes. */
   retryPost(post: string, attempts: readonly unknown[]) {
     const path = route`/api/content/slots/${post}/retry`;
     return orFound<unknown>(
@@ -357,7 +357,7 @@ export const hubCalls = (ctx: ScreenContext) => ({
   conversations: async () => readConversations(await ctx.get('/api/content/inbox/conversations')),
   conversation: async ({ id, account }: Conversation) =>
     readMessages(await ctx.get(route`/api/content/inbox/conversations/${id}/messages?account=${account}`)),
-  /** Sends a private message. `held` are the messages that are shown. */
+  /** Sends a private message. If the answer is lost, looks for a message with this text that isn't in `held`. */
   writeTo({ id, account }: Conversation, message: string, held?: Message[]) {
     const path = route`/api/content/inbox/conversations/${id}/messages`;
     const count = (all: Message[]) => all.filter(({ isOwn, text }) => isOwn && text === message).length;

@@ -17,7 +17,7 @@ import { t } from './words.ts';
 interface Around {
   /** Reads the plans again: remembered plans are only for display. */
   freshCatalogue(): Promise<PlanCatalogue>;
-  /** Called when the owner has another plan. */
+  /** Called when the owner's plan was changed. */
   onChanged(): void;
 }
 

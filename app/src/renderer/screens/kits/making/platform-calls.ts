@@ -8,7 +8,7 @@ interface UploadOptions {
   headers?: HeaderValues;
   /** The form field for the file; "file" by default. */
   fieldName?: string;
-  /** "ASK" by default: mostly the upload alone changes nothing, only the next call that uses the file. */
+  /** By default "ASK", which may be sent twice: mostly only the next call, which uses the file, changes something. */
   method?: Method;
 }
 

@@ -154,7 +154,7 @@ export function purchasablePlans(plans: PlanRecord[]): PlanRecord[] {
     .map(({ plan }) => plan);
 }
 
-/** The first plan with the feature, if all later plans have it too. */
+/** The first plan with the feature. Undefined if no plan has it, or if a plan after that one lacks it. */
 export function firstPlanWith(plans: PlanRecord[], featureId: string): PlanRecord | undefined {
   const real = plans.filter(({ test_plan }) => !test_plan);
   const has = (plan: PlanRecord) => !!plan.feature_ids?.includes(featureId);

@@ -11,7 +11,7 @@ import type { PostsLoad } from './posts-load.ts';
 
 interface Ways {
   changed(): void;
-  /** Called with an empty text once a post has moved. */
+  /** Shows why a post couldn't be moved. Called with an empty text if it was moved. */
   sayTrouble(text: string): void;
 }
 

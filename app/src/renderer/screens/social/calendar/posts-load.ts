@@ -71,7 +71,7 @@ export function postsLoad(ctx: ScreenContext, hub: Hub, onLoad: () => void) {
   return {
     state,
     load,
-    /** Loads once the owner has stopped changing the dates, and only if something is different. */
+    /** Loads the posts of these days after a short pause, unless the last load was for the same days and filters. */
     want(next: Wanted) {
       wanted = next;
       const { days, rows, withSuggestions } = next;

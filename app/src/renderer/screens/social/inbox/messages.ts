@@ -1,4 +1,4 @@
-// The private conversations of the connected accounts. Each has a draft of its own.
+// The private conversations of the connected accounts. Each conversation keeps its own unsent text.
 import { failureLine } from '../../../controls/fields.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { backButton } from '../../../controls/back-button.ts';

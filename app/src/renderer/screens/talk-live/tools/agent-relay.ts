@@ -42,7 +42,7 @@ export function openAgentRelay(ctx: ScreenContext, calls: Calls, choices: Choice
   let waiting: Approval[] = [];
   /** The ids of all requests that were waiting at some time during this call. */
   let seen = new Set<string>();
-  /** The request on the card. */
+  /** The request that the screen shows on a card, with buttons to approve or reject it. */
   let pending: PendingVoiceApproval | undefined;
   let spoken = nothingSpoken();
   let looking: Promise<void> | undefined;

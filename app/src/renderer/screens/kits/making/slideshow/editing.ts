@@ -101,7 +101,7 @@ export function editing(maker: Maker) {
     );
   }
 
-  /** Saves the text that is being edited, also before anything is made from it. False if the owner goes on editing. */
+  /** Saves the text that the owner is editing. Call this before making anything from it. False if the owner goes on. */
   async function saveOpen(show: Slideshow): Promise<boolean> {
     const { open } = state;
     if (!open) return true;

@@ -175,7 +175,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     return generate({ enhanced: false, scriptOnly: false });
   }
 
-  /** Loads a saved brief with its slideshow, or makes a new slideshow (`isRun`). False if the present brief stays. */
+  /** Loads a saved brief, and shows its slideshow or (`isRun`) makes a new one. False if the present brief stays. */
   async function load(listed: HistoryItem, isRun: boolean): Promise<boolean> {
     const isWanted = beginShow();
     const item = isRun ? listed : await routes.historyItem(listed.id).catch(() => listed);

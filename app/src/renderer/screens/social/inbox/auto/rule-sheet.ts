@@ -184,7 +184,7 @@ export function ruleSheet(hub: Hub, rule: AutoReply | undefined, onSaved: () => 
         const { id } = rule;
         const saved = await saveOver<Values, unknown>(sheet.kept!, {
           read: () => readRule(id),
-          write: () => hub.calls.changeAutoReply(id, facts()), // the fields hold the merged rule by now
+          write: () => hub.calls.changeAutoReply(id, facts()), // by now the fields include others' changes
           nameOf: (field) => t(NAMES[field]!),
           ...{ sayValue, signal: ctx.signal },
         });

@@ -1,4 +1,4 @@
-// The content brain's rules for this item, and what the brain has learned from the item.
+// The content agent's rules that apply to this item, and what the agent has learned from the item.
 import { button } from '../../../../shared/element.ts';
 import { whenDifferent } from '../../../../shared/when-different.ts';
 import { loadingNote } from '../../../../controls/load-notes.ts';

@@ -270,13 +270,13 @@ export function openPlanner(ctx: MakingContext) {
       if (!written) return;
       if (!id) await routes.create(requestOf(before), note);
       const { draft } = state;
-      // the form holds another automation by now
+      // if the form holds another automation by now, it stays as it is
       if (id ? draft.id !== id : draft !== before)
         return { message: t(id ? 'cr_gr_au_updated' : 'cr_gr_au_saved') };
       const sent = (begun.stored = { ...written, startsNow: false, note: '' });
       draft.startsNow = false;
       const isChangedSince = writtenIn({ ...draft, note: '' }) !== writtenIn(sent);
-      // the automation stays in the form for later changes, which would otherwise create another one
+      // the owner has changed it since, so it stays in the form: otherwise saving again would create another automation
       if (id && (isChangedSince || hasLooseNote(draft))) return { message: t('cr_gr_au_updated') };
       Object.assign(draft, { id: '', notes: new Map() });
       if (draft.note === note) draft.note = ''; // else the owner has begun another note
