@@ -1,5 +1,6 @@
-// A button for each agent beside a connection, which shares it with the agent or stops sharing. Disabled until the
-// access is known, which is read when the row comes into sight: a large account has thousands of connections.
+// The buttons beside a connection, one for each agent: a press shares the connection with the agent, or stops that.
+// The buttons are disabled until the platform has said who has access. It is asked only when the connection's row comes
+// into sight, since a large account has thousands of connections.
 import { busyButton } from '../../controls/busy-button.ts';
 import { firstRows, grownList } from '../../shared/long-list.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
@@ -26,7 +27,7 @@ let rows: ReturnType<typeof whenNear> | undefined;
 
 export function agentChips(ctx: ScreenContext, access: Access) {
   const chips = h('.conn-chips', { role: 'group' });
-  /** Adds buttons as the owner scrolls: a large team has hundreds of agents, and every connection lists them all. */
+  /** Adds buttons as the owner scrolls: a large team has hundreds of agents, and each connection lists them all. */
   const shown = grownList<Named>(
     chips,
     (some) => {

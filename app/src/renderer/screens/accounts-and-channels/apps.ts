@@ -175,7 +175,7 @@ export function appsTab({ ctx, wait, line, clear, sayFailed }: Tab): AppsPane {
   };
 }
 
-/** Loads logos only from the platform or over https. A logo that fails to load is replaced by the tile. */
+/** The app's logo, loaded only from the platform or over https. Without one, a tile shows the app's first letter. */
 function picture(ctx: ScreenContext, logo: string, slug: string) {
   const src = ctx.media(logo);
   if (!/^(https|qv-team):/i.test(src) && src === logo) return providerTile(slug);

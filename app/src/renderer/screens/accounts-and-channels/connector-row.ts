@@ -1,4 +1,5 @@
-// The row of one service: its accounts, and a way to connect another one. A reload keeps what is typed in it.
+// The row of one service: the connected accounts, and a form that connects another. Text typed in the form stays when
+// the list of services is read again.
 import { busyButton } from '../../controls/busy-button.ts';
 import { whileSent } from '../../controls/locked-form.ts';
 import { button } from '../../shared/element.ts';

@@ -110,7 +110,7 @@ export function folderChooser(tab: Tab, { id, name, scope }: DriveView, { latest
       if (!whole.checked && !chosen.size) throw new Unready(t('acc_channels_choose_folder'));
       const saved = await saveOver<Values, unknown>(kept, {
         read: async (): Promise<Values> => ({ covered: inOrder((await latest()) ?? scope) }),
-        // the form already holds the merged scope that is to be saved
+        // `saveOver` has already merged what others changed into the form
         write: () =>
           ctx.api('PUT', route`/api/connections/instances/${id}`, {
             scope: { all_drive: whole.checked, folders: whole.checked ? [] : [...chosen.values()] },

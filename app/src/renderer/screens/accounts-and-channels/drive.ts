@@ -135,7 +135,7 @@ export function driveTab(tab: Tab): TabPane {
     }, t('googleDriveCard.errDisconnect'));
   }
 
-  /** Reloads the views after a successful change. Returns whether the change succeeded. */
+  /** Runs `work`, then reads the views again. If one of them fails, shows the reason and returns false. */
   async function change(work: () => Promise<unknown>, failed: string) {
     clear();
     try {

@@ -1,4 +1,5 @@
-// The business's connection to Facebook and Meta, and named ones based on it, for chosen ad accounts and agents.
+// The business's connection to Facebook and Meta. The owner can add named connections that are based on it, each for
+// chosen ad accounts and agents.
 import { endCopies } from '../../controls/working-copy.ts';
 import { route } from '../../../shared/platform-path.ts';
 import { busyButton } from '../../controls/busy-button.ts';
@@ -46,7 +47,7 @@ function readNamed(entry: unknown): NamedConnection {
 
 export function facebookTab(tab: Tab): TabPane {
   const { ctx, line, clear, say, openAndWait } = tab;
-  // built once, so that a new answer doesn't clear what is being typed
+  // built once, so that reading the connection again doesn't clear what the owner is typing
   const advanced = connectForms({ ctx, say, send: call });
   const tokenUpdate = updateForm({ ctx, say, send: call });
 
@@ -138,7 +139,7 @@ export function facebookTab(tab: Tab): TabPane {
           ? t('facebookCard.adAccountsCount', { count: adAccounts.length })
           : t('facebookCard.allAdAccounts');
       const open = button('', t(isMcp ? 'agents' : 'facebookCard.accountsAndAgents'), () => edit(one));
-      open.disabled = isOld; // saving overwrites the scope, so a remembered answer must not be edited
+      open.disabled = isOld; // saving replaces the list of ad accounts, so an outdated list must not be edited
       const remove = busyButton('', t('delete'), () =>
         confirmed(
           t('facebookCard.deleteConfirm', { name: inOwnDirection(name) }),

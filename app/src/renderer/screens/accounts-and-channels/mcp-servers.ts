@@ -18,7 +18,8 @@ export function mcpServers({ ctx }: Tab, around: ConnectorActions) {
     placeholder: t('connectorsCard.mcpUrlPlaceholder'),
   });
   const name = h('input', {
-    ...{ autocomplete: 'off', dir: 'auto', 'data-passing': '' }, // not stored, as the address isn't (it may hold a key)
+    // an unsent name isn't stored: the address beside it isn't either, since it may contain a key
+    ...{ autocomplete: 'off', dir: 'auto', 'data-passing': '' },
     placeholder: t('connectorsCard.mcpNamePlaceholder'),
   });
   const token = h('input', {

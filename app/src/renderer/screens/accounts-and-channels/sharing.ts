@@ -152,7 +152,7 @@ export function sharingTab({ ctx, sharedLists, line, clear, sayFailed }: Tab): T
     );
   }
 
-  /** Lists the agents that may use a connection. Only these can watch a connection and report on their own. */
+  /** Lists the agents that may use a connection: only they can watch one and tell the owner about news unasked. */
   function paintInitiative() {
     const able = roster.filter(({ id }) => [...granted.values()].some((agents) => agents.has(id)));
     const shown = able.map(({ id }) => id).join();

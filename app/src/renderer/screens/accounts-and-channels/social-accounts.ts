@@ -30,7 +30,10 @@ export const isLinked = ({ socialAccounts }: Agent, { platform, id }: Pick<Accou
 /** For each changed agent, by its id: whether to link the agent to the account. Other agents stay as they are. */
 type LinkChanges = ReadonlyMap<string, boolean>;
 
-/** Collects the agents whose link was ever changed: an earlier save may have stored only part. */
+/**
+ * Returns a function that tells what to save for the chosen agents. An agent whose link was changed and then changed
+ * back stays among the changes, because an earlier save may have failed after storing some of them.
+ */
 export function linkChanges(agents: Agent[], account: Account) {
   const touched = new Set<string>();
   return (chosen: ReadonlySet<string>): LinkChanges => {

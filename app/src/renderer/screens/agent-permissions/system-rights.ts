@@ -78,7 +78,7 @@ function readEntry(entry: unknown): LogEntry {
 }
 
 export const systemRights = (ctx: ScreenContext) => ({
-  /** Whether the platform has the feature switched on. A 404 means no; other failures are thrown. */
+  /** Whether the platform lets owners share the right to edit an app. A 404 means no; other failures are thrown. */
   async isOn(): Promise<boolean> {
     try {
       return asRecord(await ctx.get('/api/system-grants/config')).enabled === true;

@@ -18,7 +18,10 @@ export async function listKeys(ctx: ScreenContext): Promise<AccountApiKey[]> {
   return asList(asRecord(await ctx.get(KEYS)).keys).map(readKey);
 }
 
-/** Returns the full key, told only this once; empty if the answer was lost, though the key may exist. */
+/**
+ * Creates a key and returns it in full, which the platform does only this once. Returns an empty text if the answer was
+ * lost; the key may exist all the same.
+ */
 export const createKey = (ctx: ScreenContext, label: string): Promise<string> =>
   orFound(
     KEYS,

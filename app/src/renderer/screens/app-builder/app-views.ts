@@ -49,7 +49,7 @@ export function appViews(ctx: MakingContext, id: string, isNew: boolean, around:
     if (isTooEarly) fill(beforeFirstBuild, tab === 'versions' ? noVersions() : note(t('w:code.createFirst')));
     beforeFirstBuild.hidden = !isTooEarly;
     for (const [key, { node }] of views) {
-      // hide the other tabs instead of removing them, or the browser lays out a large file again at each return
+      // the other tabs are hidden, not removed, or the browser would lay out a large file anew each time its tab opens
       node.inert = key !== tab || isTooEarly;
       node.classList.toggle('studio-aside', node.inert);
     }

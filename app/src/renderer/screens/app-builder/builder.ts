@@ -20,7 +20,7 @@ import { listApps, type ListedApp } from './routes.ts';
 import { plainLabel, t } from './words.ts';
 
 const APPS_KEY = 'studio:apps';
-/** Remembers the new app that was opened last, until its first build. */
+/** Under this key the screen remembers a new app until its first build: before that, the platform doesn't list it. */
 const NEW_KEY = 'studio:new';
 
 export async function buildStudio(root: HTMLElement, ctx: MakingContext) {
@@ -124,7 +124,7 @@ export async function buildStudio(root: HTMLElement, ctx: MakingContext) {
   try {
     await readApps();
   } catch (failure) {
-    // without the list, the remembered app may belong to another business
+    // the app that was open last isn't opened without the list of apps, since it may belong to another business
     if (ctx.alive && !open)
       fill(
         body,
@@ -135,7 +135,8 @@ export async function buildStudio(root: HTMLElement, ctx: MakingContext) {
   if (!ctx.alive) return;
   const isThere = open && (open.app.isNew || isListed(open.app.id));
   if (isThere) return;
-  const written = writtenDrafts(ctx).get(remembered)?.newApp; // a new app, drafted before a restart
+  // a new app whose first request was typed but not sent before a restart
+  const written = writtenDrafts(ctx).get(remembered)?.newApp;
   const begun =
     ctx.cached<{ id: string; style?: Style }>(NEW_KEY) ?? (written && { id: remembered, ...written });
   if (isListed(remembered)) openApp(remembered, false);

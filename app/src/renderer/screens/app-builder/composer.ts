@@ -20,7 +20,10 @@ interface Draft {
   newApp?: { style?: Style };
 }
 
-/** The drafts, by app id. With `isKnown` the platform knows these apps, and a draft ends when its app is deleted. */
+/**
+ * The owner's unsent messages, by app id. Set `isKnown` if the platform already has the app: the message is then
+ * deleted with the app.
+ */
 export const writtenDrafts = (
   { host }: MakingContext,
   isKnown = false,

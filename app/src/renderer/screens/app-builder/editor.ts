@@ -171,8 +171,8 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
   }
 
   /**
-   * Merges the owner's edits with those of agents, and asks where both changed the same lines. `isGone` is true if the
-   * file was deleted and the owner accepts that.
+   * Merges the owner's edits with those of agents. If both changed the same lines, the owner chooses. In the result,
+   * `isGone` means that the file was deleted elsewhere and that the owner accepts this.
    */
   async function withLatest({ path }: OpenFile, mine: string, base: string) {
     let merged: string | undefined;

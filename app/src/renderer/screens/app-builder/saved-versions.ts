@@ -28,11 +28,11 @@ type VersionKind =
 
 export interface VersionDescription {
   kind: VersionKind;
-  /** What changed, or the first sentence of a request's answer. Often empty. */
+  /** The name of what changed, or the first sentence of the builder's answer to a request. Often empty. */
   target: string;
   /** Set if an outside tool made the change. */
   external?: true;
-  /** The description of a set of changes. */
+  /** The outside tool's description, if it made several changes together. */
   note?: string;
 }
 

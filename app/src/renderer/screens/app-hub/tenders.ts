@@ -12,7 +12,7 @@ export function readTender(answer: unknown) {
   return {
     ...readShared(tender),
     features: asList(tender.features).map(asText),
-    /** What the owner offers to pay; 0 means open to offers. */
+    /** What the author of the tender offers to pay; 0 leaves the price to the proposals. */
     budget: asNumber(tender.budget),
     /** The deadline as a date without a time. */
     deadline: asText(tender.deadline),

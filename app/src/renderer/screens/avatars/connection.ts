@@ -1,4 +1,5 @@
-// Asks for the key of the owner's own provider account. The key is only in the field and in one request, never stored.
+// Asks for the API key of the owner's account at the avatar provider, the outside service that makes faces and voices.
+// The key is only in the field and in one request, never stored.
 import { whileLocked } from '../../controls/locked-form.ts';
 import { sayFailed } from '../../controls/failure-lines.ts';
 import { h } from '../host/index.ts';

@@ -8,7 +8,7 @@ interface Runtime {
   /** "draft", "active", "inactive", "training", "face_not_ready", "needs_minutes". */
   status: string;
   engine: string;
-  /** The id of the face that the provider has made; empty before that. From then on, the appearance can't change. */
+  /** The id of the face that the avatar provider has made; empty before that. With an id, the look can't change. */
   faceId: string;
   palId: string;
   deploymentId: string;
@@ -90,11 +90,11 @@ export function readAvatar(value: unknown): Avatar {
 
 export interface AvatarList {
   avatars: Avatar[];
-  /** A provider account is connected. */
+  /** An account at the avatar provider is connected. */
   isConnected: boolean;
-  /** The provider account is the platform's own, and calls spend minutes that the owner buys from the platform. */
+  /** That account belongs to the platform, and calls spend minutes that the owner buys from the platform. */
   isManaged: boolean;
-  /** The platform's own engine may be chosen. */
+  /** The owner may choose the platform's own engine instead of the avatar provider. */
   hasRivedo: boolean;
 }
 

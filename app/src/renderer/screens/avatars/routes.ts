@@ -37,7 +37,7 @@ export const avatarRoutes = (ctx: MakingContext) => ({
 
   voices: (source: string, page: number) =>
     ctx.get(route`/api/avatars/voices?source=${source}&page=${page}&limit=12`),
-  /** How far the provider is with the avatar's personal voice. */
+  /** How far the avatar provider is with preparing the avatar's personal voice. */
   voice: (id: string) => ctx.get(route`/api/avatars/${id}/voice`),
   makeVoice: async (id: string, { file, name, requestId, segment }: Recording, revision: number) =>
     readAvatar(

@@ -1,4 +1,4 @@
-// What lies outside the app: the provider's player and console, addresses that are handed out, and the clipboard.
+// What lies outside the app: the avatar provider's player and website, addresses to share, and the clipboard.
 import { appInfo } from '../../shared/app-info.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import type { MakingContext } from '../kits/making/index.ts';

@@ -69,7 +69,7 @@ export function tokenRows(tokens: Token[], now: number): TokenRow[] {
     .toSorted((a, b) => byState(a.token, b.token));
 }
 
-/** `tokens` begins with the newest active token, which represents the row. */
+/** Makes one row of an app's tokens. The first is the newest active one, whose name and status the row shows. */
 function rowOf(key: string, tokens: Token[], now: number) {
   const token = tokens[0]!;
   const { isOAuth, connection } = token;

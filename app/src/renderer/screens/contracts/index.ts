@@ -69,7 +69,7 @@ function build(root: HTMLElement, ctx: MakingContext) {
       ),
     );
 
-  /** The current view's key, and a function that makes the view. While the key stays, the view is only updated. */
+  /** The current view's key, and a function that makes the view. A new view is made only when the key has changed. */
   function front(): [name: string, make: () => View] {
     const { enabled, screen: place, wid, tab, detail, editor } = state;
     if (failure) return ['failed', () => ({ node: errNote(failure, start) })];

@@ -68,7 +68,7 @@ export function openedContract({ ctx, api, state, draw, fail, canSend, endSelect
 
   /**
    * Sends a draft, then shows it with its links. After a failure the draft is read again first: it may have been sent
-   * all the same. `whenSent` runs before the contract is shown. `own` has the calls of the view that sends.
+   * all the same. `whenSent` runs before the contract is shown. `own` sends and reports failures for the open view.
    */
   async function send(
     { id, revision }: { id: string; revision: number },

@@ -22,7 +22,7 @@ import {
 
 const BASE = '/api/contracts';
 
-/** The working copy of something that isn't added to the workspace yet. The copy ends with the workspace. */
+/** Where the text typed into a form for something new in the workspace is kept. It is deleted with the workspace. */
 export const copyInWorkspace = ({ copyOf }: ScreenContext, wid: string, part: string): CopyPlace => ({
   ...copyOf('workspace', `${wid}/${part}`, route`/api/contracts/workspaces#${wid}`),
   isRecord: false,

@@ -26,7 +26,7 @@ export type ShellState = ReturnType<typeof startState>;
 
 export function startState() {
   return {
-    /** Whether the account has contracts; undefined until the platform has answered. */
+    /** Whether the account may use contracts; undefined until the platform has answered. */
     enabled: undefined as boolean | undefined,
     workspaces: [] as Workspace[],
     businesses: [] as { id: string; name: string }[],

@@ -135,7 +135,7 @@ export function openShell(ctx: MakingContext, draw: () => void) {
   };
 }
 
-/** The shell for one view. A failure after the view was left is told with `title`. */
+/** The shell for one view. If something fails after the owner has left the view, the message about it names `title`. */
 export function shellForView(
   screen: Shell,
   title: () => string,

@@ -150,7 +150,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     box.focus();
   }
 
-  /** Hides the stage, or shows it again. */
+  /** Hides the side with the agents and their work (the stage), or shows it again. */
   function fold(isFolded: boolean) {
     screen.classList.toggle('solo', isFolded);
     storeChoice(PANEL_KEY, isFolded ? 'closed' : 'open');
@@ -159,7 +159,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     if (isFolded) largeView.leave();
   }
 
-  /** Unfolds the stage first, since large views open on it. */
+  /** Shows the stage first if it is hidden, since large views open on it. */
   function onStage(open: () => void) {
     if (screen.classList.contains('solo')) fold(false);
     open();

@@ -5,7 +5,7 @@ import type { Product } from './results/products.ts';
 import type { Approval } from './routes.ts';
 import type { Member } from './member.ts';
 
-/** What the Core does at the moment. */
+/** What the agent manager, or the voice conversation with it, does at the moment. */
 export type Mode =
   | 'loading'
   | 'idle'
@@ -38,7 +38,7 @@ export const coreNews = () => ({
   answered: listeners(),
   /** The platform has accepted the owner's decision. The work goes on in `run`, which may be the run that asked. */
   decided: listeners<{ approval: Approval; yes: boolean; run: string }>(),
-  /** The agents around the Core have moved, or look different. */
+  /** The agents' faces have moved on the screen, or look different. */
   placed: listeners(),
   /** The owner spoke. `shown` is the exact wording, for the log. A live conversation shows the words by itself. */
   spoken: listeners<{ text: string; shown?: string; isLive?: boolean }>(),

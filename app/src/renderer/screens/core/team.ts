@@ -1,4 +1,4 @@
-// The business's agents, standing around the Core.
+// The faces of the business's agents, in an ellipse around the light that stands for the agent manager.
 import { makeAvatar } from '../../controls/avatar.ts';
 import { rowsById } from '../../shared/rows-by-id.ts';
 import { h, type ScreenContext } from '../host/index.ts';
@@ -7,7 +7,7 @@ import type { CoreNews } from './news.ts';
 import type { AgentAtWork, Calls, RunEvent } from './routes.ts';
 import { t } from './words.ts';
 
-/** Where an agent stands. The light draws a line to it. */
+/** Where an agent's face is. A line leads there from the light in the middle. */
 export interface Place {
   id: string;
   x: number;
@@ -26,7 +26,7 @@ export type Team = ReturnType<typeof openTeam>;
 
 export function openTeam(ctx: ScreenContext, calls: Calls, { changed, placed, wanted }: CoreNews) {
   let members: Member[] = [];
-  /** Names of all agents by id, also of those for whom there is no room around the Core. */
+  /** Names of all agents by id, also of those whose faces have no room on the screen. */
   let names = new Map<string, string>();
   const node = h('div.core-ring', { role: 'group', ariaLabel: t('teamTitle') });
   const count = h('span.core-count');
@@ -147,7 +147,7 @@ export function openTeam(ctx: ScreenContext, calls: Calls, { changed, placed, wa
   };
 }
 
-/** How large the faces are and how far from the Core they stand, on a stage of this size. */
+/** The size of the agents' faces, and the ellipse on which they stand, for an area of this size in pixels. */
 function ellipse(members: number, width: number, height: number) {
   const face = Math.round(
     Math.max(58, Math.min(Math.max(members, 1) > 8 ? 88 : 108, height * 0.135, width * 0.12)),

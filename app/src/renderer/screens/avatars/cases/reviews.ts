@@ -26,7 +26,7 @@ export function openReviews(
 ) {
   const saving = new Set<string>();
   const outcomes = new Map<string, Outcome>();
-  /** By case: the last review that wasn't saved. If only the answer was lost, the platform may have it. */
+  /** The review of the last failed save, by case id. If only the answer was lost, the platform may have saved it. */
   const lastFailed = new Map<string, Review>();
 
   const nowOf = (one: Case) => drafts.get(one.id) ?? one.review;

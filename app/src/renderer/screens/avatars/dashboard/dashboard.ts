@@ -1,4 +1,4 @@
-// All avatars with their figures and, below them, the work of the one that the owner has picked.
+// The cards of all avatars with their figures and, below the cards, a panel about the calls of one chosen avatar.
 import { copiesIn } from '../../../controls/working-copy.ts';
 import { firstRows, grownList } from '../../../shared/long-list.ts';
 import { prefersStillness } from '../../../shared/prefers-stillness.ts';

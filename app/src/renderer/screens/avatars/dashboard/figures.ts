@@ -20,7 +20,7 @@ export interface Figures {
 export interface Overview {
   figures: Map<string, Figures>;
   sampledAt: string;
-  /** How complete the provider's figures are. The owner is told if this is "partial" or "unavailable". */
+  /** How complete the avatar provider's figures are. The owner is told if this is "partial" or "unavailable". */
   provider: string;
 }
 

@@ -202,7 +202,7 @@ export function editorView(editor: Editor, openMinutes: () => unknown) {
     });
   }
 
-  /** The CSS selector of the control that had the focus before an action. Disabling the fields takes the focus away. */
+  /** The CSS selector of the control that gets the focus back after an action: disabled fields lose the focus. */
   let focusSelector: string | undefined;
   function disableWhileBusy(isBusy: boolean) {
     if (isBusy === body.disabled) return;

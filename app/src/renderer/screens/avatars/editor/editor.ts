@@ -38,7 +38,7 @@ export function makeEditor(library: Library) {
     memory.paint();
   }
 
-  /** Keeps unsaved changes in a working copy. The first save gives the avatar an id, and with it a new copy. */
+  /** Stores the unsaved changes by avatar id. The first save gives a new avatar its id, so that the changes move. */
   function keep(of: OpenAvatar) {
     const { copyOf } = ctx.host;
     const place = copyOf('avatar', of.avatar.id, addressOf(of.avatar));
@@ -214,7 +214,7 @@ export function makeEditor(library: Library) {
     isDirty: () => isDirty(),
     isUnpublished,
     isRivedo: () => isRivedo(config()),
-    /** Whether the provider has made the face. After that, the appearance can't change. */
+    /** Whether the avatar provider has made the face. After that, the appearance can't change. */
     isLocked: () => !!open().avatar.runtime.faceId,
     name: () => asText(config().name),
     fail(failure: unknown) {

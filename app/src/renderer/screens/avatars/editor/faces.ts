@@ -1,4 +1,4 @@
-// The ready faces of the provider's account, some with a short film of how they talk.
+// The ready-made faces that the avatar provider offers, some with a short film in which the face talks.
 import { waiting } from './controls.ts';
 import { asNumber, asRecord, asText, h, listIn, repaint } from '../../host/index.ts';
 import { button, icon, note, type Child } from '../../kits/making/index.ts';

@@ -13,7 +13,7 @@ const MOST_ORIGINS = 30;
 
 export interface LiveFacts {
   isRivedo: boolean;
-  /** Whether the engine can be used: a provider account is connected, or the platform's own engine is there. */
+  /** Whether the avatar's engine can be used. The avatar provider's engine needs a connected account. */
   isConnected: boolean;
   status: string;
   hasDeployment: boolean;

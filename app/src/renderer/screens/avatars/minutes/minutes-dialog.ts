@@ -1,4 +1,5 @@
-// The minutes that visitors' calls spend: what is left, what more costs, and who used them. Paid in the browser.
+// The minutes that visitors' calls spend: how many are left, what further ones cost, and how long the latest calls
+// were. The owner pays for minutes in the browser.
 import { waiting } from '../editor/controls.ts';
 import { fmtDate, h, partOf, paymentPage, repaint } from '../../host/index.ts';
 import { button, note, type Child } from '../../kits/making/index.ts';

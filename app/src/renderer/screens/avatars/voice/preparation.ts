@@ -1,5 +1,5 @@
-// The provider takes a while to prepare a personal voice. While the editor shows an avatar that was saved with such a
-// voice, the app asks how far the provider is: often at first, then more seldom, for ten minutes.
+// The avatar provider takes a while to prepare a personal voice. While the editor shows an avatar that was saved with
+// such a voice, the app asks how far the provider is: often at first, then more seldom, for ten minutes.
 import { asRecord, asText, partOf } from '../../host/index.ts';
 import type { Editor } from '../editor/editor.ts';
 

@@ -1,4 +1,4 @@
-// The provider's voices and the owner's own, each to be heard before it is chosen.
+// The avatar provider's voices and the owner's own. The owner can listen to each before choosing one.
 import { asNumber, asRecord, asText, h, listIn, repaint } from '../../host/index.ts';
 import { button, icon, note, type Child } from '../../kits/making/index.ts';
 import { endMedia } from '../../../shared/end-media.ts';

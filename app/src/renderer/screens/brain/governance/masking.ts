@@ -64,7 +64,7 @@ export function openMasking(brain: Brain, book: OpenNotebook, sources: Source[])
 
   async function search(how: Search) {
     const isWanted = begin();
-    // a scan of several sources keeps the setting with which it was started
+    // the platform takes this choice when a scan of several sources begins, so it can't be changed afterwards
     keepOriginal.disabled = !single;
     fill(result, waiting(t('scanning')));
     try {

@@ -1,5 +1,5 @@
-// Creates, renames, moves and deletes notebooks and folders. The platform decides whether they go to the bin when they
-// are deleted; the questions here only tell the owner.
+// Creates, renames, moves and deletes notebooks and folders. The platform decides whether deleted ones go to the bin;
+// the dialogs here only tell the owner about it.
 import { h } from '../../host/index.ts';
 import type { MenuItem } from '../../../controls/floating-menu.ts';
 import { endCopies } from '../../../controls/working-copy.ts';
@@ -99,7 +99,7 @@ export function libraryChanges(brain: Brain) {
   const moveFolder = (id: string, folder: string) =>
     id === folder ? Promise.resolve(false) : change(() => routes.moveFolder(id, folder));
 
-  /** Asks where to move something. `left` is a folder that is being moved: it can't go into its own branch. */
+  /** Asks for the folder to move something to. `left` is a folder being moved: it can't go into its own subfolders. */
   function chooseFolder(move: (folder: string) => unknown, left = '') {
     const choice = (name: string, id: string, level: number) =>
       h(

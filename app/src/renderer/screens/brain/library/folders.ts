@@ -39,7 +39,7 @@ export function countIn(tree: Folder[], notebooks: Notebook[]): Map<string, numb
   return counts;
 }
 
-/** All folders with their level, each followed by its subfolders. The branch of the folder `left` is left out. */
+/** All folders with their level, each followed by its subfolders. The folder `left` and its subfolders are left out. */
 export function branches(
   tree: Folder[],
   left = '',

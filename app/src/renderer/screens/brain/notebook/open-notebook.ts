@@ -96,7 +96,7 @@ export function openNotebookState(brain: Brain, notebook: NotebookLink) {
     }
   }
 
-  // leaving the screen ends the notebook, and so does calling `close`
+  // the notebook closes when the owner leaves the screen, or when `close` is called
   const close = ctx.onLeave(() => closing.abort());
   return { book, start, close };
 }

@@ -23,7 +23,10 @@ const METER_MS = 200;
 
 const defaultTitle = () => t('meeting_default_title', { when: fmtDate(new Date().toISOString()) });
 
-/** The panel that records, with `into` only into that notebook. `onSaved` runs once the recording is saved there. */
+/**
+ * The panel that records. With `into`, recordings go into that notebook; otherwise the owner chooses one. `onSaved`
+ * runs once a recording is in its notebook.
+ */
 export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () => unknown) {
   const { ctx, routes, library } = brain;
   const sound = soundRecorder({

@@ -40,7 +40,7 @@ export function soundRecorder({ onState, onPiece, onEnd }: Listeners) {
     state: () => recorder?.state ?? 'inactive',
     elapsed,
     level: () => microphone?.level() ?? 0,
-    /** Fails without a microphone or the right to use it. Undefined if `isWanted` is false once it is open. */
+    /** Throws if no microphone may be used. Returns nothing if `isWanted()` is false once the microphone is open. */
     async start(isWanted: () => boolean): Promise<Sound | undefined> {
       const opened = await openMicrophone({ ...forSpeech, channelCount: 1 });
       if (!isWanted()) return void opened.release();

@@ -1,7 +1,7 @@
 // Unsent drafts for each conversation, and the id of the last open one, which survive a sign-out.
 import { storeChoice, storedChoice, storedList } from '../../../shared/stored-choices.ts';
 
-/** A message without an answer yet. The platform accepts it only once under its id, also after a restart. */
+/** A message that the platform hasn't confirmed. Sent again with the same id, even after a restart, it arrives once. */
 interface UnansweredMessage {
   id: string;
   conversation: string;

@@ -93,7 +93,7 @@ export function outbox(core: Core, runs: RunFollower) {
   return {
     send,
     sendAgain,
-    /** Call this after reading the conversation: messages still without an answer are then shown as failed. */
+    /** Call this after reading the conversation: sent messages that the platform doesn't have are shown as failed. */
     takeUpUnanswered() {
       for (const { id, text, imageRefs } of room.drafts.unansweredIn(state.id)) {
         const known = state.messages.find(({ key }) => key === id);

@@ -81,7 +81,7 @@ export function runFollower(core: Core) {
 
     try {
       await listen();
-      // the stream repeats old events, so the question may have been answered since
+      // the stream begins with past events: a question to the owner among them may have been answered already
       while (own.run.asked && !own.isAbandoned && (await readNext())) if (goesOn()) await listen();
     } catch (thrown) {
       failure = thrown;

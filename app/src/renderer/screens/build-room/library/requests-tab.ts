@@ -58,7 +58,8 @@ export function requestsTab(window: LibraryWindow): TabView {
       ? ctx.host.copyOf('request of the message box')
       : ctx.host.copyOf('request', request?.id);
     const opened = openCopy(place, { title: request?.title ?? '', text: request?.text ?? boxText });
-    if (boxText && opened.clashes().length) opened.end(); // drops a kept copy that began with another text of the message box
+    // drop what was left in this form at an earlier visit, if the message box held another text then
+    if (boxText && opened.clashes().length) opened.end();
     copy = opened;
     askBeforeLeaving(opened);
     editing = request?.id ?? '';

@@ -1,4 +1,4 @@
-// The owner's words for the platform's event types, tools and codes.
+// What the owner reads in place of the platform's event types, tool names and codes.
 import { asText } from '../../host/index.ts';
 import { t, type RoomWord } from '../words.ts';
 import type { Fields } from './fields.ts';

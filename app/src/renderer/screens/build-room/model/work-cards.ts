@@ -153,7 +153,7 @@ function mergeCard(held: WorkCard, next: WorkCard): WorkCard {
   };
 }
 
-/** Applies events to the cards, in the order of their work. A decided approval isn't asked for again. */
+/** Updates the cards by the events, and adds cards for new work. A request that the owner has decided stays decided. */
 export function withEvents(cards: WorkCard[], events: ToldEvent[]): WorkCard[] {
   const all = new Map(cards.map((card) => [card.id, card]));
   for (const event of events) {

@@ -195,7 +195,7 @@ function webhookBox(shell: Shell, life: ScreenContext): HTMLElement {
       });
       const next = { ...settings, rotate_secret: false };
       const keep = (key: string) => (on: boolean) => Object.assign(next, { [key]: on });
-      /** Puts the owner's changes over the current settings, which somebody else may have changed meanwhile. */
+      /** Merges the owner's changes with settings that others have saved. False if the owner wants to go on editing. */
       const isWhole = async () =>
         !!(await mergeBeforeSave<Values>(kept, {
           async read(): Promise<Values> {

@@ -21,8 +21,8 @@ export function detailView(screen: Shell): View {
   const { state } = screen;
   const shown = () => state.detail!;
   const name = joined(shown().spec.title, ...knownNames(shown()));
-  // because the view has calls of its own, a reminder is sent only once, even if the owner leaves during a slow answer,
-  // comes back and presses again
+  // each opening of a contract counts as a new visit: if the owner sends a reminder, leaves before the answer, comes
+  // back and presses again, the new visit gets the answer to the first request, and no second reminder is sent
   const { shell, leave } = shellForView(screen, () => name);
 
   const heading = livePart(

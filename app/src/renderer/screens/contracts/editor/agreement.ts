@@ -29,7 +29,7 @@ export async function composeDialog({ shell, editor, changed }: Editing) {
     ariaLabel: t('Insert from clause library'),
   });
 
-  /** Makes a document of the text. The dialog closes only after success, since nothing else has the text. */
+  /** Makes a document of the text. If that fails, the dialog stays open with the text. */
   async function create() {
     const name = title.value.trim();
     const missing = !name ? 'title_required' : area?.text() ? '' : 'document_text_missing';

@@ -29,7 +29,7 @@ export function prepareStep(editing: Editing): View {
         if (!file.size) throw problem('empty_file');
         addDocument(editor, await api.upload(editor.wid, file, spec.language));
       } catch (failure) {
-        // the app itself refuses larger files, with a code of its own
+        // our main process refuses files that are too large before it sends them, with this text as the code
         shell.fail(codeOf(failure) === 'file too large or empty' ? problem('document_size_limit') : failure);
       }
     }

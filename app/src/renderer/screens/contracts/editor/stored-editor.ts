@@ -7,7 +7,10 @@ import { isDirty, type Editor } from './state.ts';
 
 const EDITOR = 'editor';
 
-/** The working copy of the whole editor, since fields only fit their own pages. One for each business. */
+/**
+ * The stored contract with unsaved edits, at most one for each business. It is stored as a whole, since its fields only
+ * fit its own pages.
+ */
 function copyIn(ctx: MakingContext, title = '') {
   const place = { ...ctx.host.copyOf('edited contract'), ...(title && { name: () => title }) };
   return openCopy<{ editor?: Editor }>(place, {});

@@ -95,7 +95,7 @@ export function clausesView(shell: Shell): View {
           if (!own.isConnected || !isTypedOn) return;
           const { id, revision, title: name, category: kind, content: text } = sent;
           const saved = state.answer?.find((one) => one.id === id && one.revision > revision);
-          // the owner has typed on: their next save follows this revision
+          // the owner has typed during the save: the form stays open, and its next save follows the revision just saved
           if (saved && isAsSent(saved, { title: name, category: kind, content: text }))
             clause.revision = saved.revision;
           else fill(form);

@@ -1,4 +1,4 @@
-// The tabs with what a workspace keeps for reuse.
+// The tabs with what a workspace uses again and again: contacts, clauses and option lists.
 import { clausesView } from './clauses.ts';
 import { contactsView } from './contacts.ts';
 import { optionListsView } from './option-lists.ts';

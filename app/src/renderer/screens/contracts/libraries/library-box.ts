@@ -1,4 +1,5 @@
-// A library for the workspace's team: saved items to choose and apply, and a name to save the current state under.
+// Settings that a workspace's team has saved under names, such as the filters of the list: apply or delete them, or
+// save the current ones.
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { button, fill, h, input, livePart, select } from '../../kits/making/index.ts';
 import { muted } from '../parts.ts';
@@ -8,13 +9,13 @@ import type { Shell } from '../shell.ts';
 import { t } from '../words.ts';
 
 interface LibraryOptions {
-  /** Returns the state to be saved. */
+  /** Returns the current settings, to be saved. */
   current(): object;
   /** Applies a saved item. `payload` is a copy, which may be changed. */
   apply(payload: object): void;
 }
 
-/** Rejects if the items can't be read. The section around the library then tells the owner. */
+/** Rejects if the saved settings can't be read. The section that contains this box then tells the owner. */
 export async function libraryBox(shell: Shell, body: HTMLElement, { current, apply }: LibraryOptions) {
   const { api, state } = shell;
   const { wid } = state;

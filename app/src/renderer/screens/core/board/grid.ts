@@ -8,7 +8,7 @@ const LEAST_WIDTH = 210;
 const SCROLLING_WIDTH = 230;
 const MOST_WIDTH = 560;
 
-/** The columns that give the largest tiles without scrolling. The stage scrolls if these are too small. */
+/** The columns that give the largest tiles without scrolling. If those would be too small, the board has to scroll. */
 export function gridFor(tiles: number, stageWidth: number, stageHeight: number) {
   const [width, height] = [stageWidth - AROUND.width, stageHeight - AROUND.height];
   const across = (columns: number) => (width - (columns - 1) * GAP) / columns;

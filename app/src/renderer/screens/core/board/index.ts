@@ -1,4 +1,5 @@
-// The board: a tile for each piece of work on the owner's request, with its result, and lines from the Core.
+// The board: a tile for each piece of work on the owner's request, with its result, and lines from the heading to the
+// tiles.
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { h, type ScreenContext } from '../../host/index.ts';
@@ -78,7 +79,7 @@ export function openBoard(parts: Parts, { changed, wanted, systemDone }: CoreNew
     });
   }
 
-  /** Tells once that the business system is done, and only if the board has shown work on that system. */
+  /** Tells the listeners once that the business system is done, and only if the board has shown work on that system. */
   function tellEnd(tiles: Tile[]) {
     if (isMoving(tiles)) hasWorked = true;
     const current = systems.current();

@@ -1,4 +1,5 @@
-// The tiles of the board: questions to the owner, planned parts, the work of each agent, and the audience.
+// The tiles of the board: questions to the owner, planned parts, the work of each agent, and the description of the
+// customers for whom a business system is built (its audience).
 import { approvalWords } from '../approvals.ts';
 import type { Plan } from '../conversation/plan.ts';
 import type { Member } from '../member.ts';
@@ -34,9 +35,9 @@ export interface Tile {
   product?: Product;
   /** How many results the work has besides the written answer. */
   count: number;
-  /** Whether the Core itself asks the owner, rather than one of its agents. */
+  /** Whether the agent manager itself asks the owner, rather than one of the other agents. */
   isCores?: boolean;
-  /** The audience, which opens when a tile without a card is pressed. */
+  /** The description of the system's audience. It opens when its tile is pressed. */
   audience?: Product;
 }
 

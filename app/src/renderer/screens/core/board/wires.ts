@@ -7,7 +7,7 @@ export function wireLayer() {
 
   return {
     node,
-    /** `from` lies above the tiles. The lines scroll with the stage. */
+    /** Draws a line from `from`, the heading above the tiles, to each tile. `stage` is the element that scrolls. */
     draw(stage: HTMLElement, from: HTMLElement | null, tiles: HTMLElement[]) {
       const box = stage.getBoundingClientRect();
       const middle = (element: HTMLElement) => {

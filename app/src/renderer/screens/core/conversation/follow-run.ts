@@ -52,7 +52,7 @@ const LONGEST_MS = 20 * 60_000;
 const BRISK_MS = 15_000;
 /** How far the platform's clock and this computer's may differ. */
 export const CLOCKS_APART_MS = 5000;
-/** The live conversation is told of a pause only once the pause has lasted this long. */
+/** In a live voice conversation, the owner hears that a run waits for them only once it has waited this long. */
 const WORTH_TELLING_MS = 8000;
 
 export interface FollowOptions {

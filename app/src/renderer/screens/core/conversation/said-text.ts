@@ -1,4 +1,4 @@
-// Turns an agent's words into paragraphs, list points, and links that open on the stage.
+// Turns an agent's words into paragraphs, list points, and links that call `openLink`.
 import { ADDRESS_IN_BRACKETS, bareAddresses } from '../../../shared/bare-addresses.ts';
 import { h } from '../../host/index.ts';
 

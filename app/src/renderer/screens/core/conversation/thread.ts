@@ -1,4 +1,4 @@
-// The conversation as the owner sees it: what was said, what is being said now, and what the Core does at the moment.
+// The conversation as the owner sees it: what was said, what is being said now, and what the agent manager does now.
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { emptyNote, fill, h, type ScreenContext } from '../../host/index.ts';
@@ -163,7 +163,7 @@ export function openThread(ctx: ScreenContext, { wanted, modeChanged, answered, 
       modeChanged.tell(mode);
       paintNow();
     },
-    /** Shows what the Core does now, without a change of the Core's mode. */
+    /** Shows what the agent manager does now. `mode` stays as it is. */
     setStep(line: string) {
       setText(status, line);
       if (!typing.hidden) setText(doing, line);

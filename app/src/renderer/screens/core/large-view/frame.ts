@@ -1,4 +1,4 @@
-// The parts of the large view. Everything that opens in the view gets new parts.
+// The frame of the large view: its head, its content and its buttons. Whatever opens in the view gets new elements.
 import { h } from '../../host/index.ts';
 import { t } from '../words.ts';
 import type { LargeView } from './open-view.ts';

@@ -1,4 +1,5 @@
-// The large view over the stage: one agent's work, one result, everything that was made, or a business system.
+// The large view, which covers the agents and the board. It shows one agent's work, one result, everything that was
+// made, or a business system.
 import { prefersStillness } from '../../../shared/prefers-stillness.ts';
 import { h } from '../../host/index.ts';
 import type { CoreNews, Wanted } from '../news.ts';

@@ -1,4 +1,4 @@
-// The manager as a light in the middle of its agents, which follows what the Core does and how loud the owner speaks.
+// The agent manager as a light in the middle of the agents. It moves with the manager's work and the owner's voice.
 import type { Mode } from '../news.ts';
 import { openField, type Orbit } from './field.ts';
 import { openSphere, type Sphere } from './sphere.ts';
@@ -6,7 +6,7 @@ import { openSphere, type Sphere } from './sphere.ts';
 interface LightOptions {
   stage: HTMLElement;
   orb: HTMLElement;
-  /** Where the agents stand on a stage of this size. */
+  /** The places of the agents' faces if `stage` has this size in pixels. */
   nodes(width: number, height: number): Orbit;
   /** `hidden` while something else covers the light. */
   state(): { mode: Mode; level: number; hidden: boolean };

@@ -72,7 +72,7 @@ const withoutSlash = (url: string) => url.replace(/\/$/, '');
 
 export type Products = ReturnType<typeof openProducts>;
 
-/** Makes a result of a part of a business system's record. */
+/** Turns a part of a business system's record, such as its posts, into a result, so that it can be shown like one. */
 export function ofSystem(system: BusinessSystem, type: SystemViewKind): Product {
   const { id, name, phone, createdAt } = system;
   const title = {

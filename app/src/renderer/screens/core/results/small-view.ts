@@ -57,7 +57,7 @@ export function smallViews({ ctx, products, pages, ofSystem }: Deps, { changed, 
 
   function paper(text: string) {
     const page = h('div.core-paper', md(text));
-    // links open on the stage, never outside the Core
+    // links open in this screen's large view, not in the browser
     page.addEventListener(
       'click',
       (event) => {

@@ -1,4 +1,4 @@
-// The content of a business system's map: for each column what was made, how far it is, and what opens large.
+// The content of a business system's map: for each column what was made, how far it is, and what opens at a press.
 import type { WorkKind } from '../board/card.ts';
 import { ofSystem, type Product } from '../results/products.ts';
 import { t } from '../words.ts';

@@ -180,7 +180,7 @@ export function systemMap(
     const fresh = customers.filter((one) => systems.isFresh(one.id)).length;
     const ways = [mail, whatsapp, agent].map(Boolean);
     const now = [shownCustomers(system).shown, systems.person(), systems.chat(), page.url, ways, fresh];
-    // a list in which the owner is choosing a stage must not be redrawn
+    // while the owner is choosing a customer's stage in the list, the list must not be redrawn
     if (!people.querySelector('select:focus'))
       whenPeople(now, () =>
         repaint(people, () =>

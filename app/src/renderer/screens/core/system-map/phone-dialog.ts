@@ -1,4 +1,4 @@
-// What the phone agent needs before it may call: a number that the owner has proven, and their consent.
+// What the phone agent needs before it may call: a phone number that the owner has proven to be theirs, and consent.
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { sayFailed } from '../../../controls/failure-lines.ts';
 import { fill, h, type ScreenContext } from '../../host/index.ts';
@@ -123,7 +123,8 @@ export function phoneCalls(ctx: ScreenContext, systemCalls: SystemCalls, systems
       let line = '';
       for (let round = 0; round < ROUNDS; round++) {
         if (round) await pause(BETWEEN_ROUNDS_MS);
-        await systemCalls.system(id).catch(() => undefined); // reading the system connects the number to the business
+        // when the system is read, the platform connects the number to the business
+        await systemCalls.system(id).catch(() => undefined);
         if (then) break;
         try {
           await systemCalls.callMe(id);

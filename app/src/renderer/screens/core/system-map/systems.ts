@@ -40,7 +40,7 @@ export function openSystems(
   { changed, wanted }: CoreNews,
 ) {
   let list: SystemRow[] = [];
-  /** Results by handoff. `load` reads them again for handoffs on the board, only once for earlier ones. */
+  /** The results of each task that an agent was given. Those of tasks that aren't on the board are read only once. */
   const works = new Map<string, { isEarlier: boolean; products: Product[] }>();
   const fresh = new Map<string, number>();
   let isBusy = false;

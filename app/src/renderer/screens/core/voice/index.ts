@@ -159,7 +159,7 @@ export function openVoice({ ctx, calls, thread, manager }: Parts, news: CoreNews
     paint();
   }
 
-  /** Returns the Core to idle, unless a request is still being worked on. */
+  /** Sets the mode back to "idle", unless a request is still being worked on. */
   function backToIdle() {
     if (!['delegating', 'thinking'].includes(thread.mode())) thread.setMode('idle');
   }

@@ -1,4 +1,4 @@
-// One live conversation: the owner's voice goes up on the socket, the Core's voice and words come down.
+// One live conversation: a socket carries the owner's voice to the platform, and spoken answers with their words back.
 import type { CoreLiveTicket } from '../../../../shared/records/screen.ts';
 import { rootMeanSquare, type Microphone } from '../../../shared/microphone.ts';
 import { asNumber, asRecord, asText } from '../../host/index.ts';
@@ -11,7 +11,7 @@ const READY_WITHIN_MS = 10_000;
 const LEAST_SENT = 2400;
 /** The longest sound that is held back while the platform isn't ready: 2 s, in samples. */
 const MOST_HELD = 48_000;
-/** While the Core speaks, quieter sound is taken for its echo and sent as silence. */
+/** While an answer is played, quieter sound from the microphone is taken for its echo and sent as silence. */
 const SPEAKS_UP = 0.06;
 
 interface Events {
@@ -44,7 +44,7 @@ export function openLiveSession(
   const socket = new WebSocket(url);
   let isReady = false;
   let isClosed = false;
-  /** The number of the Core's current answer; -1 if there is none. */
+  /** The number of the answer that is being spoken; -1 if there is none. */
   let turn = -1;
   let heard = '';
   let saying = '';

@@ -1,4 +1,4 @@
-// The Core's voice in a live conversation: pieces that are played without a gap, and silenced at once.
+// Plays the spoken answers of a live conversation: piece after piece without a gap, until they are silenced.
 import { RATE } from './pcm.ts';
 
 const AHEAD_S = 0.03;

@@ -1,4 +1,4 @@
-// What the conversation needs from the Core's voice.
+// What the written conversation needs of the parts that speak and listen.
 
 /** Messages that are sent to the live conversation. */
 export type LiveMessage =
