@@ -1,4 +1,4 @@
-// What an agent is called in the window.
+// The names that the window shows for agents.
 import type { Agent } from '../../../../shared/records/basics.ts';
 import { t } from '../../../words/lookup.ts';
 import { businessDisplayName, businesses } from '../../ground/businesses/index.ts';
@@ -23,7 +23,7 @@ export const isManager = (agentId: string) => agentId === state.roster.manager?.
 export const isManagerRecord = ({ id, metadata }: Agent) =>
   isManager(id) || Boolean(metadata?.is_agent_manager);
 
-/** The manager's name, with its business if there are several: managers often have the same name. */
+/** The manager's name. An owner of several businesses also sees the business's name, as managers often share a name. */
 export function managerDisplayName(): string {
   const name = state.roster.manager?.name.trim() || t('manager');
   if (businesses.items.length < 2) return name;

@@ -59,7 +59,7 @@ export async function dropAgent(agentId: string) {
     if (next) void loadIntoChat(next);
     else {
       moveTo('');
-      // the focused card is gone, and so is the chat's head, so the focus goes to the button for a new agent
+      // no agent is left: the agent's card, which had the focus, is gone, so the button for a new agent gets the focus
       $('btn-new-agent').focus();
     }
   }

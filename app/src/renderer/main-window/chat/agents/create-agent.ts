@@ -69,14 +69,14 @@ export async function openCreateAgent({ managerId = '' } = {}): Promise<void> {
     dialog.close();
     if (here()) await loadSidebar({ quiet: true });
     if (id && isAwaited && here()) await selectAgent(id);
-    // the agent was created in any case, so the dialog closes: a second try would create another agent
+    // the agent exists even if its manager couldn't be set: the dialog closes, or a second try would create another one
     if (refusal) void tellUnplaced(name.value.trim(), refusal);
   }
 
   await showDialog(dialog);
 }
 
-/** Lets the agent report to the manager. Resolves to the failure, or to null. */
+/** Makes the agent report to this manager. Resolves to the failure, or to null if it worked. */
 const putUnder = (own: BusinessCalls, managerId: string, agentId: string) =>
   own.setAgentManager(agentId, managerId).then(
     () => null,

@@ -10,7 +10,7 @@ import { button, el, type Words } from '../../../shared/element.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 
-/** Makes a form dialog. Call its `holds` once the fields are there, to keep what is typed in them. */
+/** Makes a form dialog. After adding the fields, call `holds`: unsaved text is then still there at the next opening. */
 export function formDialog(message: { title: Words; body?: Words }, className: string) {
   let kept: KeptFields | undefined;
   const dialog = makeDialog(message, `form-dialog ${className}`);
@@ -28,7 +28,7 @@ export function formDialog(message: { title: Words; body?: Words }, className: s
 
   /**
    * A button that is busy while `work` runs. A failure shows in the dialog, which stays open. With `sends`, the fields
-   * are locked meanwhile, and an owner who leaves early is told of a refusal.
+   * are locked meanwhile, and the owner learns of a failure even after closing the dialog.
    */
   function action(className: string, label: Words, work: () => Promise<unknown>, { sends = false } = {}) {
     const run = () => work().catch((failure) => say(() => friendlyError(failure), 'failure', failure));

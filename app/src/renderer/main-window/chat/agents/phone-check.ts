@@ -1,4 +1,4 @@
-// The owner proves a phone number with a code. The platform checks number, code and attempts.
+// The owner confirms a phone number with a code that the platform sends to it. The platform also limits the attempts.
 import { showDialog } from '../../../controls/dialogs.ts';
 import { el } from '../../../shared/element.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
@@ -10,7 +10,7 @@ import { typedCode } from '../../../shared/typed-code.ts';
 /** The number typed last, kept after cancelling, so that the owner needn't type it again. */
 let typedPhone = '';
 
-/** Opens the dialog. Resolves when the dialog has closed; true if a number was proved. */
+/** Opens the dialog. Resolves when the dialog has closed; true if a number was confirmed. */
 export async function openVerifyModal(): Promise<boolean> {
   const own = qv2OfOpenBusiness();
   const { dialog, fields, say, action } = formDialog(

@@ -49,7 +49,7 @@ export function startRoster() {
   readWithRoster(loadDelegations);
 }
 
-/** Registers `read`, which runs with every load of the roster, before it is drawn. It reports its own failures. */
+/** Registers `read`, which runs with every load of the roster, before it is drawn. `read` reports its own failures. */
 export function readWithRoster(read: () => Promise<unknown>) {
   besideReads.push(read);
 }

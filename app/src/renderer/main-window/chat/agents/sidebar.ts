@@ -54,7 +54,7 @@ export function startSidebar() {
   // opening a conversation may add a row: delegated work that is open is listed even if it is old
   onPlace('entered', renderSidebar);
   onLocalWaiting(renderSidebar);
-  // delayed, because a name field that unfolds the sidebar must first keep its row from being redrawn
+  // delayed, because renaming an agent unfolds the sidebar, and must first keep that agent's row from being redrawn
   sideFold.onChange(() => queueMicrotask(renderSidebar));
   window.addEventListener('desktop-language-change', renderSidebar);
   window.addEventListener('desktop-businesses-changed', renderSidebar);
@@ -79,7 +79,7 @@ function draw(mostRows = Infinity) {
   if (!roster.read) return;
   const working = roster.agents.reduce((sum, row) => sum + workingNow(row), 0);
   if (!working) roster.onlyRunning = false;
-  // the folded sidebar shows neither search nor filter, so they don't apply there
+  // a folded sidebar shows neither the search field nor the filter, so neither may hide agents there
   const query = sideFold.folded() ? '' : searchText();
   const onlyRunning = roster.onlyRunning && !sideFold.folded();
 

@@ -31,12 +31,12 @@ interface Shown {
 }
 
 const visit = stateOfVisit('conversation', () => ({ shown: new Map<string, Shown>(), asked: 0, painted: 0 }));
-/** Sign-ins begun in this window, by request id. Only these share the account without another click. */
+/** Sign-ins begun in this window, by request id. Only after these, the agent gets the account without another click. */
 const ownSignIns = new Map<string, OAuthAttempt>();
 const requestEnded = listeners<string>();
 let refreshTimer: number | undefined;
 
-/** Called with the id of a request whose card has ended. */
+/** Adds a listener, called with the id of a request when it was decided, here or elsewhere. */
 export const onRequestEnded = requestEnded.add;
 
 export function startAccessRequests() {

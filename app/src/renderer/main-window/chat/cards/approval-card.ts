@@ -1,4 +1,4 @@
-// The platform's pending approvals in the open conversation, one card each.
+// One card for each action in the open conversation that the platform does only after the owner's approval.
 import type { BusinessCalls } from '../../../../shared/channels.ts';
 import type { PendingApproval } from '../../../../shared/records/waiting.ts';
 import type { RunEvent } from '../../../../shared/run-events.ts';
@@ -52,16 +52,16 @@ const visit = stateOfVisit('conversation', () => ({
 
 const decided = listeners<string>();
 
-/** Called with the id of an approval that was decided on its card. */
+/** Adds a listener, called with the id of an approval that was decided on its card. */
 export const onApprovalDecided = decided.add;
 
 const sending = listeners();
 
-/** Called when a decision is sent from a card, and when sending fails. */
+/** Adds a listener, called when a decision is sent from a card, and when sending fails. */
 export const onDecisionUnderWay = sending.add;
 export const isDecidedHere = (id: string) => decidedHere.has(id);
 
-/** Decides an approval from elsewhere than its card, which is removed. Check `isDecidedHere` first. */
+/** Approves or rejects from another view than the card, and removes the card. Check `isDecidedHere` first. */
 export async function decideAwayFromCard(
   id: string,
   decision: 'approve' | 'reject',
@@ -191,7 +191,7 @@ function approvalCard(id: string, agentId: string) {
   );
   card.append(body, status.element, controls);
 
-  /** Called again when the list brings more details than the event had. */
+  /** Writes the card's text. Called again when the platform's list has more details than the event. */
   function describe(approval: PendingApproval) {
     tool = approvalTool(approval) || tool;
     always.classList.toggle('hidden', !mayBeStanding(tool));
@@ -226,7 +226,7 @@ function approvalCard(id: string, agentId: string) {
       sending.tell();
       controls.disabled = false;
       if (!card.isConnected && place.agentId === agentId) void refreshApprovals();
-      // the approval is gone and so will be its card: without a notice the owner would think that the decision counted
+      // the platform no longer has this approval: without a notice, the owner would think that the decision counted
       if (readFailure(failure).status === 404) sayAside(() => t('seen_gone'));
       return status.say({ words: () => friendlyError(failure), tone: 'bad' });
     }

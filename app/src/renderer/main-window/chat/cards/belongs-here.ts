@@ -6,7 +6,7 @@ export interface Asker {
   conversation_id: string;
 }
 
-/** Whether the open conversation shows a request. A request without a conversation shows in all of the agent's. */
+/** Whether the open conversation shows a request. One without a conversation shows in all those of its agent. */
 export function belongsHere({ agent_id, conversation_id }: Asker): boolean {
   if (conversation_id) return conversation_id === place.conversationId;
   return agent_id !== '' && agent_id === place.agentId;

@@ -1,5 +1,5 @@
-// The first pending local approval, shown as a card in the conversation that asked. This card has the same content and
-// answers as the card in the corner window. The main process accepts or refuses the answers.
+// A card that asks the owner to allow what an agent wants to do on this computer, in the conversation of that agent. If
+// several requests wait, only the first has a card. The corner window shows the same card with the same answers.
 import { ARM_DELAY_MS, type ApprovalCard, type ApprovalState } from '../../../../shared/records/approval.ts';
 import type { RememberOption } from '../../../../shared/records/permission.ts';
 import {
@@ -30,7 +30,7 @@ export function startLocalApprovals() {
   sight = new IntersectionObserver(
     (seen) =>
       noteCardInSight(seen.findLast(({ target }) => target === drawn?.element)?.isIntersecting ?? false),
-    // a card of which only the edge is visible doesn't count as seen
+    // a card with only its edge in view doesn't count as seen
     { root: $('messages'), rootMargin: '-32px 0px' },
   );
   qv2.onApprovalUpdate(setQueue);
@@ -53,7 +53,7 @@ function setQueue(state: ApprovalState) {
   paint();
 }
 
-/** Shows the first pending approval. An unchanged card isn't redrawn, because the owner may be reading it. */
+/** Shows the first pending request. An unchanged card isn't redrawn, because the owner may be reading it. */
 function paint() {
   const { item, waiting } = queue;
   const wanted = item && belongsHere(item) ? item : undefined;
@@ -72,7 +72,7 @@ function paint() {
 function draw(asked: ApprovalCard) {
   const { card, head } = cardFrame('local-card', 'shield', () => sentence(asked));
   const more = head.appendChild(el('span', 'card-aside'));
-  // the card may have been pending while another conversation was open: its buttons are locked for a moment from now on
+  // the buttons are locked for a moment after the card appears, even if the request is older than that
   const armed_at = Math.max(asked.armed_at, Date.now() + ARM_DELAY_MS);
   const controls = answerControls({ ...asked, armed_at }, offersOf(asked, labelOf));
   controls.element.addEventListener(

@@ -26,7 +26,7 @@ const endings = {
   connection: { words: () => `${t('request_title')} · ${t('activity_status_completed')}`, tone: 'ok' },
 } satisfies Record<string, Note>;
 
-/** How long to wait for the old events of a reopened run. A question that they don't answer by then is still open. */
+/** How long to wait for the past events of a reopened run. If none of them answers a question, it is still open. */
 const catchingUpMs = 400;
 
 /** What the owner has done with each question, by question key. Kept while the page lives. */
@@ -38,7 +38,7 @@ const visit = stateOfVisit(
 
 const ended = listeners<Question>();
 
-/** Called with a question that was answered or turned out to be closed. */
+/** Adds a listener, called with a question that was answered or turned out to be closed. */
 export const onQuestionEnded = ended.add;
 
 export function startQuestions() {
@@ -54,7 +54,7 @@ export function startQuestions() {
   holdQueueWhile(() => visit().open !== undefined);
 }
 
-/** Answers a question of the open conversation from elsewhere than its card. The card shows the result. */
+/** Answers a question of the open conversation from another view than its card. The card shows the result. */
 export function answerQuestion(answer: string, inputRequestId = ''): Promise<SendResult> {
   const asked = visit().open?.asked;
   if (asked && (!inputRequestId || inputRequestId === asked.mission_request_id)) return send(asked, answer);
@@ -94,7 +94,7 @@ function hearAsked(event: RunEvent, restored: boolean) {
   setTimeout(() => visit().askedInStream === asked && draw(asked), catchingUpMs);
 }
 
-/** Closes the answered question. A `restored` answer is an old event, which answers the last question before it. */
+/** Closes the question that was answered. A `restored` event is a past one: it answers the last question before it. */
 function hearAnswered(restored: boolean) {
   const { open, askedInStream } = visit();
   if (!restored) return open && end(open.asked, 'answered');

@@ -13,12 +13,12 @@ export function startOutsideSignIns() {
   qv2.onOAuthState(hear);
 }
 
-/** Called with every state of every sign-in. A state may be repeated. */
+/** Adds a listener, called with every state of every sign-in. A state may be repeated. */
 export const onSignIn = changed.add;
 
 export const isUnderWay = ({ status }: OAuthAttempt) => status === 'opening' || status === 'waiting';
 
-/** Calls `run` once the account is connected, or `otherwise` at any other end. A later call replaces an earlier one. */
+/** Calls `run` once the account is connected, or `otherwise` at any other end. The latest call counts. */
 export function whenConnected(attemptId: string, run: Hear, otherwise?: Hear) {
   awaited.set(attemptId, (attempt) => (attempt.status === 'connected' ? run : otherwise)?.(attempt));
 }

@@ -78,7 +78,7 @@ export function inputRequestFrom(source: Source, extra: Partial<Question>): Ques
   };
 }
 
-/** The choices of a question. Entries are texts or records; `details` adds to the entries with the same label. */
+/** The choices of a question. Entries are texts or records; `details` describes those with the same label. */
 function choicesOf(entries: unknown[], details: unknown[] = []): Choice[] {
   const labelled = (list: unknown[], label: string) => list.map(fieldsOf).find((one) => one.label === label);
   return entries.flatMap((entry) => {
@@ -97,7 +97,7 @@ export function questionKey(asked: Question): string {
   return JSON.stringify([asked.agent_id, asked.conversation_id, name]);
 }
 
-/** The newest message that waits for the owner, or "closed" if the owner has replied to a question since. */
+/** The newest message that asks the owner something. "closed" if the owner has answered a question after it. */
 export function waitingMessage(messages: ChatMessage[]): ChatMessage | 'closed' | undefined {
   for (const message of messages.toReversed()) {
     const { role, status, metadata } = message;

@@ -44,7 +44,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
   const reading = new Map<string, Promise<void>>();
   /** Drafts whose stored text couldn't be read yet. The stored text is read before anything is saved over it. */
   const unread = new Set<string>();
-  /** The new key of each conversation that was renamed. */
+  /** The new key of each conversation that has got another key, by its old key. */
   const names = new Map<string, string>();
   let open: DraftPlace = { agentId: '', conversationId: '' };
   /** Each agent's new conversation without a key. Code may keep this object: the key is written into it later. */
@@ -135,11 +135,11 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     saveSoon();
   }
 
-  /** The id of a message that came back into the box. Text typed into an emptied box gets a new id. */
+  /** The id of a message that is in the box again as sending failed. Text typed into an emptied box gets a new id. */
   const messageOf = (place: DraftPlace, draft: Draft) =>
     hasContent(draft) ? draftAt(place).message : undefined;
 
-  /** The id for sending the draft. A message that failed and came back keeps its id. */
+  /** The id for sending the draft. A message that couldn't be sent keeps its id for the next try. */
   const idAt = (place: DraftPlace) => draftAt(place).message ?? crypto.randomUUID();
 
   function saveSoon() {
@@ -218,7 +218,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     keep(place, joined(draftAt(place), { ...emptyDraft, ...more, text }));
   }
 
-  /** For changing a conversation's draft later. The change reaches the draft even if the conversation was renamed. */
+  /** For changing a conversation's draft later. It reaches the draft even under a new key. */
   function draftOf(place = open) {
     return {
       isShown: () => keyOf(place) === keyOf(open),
@@ -293,7 +293,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
   };
 }
 
-/** Reports a sent draft that couldn't be stored. Its text is lost only if the app is killed before the delivery. */
+/** Logs that a draft couldn't be stored while it is sent: if the app is killed before it arrives, its text is lost. */
 const unsafe = (failure: unknown) => console.error('A message on its way was not noted', failure);
 
 const hasContent = ({ text, attachments }: Draft) => text.trim() !== '' || attachments.length > 0;

@@ -20,7 +20,7 @@ export interface Outgoing {
   /** The message's id, which stays the same for every retry. */
   readonly id: string;
   readonly agentId: string;
-  /** The conversation's key, which changes when the platform names the conversation. */
+  /** The conversation's key, which changes when the platform gives a new conversation its id. */
   conversation: string;
   readonly message: string;
   /** The text that the message's bubble shows. */
@@ -54,7 +54,7 @@ const all = new Map<string, Outgoing>();
 const unseen = new Set<Outgoing>();
 
 const unsent = listeners<Outgoing & { isTriedAgain: boolean }>();
-/** Called when a message didn't arrive or is sent again, as the messages queued after it depend on it. */
+/** Adds a listener, called when a message didn't arrive or is sent again. Messages queued after it wait for that. */
 export const onUnsent = unsent.add;
 
 export const isFromHere = (id: string) => all.has(id);
@@ -65,14 +65,14 @@ export const isBusyWith = (agentId: string, conversation: string) =>
     (one) => one.agentId === agentId && one.conversation === conversation && one.kind !== 'correction',
   );
 
-/** The new conversation that was begun last with the agent and has no name from the platform yet. Empty if none. */
+/** The latest conversation with the agent that has no id from the platform yet, by our own key. Empty if none. */
 export function begunWith(agentId: string): string {
   const leaving = [...all.values()].filter((one) => one.agentId === agentId);
   const places = [...drafts.placesWithWords(agentId), ...leaving.map(({ conversation }) => conversation)];
   return places.findLast(isBegun) ?? '';
 }
 
-/** Where "New chat" leads: first to each new conversation with a draft that was never sent, then to an empty one. */
+/** The conversation that "New chat" opens: the next new one with an unsent draft, after the last one an empty one. */
 export function nextNew(agentId: string): string {
   const isSending = (key: string) => [...all.values()].some(({ conversation }) => conversation === key);
   const begun = drafts.placesWithWords(agentId).filter((key) => isBegun(key) && !isSending(key));
@@ -143,7 +143,7 @@ export function drawMessagesBeingSent(
 }
 
 function draw(one: Outgoing, into: Transcript) {
-  if (one.kind === 'answer') return; // an answer's card shows that it is being sent
+  if (one.kind === 'answer') return; // the card of the question already shows that the answer is being sent
   const bubble = into.append({ role: 'user', content: one.words });
   one.bubble = bubble;
   bubble.dataset['state'] = t('sending');

@@ -1,4 +1,5 @@
-// Messages that another page or an earlier start has sent without an answer yet. Shown as being sent here too.
+// Messages that another page of the app, or this one before a restart, has sent and the platform hasn't answered yet.
+// This page shows them as being sent.
 import type { LeavingMessage } from '../../../../shared/records/chat.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { isBegun, isOpen, onRenamed, rename } from '../../ground/place/index.ts';
@@ -60,7 +61,7 @@ async function giveBackUnlessSent(left: LeavingMessage) {
   const { agentId, conversation, arrived } = await hearRest(left, false);
   const place = { agentId, conversationId: conversation };
   await drafts.hasDraft(place);
-  // if the app was killed right after the message came back, its text is already in the draft
+  // if the app was killed right after sending had failed, the text is already in the draft again
   if (!arrived && drafts.idAt(place) !== left.id)
     drafts.add(place, left.text, { attachments: attachmentsOf(left.files), message: left.id });
   await qv2.draftHasLeft(account(), left.id);

@@ -1,4 +1,5 @@
-// Decides about a message that the live run can't take. Without a queue, the message stays where it was written.
+// Offers the queue (`queue/`) a message that the running agent can't take now. The queue fills in these functions when
+// it starts. If it doesn't take the message, the text stays where it was written.
 import type { DraftPlace } from './draft-keeper.ts';
 
 interface NoteQueue {

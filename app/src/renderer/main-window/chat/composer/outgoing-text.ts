@@ -12,7 +12,7 @@ export interface Attachment extends MessageFile {
 export interface Draft {
   text: string;
   attachments: readonly Attachment[];
-  /** The id of the message, if it was sent before and came back. */
+  /** The message's id, if this text was sent before and didn't arrive. */
   message?: string;
 }
 

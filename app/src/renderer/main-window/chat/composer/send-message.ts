@@ -15,14 +15,14 @@ import { markDelivered, endSending, trackSending } from './messages-being-sent.t
 import { composeOutgoing, outgoingImageRefs } from './outgoing-text.ts';
 import { sendText, tellElsewhere, type SendOptions, type SendResult } from './send-text.ts';
 
-/** How a feature that waits for the owner's words takes the next message, and learns whether it was sent. */
+/** Returned by a feature that takes the message for itself, such as an open question that the message answers. */
 type Claim = SendOptions & { onResult?(result: SendResult): void };
 /** Decides before a message is sent: a claim takes it, "hold" keeps it in the box, undefined lets it pass. */
 type SendCheck = () => Claim | 'hold' | undefined;
 
 const checks: SendCheck[] = [];
 
-/** Called before each send from the box. The first check that returns something decides. */
+/** Adds a check that runs before each message from the box is sent. The first check that returns something decides. */
 export function checkBeforeSend(check: SendCheck) {
   checks.push(check);
 }
@@ -36,7 +36,7 @@ export async function send() {
   if (draft.attachments.some(({ status }) => status !== 'ready'))
     return sayAside(() => t('attachments_pending'));
   const imageRefs = outgoingImageRefs(draft);
-  // a message that came back may have added its pictures to those of the draft
+  // there may be too many pictures if a message that couldn't be sent has returned to a draft with pictures of its own
   if (imageRefs.length > MOST_PICTURES) return sayAside(() => tf('attach_too_many', { most: MOST_PICTURES }));
   const message = composeOutgoing(draft);
   if (!message || !place.agentId) return;

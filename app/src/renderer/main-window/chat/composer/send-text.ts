@@ -60,7 +60,7 @@ export function startSendingText(open: typeof openConversation) {
   onPlace('entered', () => hideNotice(unsentKey(openPlaceKeys())));
 }
 
-/** Registers `fields`, which is called for every message. The message waits for what it returns. */
+/** Registers `fields`, which returns more fields to send with each message. The message waits until they are there. */
 export function addToSend(fields: MoreFields) {
   moreFields.push(fields);
 }
@@ -183,7 +183,7 @@ async function joinNewest(one: Outgoing, asked: Promise<string> | undefined) {
   if (wasHere) void openConversation(one.agentId, newest);
 }
 
-/** Call this when a message has arrived. `isFollowed` is false if nothing follows its run yet. */
+/** Call this when a message has arrived. `isFollowed` tells whether the main process already follows its run. */
 export function hasArrived(
   one: Outgoing,
   { conversationId, runId }: Omit<SentMessage, 'arrived'>,

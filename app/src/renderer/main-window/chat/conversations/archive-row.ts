@@ -9,7 +9,7 @@ interface Archived {
   title: Words;
   sub: Words;
   restoreLabel: Words;
-  /** Restores the agent or conversation. The row shows a failure. */
+  /** Restores the agent or conversation. If this fails, the row says why. */
   restore(): Promise<void>;
 }
 

@@ -11,7 +11,7 @@ import { patchForMove, type SectionKey } from './conversation-sections.ts';
 
 const traffic = stateOfVisit('agent', () => ({
   changesAnswered: 0,
-  /** Moves to another section, by conversation id. The list shows them before the platform has answered. */
+  /** Changes that move a conversation to another section, by its id. They show before the platform has answered. */
   moves: new Map<string, ConversationPatch>(),
   /** Conversations that are being marked as read. A list read meanwhile may still call these conversations unread. */
   readMarks: new Set<string>(),
@@ -19,10 +19,10 @@ const traffic = stateOfVisit('agent', () => ({
 
 const changed = listeners();
 
-/** Called after every read and every change. */
+/** Adds a listener, called after every read and every change. */
 export const onConversationsChanged = changed.add;
 
-/** The conversations of the open agent, newest first, with the moves that the platform hasn't answered yet. */
+/** The conversations of the open agent, newest first, with the `moves` that the platform hasn't answered yet. */
 export function listedConversations(): ConversationSummary[] {
   return state.openAgent.conversations.map((conv) => ({
     ...conv,

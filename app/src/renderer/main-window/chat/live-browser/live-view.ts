@@ -16,7 +16,7 @@ type Failure = Exclude<MediaResult['status'], 'ok' | 'empty'>;
 type Status = 'idle' | 'waiting' | 'live' | 'stale' | 'ended' | Failure;
 
 const LIVE_STALE_MS = 6000;
-/** How long a failure is shown: otherwise the next picture's status would replace it at once. */
+/** How long a failed takeover is reported: otherwise the next picture's status would replace the report at once. */
 const COMPLAINT_MS = 5000;
 /** The longest wait when control is given back: this wait must delay neither closing the view nor signing out. */
 const GIVE_BACK_MS = 2000;
@@ -127,7 +127,7 @@ function forgetPicture() {
   elements().frame.removeAttribute('src');
 }
 
-/** Shows or hides the view. Its tab comes to the front only when it appears: the owner may choose another. */
+/** Shows or hides the view. Its tab comes to the front only as it appears; later the owner may choose another tab. */
 function setShown(shown: boolean) {
   const { view } = elements();
   if (view.classList.contains('hidden') !== shown) return;

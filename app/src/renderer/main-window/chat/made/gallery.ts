@@ -36,7 +36,7 @@ function shownBody() {
   return currentView() === 'artifacts_title' ? $('workspace-body') : undefined;
 }
 
-/** Asks the platform instead of using the shared answer, because a running agent may have made more. */
+/** Asks the platform again instead of using `readArtifacts`, since a running agent may have made more meanwhile. */
 function reload() {
   const body = shownBody();
   if (!place.agentId) return body?.replaceChildren(emptyNote());

@@ -9,7 +9,7 @@ interface NamedMedia {
 
 const originAndFolder = /^(https:\/\/[^/]+)?\/api\/(uploads|agent-media|agents\/files)\//i;
 
-/** Media that the run recorded separately, each file once, without those that the reply already shows. */
+/** Media in the reply's `metadata`, each file once, without those that the reply's text already shows. */
 export function recordedMedia(metadata: ChatMessage['metadata'], shown: Iterable<string>): NamedMedia[] {
   const listed = (list: unknown): unknown[] => (Array.isArray(list) ? list : []);
   const candidates: { url?: unknown; name?: unknown }[] = [

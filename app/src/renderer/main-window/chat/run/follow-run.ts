@@ -23,7 +23,7 @@ import { isStopping, showStopping } from './steer-and-stop.ts';
 const longestActivity = 140;
 
 const visit = stateOfVisit('conversation', () => ({
-  /** False until this visit follows the run itself. Earlier events would begin in the middle of a reply. */
+  /** False until the run is followed for this opening of the conversation: earlier events may begin within a reply. */
   listening: false,
   restored: false,
   seenEvents: new Set<string>(),

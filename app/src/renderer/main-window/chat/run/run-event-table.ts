@@ -28,7 +28,7 @@ export function onRunEvent(type: string, handle: Handler) {
   owners.set(type, handle);
 }
 
-/** Called for every event that shows as a step and has no handler of its own. */
+/** Adds a listener, called for every event that shows as a step and has no handler of its own. */
 export function onStep(handle: StepHandler) {
   stepHandlers.push(handle);
 }

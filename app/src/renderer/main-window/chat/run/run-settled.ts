@@ -1,4 +1,5 @@
-// Handles a run of the open conversation that has ended, paused or was lost. Only this module ends the busy state.
+// Handles a run of the open conversation that has ended, has paused or can't be followed any more. Only this module
+// ends the busy state.
 import type { RunSettled } from '../../../../shared/run-events.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';

@@ -12,7 +12,7 @@ export function changeRun(change: Partial<RunState>) {
   changed.tell();
 }
 
-/** Called after every change of `state.run`, and when another conversation is opened. */
+/** Adds a listener, called after every change of `state.run`, and when another conversation is opened. */
 export function onRunChanged(listener: () => void) {
   changed.add(listener);
   onPlace('entered', listener);

@@ -91,7 +91,7 @@ function addStepNote(event: RunEvent) {
   paintLive(live);
 }
 
-/** Adds a thought to its group. A late thought belongs to a group that the agent's text has already ended. */
+/** Adds a thought to its group. A thought may come late, when the agent's text has already ended the group. */
 function addThought(event: RunEvent) {
   const thought = thoughtIn(event);
   if (!thought) return;
@@ -138,7 +138,7 @@ function tieToAnswer({ messages }: RunSettled) {
   joinNeighbours(tied);
 }
 
-/** Joins groups separated only by text that the platform doesn't store, as the activity log does. */
+/** Joins groups if the text between them wasn't stored by the platform. The activity log shows one group too. */
 function joinNeighbours(blocks: StepsBlock[]) {
   const { kept, anchors } = workSteps();
   let before: StepsBlock | undefined;
@@ -199,7 +199,7 @@ function moveAboveAnswers(steps: WorkSteps) {
       .rows()
       .map(({ message, element }) => [idOf(message), element]),
   );
-  /** The group that was placed last above each row. */
+  /** By row: the highest group above it so far. The next group, which is older, goes above that one. */
   const topmost = new Map<Element, Element>();
 
   for (const block of steps.kept.toReversed()) {

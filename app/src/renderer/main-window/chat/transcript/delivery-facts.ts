@@ -1,4 +1,4 @@
-// Details that the platform recorded about a reply: whether the work was accepted, and how the run did it.
+// Details that the platform recorded about a reply: whether the work passed its review, and how the run did the work.
 import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { el } from '../../../shared/element.ts';

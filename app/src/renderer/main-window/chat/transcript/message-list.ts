@@ -66,7 +66,7 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
       return -1;
     }
     let at = olderThanList(ids, list) - (ids.length - newest.length);
-    // if messages were taken back, the list reaches further back than `newest`, which gets older rows again
+    // if the owner has hidden the newest messages, the list begins before `newest`, so older rows are added to `newest`
     while (at < 0) {
       const last = older.pop()!;
       last.draw();
@@ -166,7 +166,7 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
     paint,
     addAbove,
     keepBetween,
-    /** Notes a row that only this window knows. The platform's next list may contain its message. */
+    /** Notes a row whose message the platform hasn't listed yet. Once a list has the message, the row is reused. */
     expect: (row: MessageRow) => void local.add(row),
     clear() {
       older = [];

@@ -25,7 +25,7 @@ export interface MessageRow {
   message: ChatMessage;
 }
 
-/** The buttons under a message that has text. Each step may add buttons to the bar. */
+/** The features that add buttons to the bar under a message, in this order. A message without text has no bar. */
 export const rowActions = paintOrder<MessageRow & { bar: HTMLElement }>()(
   'copy',
   'editAndResend',

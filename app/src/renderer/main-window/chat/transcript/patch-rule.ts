@@ -42,8 +42,9 @@ export const sameWords = (one: string, other: string) => squash(one) === squash(
 const squash = (text: string) => text.replace(/\s+/g, ' ').trim();
 
 /**
- * The streamed replies of a run that the platform didn't store. If the list ends with the agent, its last message is
- * the last streamed reply, even if the text differs. A matching beginning is enough: this window may lack the end.
+ * The streamed replies of a run that the platform didn't store. If the list ends with a message of the agent, that is
+ * the last streamed reply, even if the text differs. Another reply counts as stored if a stored message begins with it:
+ * this window may have missed the end of the reply.
  */
 export function unstoredReplies<Reply extends { text: string }>(streamed: Reply[], list: ChatMessage[]) {
   const last = list.at(-1);

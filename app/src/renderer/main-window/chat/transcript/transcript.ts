@@ -25,11 +25,11 @@ export interface Transcript {
   clear(): void;
   /** Shows start cards, "loading" or a failure instead of messages, until the first row is added. */
   showInstead(content: HTMLElement, afterMs?: number): void;
-  /** Shows a conversation's messages for the first time, at their end. What was sent meanwhile stays. */
+  /** Shows a conversation's messages for the first time, at their end. Messages sent meanwhile stay. */
   open(messages: ChatMessage[]): void;
   /** Shows the messages of a later read. Removes what `append` and `add` have added, except a growing reply. */
   paint(messages: ChatMessage[]): void;
-  /** Called with the platform's complete list after each paint, and with an empty list after `clear`. */
+  /** Adds a listener, called with the platform's complete list after each paint, and an empty one after `clear`. */
   onPainted(listener: (messages: ChatMessage[]) => void): void;
   /** All stored messages read so far, oldest first. */
   messages(): readonly ChatMessage[];
@@ -59,7 +59,7 @@ export interface Transcript {
   /** Keeps a card below all rows, until it is removed or the transcript is cleared. */
   keepAtEnd(card: HTMLElement): void;
   paintTurnTail(): void;
-  /** Scrolls to the end. Growing content does so by itself. `force` is for a decision that the owner must see. */
+  /** Scrolls to the end, as growing content does by itself. Only with `force` also if the owner has scrolled up. */
   pinToEnd(force?: boolean): void;
 }
 

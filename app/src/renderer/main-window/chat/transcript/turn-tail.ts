@@ -1,12 +1,12 @@
 import { paintOrder } from '../../ground/place/index.ts';
 
 /**
- * Steps that draw between or in the rows, whenever rows have changed. Messages far out of sight have no row: a step
- * counts them with `messages()`, draws on `rows()` and leads to one with `bringBack`.
+ * Features that draw between or in the rows, called in this order whenever rows have changed. Messages far out of sight
+ * have no row: a feature counts messages with `messages()`, draws on `rows()`, and gets a row back with `bringBack`.
  */
 export const besideRows = paintOrder<void>()('steps', 'chapters', 'turnChips', 'failedTurns');
 
-/** Steps that draw the end of the newest turn in `tail`, below the last row, after `besideRows`. */
+/** Features that draw in `tail`, below the last row, called in this order after `besideRows`. */
 export const turnTail = paintOrder<{ tail: HTMLElement }>()(
   'closedPlan',
   'planCopy',

@@ -56,7 +56,7 @@ function topicsByRequest() {
   return topics;
 }
 
-/** The part above the first divider as a chapter, if there is any. */
+/** The messages above the first divider as a chapter; empty if there are none. */
 function beginning(topics: Map<string, string>): [string, string][] {
   const messages = transcript().messages();
   const [first] = messages;

@@ -43,7 +43,7 @@ function paintMarks() {
   for (const row of failed) if (!marks.has(row)) marks.set(row, markFailed(row));
 }
 
-/** The last message of a run. A run that wrote nothing ended at the owner's message that began it. */
+/** The last message of a run; for a run that wrote nothing, the owner's message that began it. */
 function lastMessageOf({ id, created_at }: LoggedRun) {
   const messages = transcript().messages();
   const own = messages.findLast(({ run_id }) => run_id === id);

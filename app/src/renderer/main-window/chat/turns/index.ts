@@ -24,7 +24,7 @@ export function startTurns() {
   rowActions.fill('turnActions', turnActions);
   turnTail.fill('newestAnswer', () => markNewestAnswer(view));
   onRunChanged(() => markNewestAnswer(view));
-  // hides a notice about a new conversation: its button looks for it in the open business, which has just changed
+  // hides a notice about a conversation of the last business: its button would look for it in the one that is open now
   onPlace('business', hidePassingNotice);
   onPlace('entered', hideBranchNotice);
   startChapters();

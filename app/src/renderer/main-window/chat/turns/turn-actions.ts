@@ -28,7 +28,7 @@ export interface ChatView {
   reopen(): Promise<unknown>;
   /**
    * Returns a function that puts the owner's message and its files back into the box, before what is typed. They go to
-   * the conversation that is open now, even if the owner opens another one before that.
+   * the conversation that is open now, even if another one is open when the function is called.
    */
   boxLater(): (message: string) => void;
   /** Sends a message and reports a failure by itself. `id` is the same for every retry. */
@@ -51,7 +51,7 @@ interface TakenBack {
   business: string;
 }
 
-/** Views in which messages are being taken back: one at a time, since each notice replaces the last. */
+/** Views in which messages are just being hidden. Meanwhile no others may be: only one notice can offer to restore. */
 const takingBack = new WeakSet<ChatView>();
 
 /** Begins a new conversation with the messages up to this one. A second press meanwhile is ignored. */
@@ -149,7 +149,7 @@ function takeBack({ agentId, conversationId }: TranscriptPlace, message: ChatMes
     () => own.rewindConversation(agentId, conversationId, idOf(message)),
     async () => {
       const { messages = [] } = await own.listMessages(agentId, conversationId);
-      // the message may be on an earlier page: it is hidden if nothing that was written then or later is left
+      // looks at times, since the message itself may be on an earlier page: hidden means that no message as new is left
       const isHidden = writtenAt > 0 && messages.every((other) => serverMs(other.created_at) < writtenAt);
       return isHidden ? {} : undefined;
     },

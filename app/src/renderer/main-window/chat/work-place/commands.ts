@@ -17,15 +17,15 @@ const changed = listeners();
 const printed = listeners();
 let frameAsked = false;
 
-/** Called when a command was first seen or has ended. */
+/** Adds a listener, called when a command was first seen or has ended. */
 export const onCommandsChanged = changed.add;
-/** Called at most once a frame, however fast the output comes. */
+/** Adds a listener, called at most once a frame, however fast the output comes. */
 export const onCommandsPrinted = printed.add;
 
 export const backgroundCommands = (): Readonly<Command>[] =>
   [...commands.values()].filter(({ background }) => background);
 
-/** The command that the open conversation waits for. */
+/** The command that the agent of the open conversation is waiting for. */
 export const foregroundCommand = (): Readonly<Command> | undefined =>
   [...commands.values()].findLast((command) => !command.background && !command.ended && isOfHere(command));
 

@@ -33,9 +33,9 @@ let soon: ReturnType<typeof setTimeout> | undefined;
 
 export const workView = (): Readonly<WorkView> => view;
 export const workChanges = (): Readonly<WorkChanges> | null => changes;
-/** Called when the place or the changes were read, or emptied because another conversation was opened. */
+/** Adds a listener, called when `view` or `changes` were read, or emptied because another conversation opened. */
 export const onWorkChanged = changed.add;
-/** Called when another conversation is opened, but not when the same one is reopened or a new one gets its id. */
+/** Adds a listener, called when another conversation opens, not when the same one reopens or a new one gets its id. */
 export const onWorkLeft = left.add;
 
 export function startPlace() {
@@ -44,7 +44,7 @@ export function startPlace() {
     void refresh();
   });
   onPlace('named', () => (shownFor = openPlaceKeys()));
-  // if the message went to an existing conversation, the chosen place is kept for the next new conversation
+  // if the first message joined an existing conversation, the folder chosen for it is kept for the next new one
   onRenamed(async ({ agentId, from, to, isJoined }) => {
     await answerOf(qv2.workRenamed(agentId, isJoined ? '' : to, from));
     if (isOpen(agentId, to)) refreshSoon();
@@ -101,7 +101,7 @@ export async function answerOf<Answer extends object>(
   return answer && 'error' in answer ? null : answer;
 }
 
-/** Asks something of the open conversation's folder. Null if refused, or if the owner has moved on. */
+/** Makes a call about the open conversation's folder. Null if refused, or if another conversation was opened. */
 export async function askOfPlace<Answer extends object>(
   ask: (agentId: string, conversationId: string) => Promise<WorkAnswer<Answer>>,
 ): Promise<Answer | null> {

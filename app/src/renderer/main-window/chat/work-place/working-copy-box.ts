@@ -48,7 +48,7 @@ export function copyBox(folder: string) {
       .catch((failure: Error) => ({ error: failure.message }));
     if (own !== newestReading || !state || JSON.stringify(state) === drawn) return;
     drawn = JSON.stringify(state);
-    close.startOver(); // the owner's "throw away" was for the earlier state
+    close.startOver(); // a first click on "close" was about the earlier state: it no longer counts
     bring.classList.toggle('hidden', 'error' in state || !hasWork(state));
     if ('error' in state) return facts.replaceChildren(el('p', 'failure', () => refusalWords(state.error)));
     for (const path of ticked) if (!state.both.includes(path)) ticked.delete(path);

@@ -44,7 +44,7 @@ export function closeNavMenu() {
   menu().hidePopover();
 }
 
-/** Highlights the menu's button, with the open panel's title, or the bell for "Waiting for you". */
+/** Shows the open panel's title on the menu's button. While "Waiting for you" is open, the bell is marked too. */
 function setNavLabel(titleKey: WordKey | '') {
   localize($('nav-label'), () => t(titleKey || 'nav_menu_label'));
   trigger().classList.toggle('has-destination', titleKey !== '');

@@ -1,5 +1,5 @@
-// F6 moves the focus to the next part of the window, such as a list or a toolbar. If a screen that is a page of its own
-// is visible above this page, the shell handles the first F6 and leads there.
+// F6 moves the focus to the next part of the window, such as a list or a toolbar. If a separate page, such as the live
+// team, lies over a part of this page, `shell/` handles the first F6 and moves the focus to that page.
 import { goToNewestMessage } from '../../chat/transcript/index.ts';
 import { isPageInSight, topOverlay } from '../../ground/layout/index.ts';
 import { $ } from '../../../shared/element.ts';
@@ -10,7 +10,7 @@ const TRANSCRIPT = '.transcript';
 const STOP = 'a[href], button, input, select, textarea, summary, [tabindex]';
 
 export function startNextPart() {
-  /** The focus has just returned from the placed page: the next F6 must not lead back there. */
+  /** True if the focus has just returned from the separate page: the next F6 must not lead back there. */
   let hasLeftPage = false;
   let isPressing = false;
   const pointer = (type: string, isDown: boolean) =>

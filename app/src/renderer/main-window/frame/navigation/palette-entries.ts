@@ -27,7 +27,7 @@ const entryOf = (id: DestinationId, picture = commandOf(id).icon): PaletteEntry 
   aliases: commandOf(id).palette?.[1] ?? '',
 });
 
-/** The commands listed before anything is typed: "New conversation" before people and places, the others after. */
+/** The commands, listed even before anything is typed: the first above conversations and agents, the others below. */
 export const COMMANDS = destinationIds
   .flatMap((id) => {
     const [place] = commandOf(id).palette ?? [];

@@ -62,13 +62,13 @@ export function workingShortcuts(): Shortcut[] {
   return SHORTCUTS.filter(({ choice }) => typeof choice !== 'string' || destinations.has(choice));
 }
 
-/** The longest wait for keys typed in another page right after a shortcut, in case that page is gone. */
+/** The longest wait for the keys typed after a shortcut in a separate page over this one, in case that page is gone. */
 const mostLateMs = 5000;
 
 /** Listens to the keys in the capture phase, so that a list or the composer doesn't also react to Alt+↓. */
 export function startShortcuts() {
   document.addEventListener('keydown', onKey, { capture: true });
-  // a shortcut from another page arrives before the keys typed right after it: own shortcuts wait for `release`
+  // a shortcut from such a page arrives before the keys typed right after it: until `release`, keys typed here wait
   let release = () => {};
   qv2.onShortcut((press, from) => {
     release();
@@ -100,7 +100,10 @@ function act(press: KeyPress): Promise<void> | undefined {
   return runChoice(choice);
 }
 
-/** Runs a shortcut pressed in another page. The focus returns to that page if the owner closes what opened, unused. */
+/**
+ * Runs a shortcut pressed in a separate page. If the owner closes the dialog or menu that opened without choosing
+ * anything there, the focus returns to that page.
+ */
 async function pressedElsewhere(press: KeyPress, from: PlacedPageName | '') {
   const focused = document.activeElement;
   await act(press);

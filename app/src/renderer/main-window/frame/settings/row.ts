@@ -196,7 +196,7 @@ function addToggle<Value>(
   return (value) => control.show(isOn(value), { locked: locked?.(value) });
 }
 
-/** A text field, saved when the owner leaves it, also by Enter. Unfinished text is kept for the next window. */
+/** A text field, saved when the owner leaves it, also by Enter. Unfinished text is kept after a restart too. */
 function addField<Value>(
   { row, slot, text: about }: SettingRow,
   name: WordKey,
@@ -247,7 +247,7 @@ function addField<Value>(
     saved = field.text(value);
     if (isInHand) copy?.mergeRecord({ text: saved });
     else {
-      // the working copy belongs to the account and business that are open now
+      // opened again each time, because the unfinished text belongs to the account and business that are open now
       copy = openCopy(panelCopy('settings', 'setting', id), { text: saved });
       input.value = copy.value().text;
       line?.remove();

@@ -111,7 +111,7 @@ export function visitSideConversation(
     say(conversationWaitsHere(conversationId) ? cardWaits : wordsFor(event) || words, true);
   }
 
-  /** Call this when a request on this computer may have started or stopped waiting. */
+  /** Call this when a request to allow something on this computer may have come or may have been answered. */
   function hearCards() {
     if (conversationWaitsHere(conversationId)) say(cardWaits);
     else if (words === cardWaits) say(busy ? () => t('working') : '');

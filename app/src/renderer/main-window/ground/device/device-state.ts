@@ -22,7 +22,7 @@ let build: BuildView | undefined;
 /** This computer as a device of the account. The id is empty until the device was read. */
 export const device = (): Readonly<typeof known> => known;
 
-/** Called when the device or the build was read or has changed. Returns a function that stops listening. */
+/** Adds a listener, called when the device or the build was read or has changed. Returns a function to remove it. */
 export const onDeviceChanged = changed.add;
 
 export function startDeviceState() {

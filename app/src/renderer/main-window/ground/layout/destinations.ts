@@ -28,6 +28,6 @@ export const destinations = {
   wayTo: (id: DestinationId): (() => unknown) | undefined =>
     offers.has(id) ? () => destinations.go(id) : undefined,
 
-  /** Called with each destination that is offered, for views that are built before their destinations. */
+  /** Adds a listener, called with each destination once it is offered: a view may be built before that. */
   onOffered: offered.add,
 };

@@ -8,7 +8,7 @@ import { listeners } from '../../../shared/listeners.ts';
 const changed = listeners();
 let open: HTMLElement[] = [];
 
-/** Called when an overlay has opened or closed, before the page is painted. */
+/** Adds a listener, called when an overlay has opened or closed, before the page is painted. */
 export const onOverlays = changed.add;
 
 export const topOverlay = (): HTMLElement | undefined => standing().at(-1);

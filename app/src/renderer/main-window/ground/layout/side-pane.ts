@@ -43,7 +43,7 @@ export const sidePane = {
   hasLiveView: () => Boolean(built?.browserNote.classList.contains('hidden')),
   /** The body of an existing tab. Doesn't open anything. */
   bodyOf: (id: string): HTMLElement | undefined => tabs.get(id)?.body,
-  /** Called when the pane opens or closes, or another tab comes to the front. */
+  /** Adds a listener, called when the pane opens or closes, or another tab comes to the front. */
   onChange: changed.add,
   show,
   hide,

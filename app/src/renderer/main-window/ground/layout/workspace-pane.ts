@@ -31,7 +31,7 @@ let cameFrom: Element | null = null;
 /** The key of the panel on screen; empty while there is none. */
 export const currentView = () => view;
 
-/** Called before every opening, even of the same panel, and at every closing, so that a panel stops what it runs. */
+/** Adds a listener, called before any panel opens and when it closes, so that the panel shown before stops its work. */
 export const onPanelLeave = left.add;
 
 /** Calls each of `stops` once, when the panel that has just opened closes. */
@@ -53,10 +53,10 @@ export function tellingAfterLeave(): (failure: unknown) => void {
   };
 }
 
-/** Called with the key of the panel's title, or with an empty text when the panel has closed. */
+/** Adds a listener, called with the key of the panel's title, or with an empty text when the panel has closed. */
 export const onPanel = changed.add;
 
-/** Opens a panel and returns a new body for its content. A late answer paints an old body, unseen. */
+/** Opens a panel and returns a new body for its content. An answer that comes late paints an old body, unseen. */
 export function openPanel(titleKey: WordKey, options: { view?: WordKey; sub?: string } = {}): HTMLElement {
   const before = view;
   const hadFocus = $('workspace-body').contains(document.activeElement);

@@ -11,7 +11,7 @@ let known: LocalWaiting = { count: 0, head: null, askers: [] };
 
 export const localWaiting = (): Readonly<LocalWaiting> => known;
 
-/** Called only if the waiting cards have changed. Returns a function that stops listening. */
+/** Adds a listener, called only if the waiting cards have changed. Returns a function that stops listening. */
 export const onLocalWaiting = changed.add;
 
 export const agentWaitsHere = (agentId: string) => known.askers.some(({ agent_id }) => agent_id === agentId);

@@ -22,7 +22,7 @@ import { timeLeftText, untilNextMinute } from './time-left.ts';
 const minuteGone = listeners();
 let nextMinute: ReturnType<typeof setTimeout> | undefined;
 
-/** Called whenever the text of `bypassUntilText` may have changed. Returns a function that stops listening. */
+/** Adds a listener, called when the text of `bypassUntilText` may have changed. Returns a function to remove it. */
 export const onBypassMinute = minuteGone.add;
 
 export function startModePill() {

@@ -45,7 +45,7 @@ export const isBegun = (conversation: string) => conversation.startsWith(BEGUN);
 /** The open agent, and the key of the open conversation. */
 export const openPlaceKeys = () => ({ agentId: open.agentId, conversationId: conversationKey() });
 
-/** Called when the key of a conversation has changed, to move what is kept under it. */
+/** Adds a listener, called when the key of a conversation has changed, to move what is kept under it. */
 export const onRenamed = renamed.add;
 
 export function onPlace(event: keyof typeof events, listener: () => void) {

@@ -24,7 +24,7 @@ export const policy = (): Readonly<PolicyView> | null => known;
 
 export const permissionMode = (): PermissionMode => known?.effective_mode ?? 'ask';
 
-/** Called after every change, whoever made it, and when a bypass ends. Returns a function that stops listening. */
+/** Adds a listener, called after every change of the rules and when a bypass ends. Returns a function to remove it. */
 export const onPolicyChanged = changed.add;
 
 export async function refreshPolicy(): Promise<void> {

@@ -27,7 +27,7 @@ export function loginCard(login: VaultLogin, readAgain: () => Promise<void>): Li
   const notDeleted = h('p.panel-row-line.bad', { role: 'alert' });
   let editor: GrantEditor | undefined;
 
-  /** Shares the login with an agent, or stops it. Reads the platform's grants first: the key vault changes them too. */
+  /** Shares the login with an agent, or ends that. Reads who has it first, as the key vault can change this too. */
   async function share(agentId: string, isWanted: boolean) {
     const own = qv2OfOpenBusiness();
     let latest: VaultLogin | undefined;

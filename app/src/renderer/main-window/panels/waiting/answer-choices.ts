@@ -45,7 +45,7 @@ export async function answerInConversation(
   const calls = qv2OfOpenBusiness();
   const isThere = () => place.agentId === agent_id && ['', place.conversationId].includes(conversation_id);
   const opening = open();
-  // checked before the wait; false if another business must be opened first
+  // whether the conversation opened at once; false if `open` has to open another business first
   const wasThere = conversation_id !== '' && isThere();
   await opening;
   if (!isThere() && !wasThere) return false;

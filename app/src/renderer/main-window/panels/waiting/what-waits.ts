@@ -42,7 +42,7 @@ interface WhatWaits {
 const changed = listeners();
 const settling = listeners<string>();
 
-/** Called with the id of anything that the owner settles, in the list or in its conversation. */
+/** Adds a listener, called with the id of anything that the owner settles, in the list or in its conversation. */
 export const onSettled = settling.add;
 
 /** The state of the open business. Call this before a wait, so that late answers are stored for the right business. */
@@ -55,7 +55,7 @@ export const whatWaits = stateOfVisit('business', (): WhatWaits => ({
   since: Date.now(),
 }));
 
-/** Called when the lists may have changed, or the progress of an answer. */
+/** Adds a listener, called when the lists may have changed, or the progress of an answer. */
 export const onWaiting = changed.add;
 export const tellWaiting = () => changed.tell();
 

@@ -1,4 +1,5 @@
-// A new file shows as a chip at once and is uploaded in its turn. The platform answers with a text for the agent.
+// A new file shows as a chip at once and is uploaded in its turn. The platform answers with a text that tells the agent
+// what is in the file.
 import type { BusinessCalls } from '../../../../../shared/channels.ts';
 import { MOST_ATTACHED_BYTES, MOST_PICTURES } from '../../../../../shared/records/chat.ts';
 import { onAccountEnd } from '../../../../shared/account.ts';
@@ -22,7 +23,7 @@ const waiting = new Set<Attachment>();
 /** Running uploads, each with the function that cancels it. */
 const underWay = new Map<Attachment, () => void>();
 
-/** Called when an attachment has changed. The object itself changes, so that an upload's answer reaches any draft. */
+/** Adds a listener, called when an attachment has changed. Drafts hold the same object, and so see the change too. */
 export const onAttachmentChanged = changed.add;
 
 export function startAttachments() {

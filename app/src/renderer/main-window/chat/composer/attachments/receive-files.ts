@@ -26,7 +26,7 @@ export function pickFiles() {
   box().focus();
 }
 
-/** Whether the composer takes files at `target`: only while the chat shows, and not near a drop zone. */
+/** Whether the composer takes files at `target`: only while the chat shows, and not near another drop zone. */
 const takesFilesAt = (target: EventTarget | null) =>
   place.agentId !== '' && isChatShown() && !isDialogOpen() && !isNearDropZone(target);
 
@@ -75,7 +75,7 @@ function takeDroppedFiles() {
     count(entered + 1);
   });
   onFileDrag('dragleave', () => count(entered - 1));
-  // files that aren't accepted here are refused by the shell
+  // `shell/` refuses files that no view accepts, because the browser would open them in place of this page
   onFileDrag('dragover', (event) => takesFilesAt(event.target) && event.preventDefault());
   onFileDrag('drop', (event) => {
     count(0);

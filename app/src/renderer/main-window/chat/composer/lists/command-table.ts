@@ -37,7 +37,7 @@ const BUSINESS = [
 
 const handedIn: { folder?(): unknown; changes?(): unknown } = {};
 
-/** Hands over commands of features that are themselves built on the composer. */
+/** Adds the commands of features that import the composer, which therefore can't import them. */
 export function fillCommands(commands: typeof handedIn) {
   Object.assign(handedIn, commands);
 }

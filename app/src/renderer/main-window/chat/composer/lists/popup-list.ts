@@ -35,7 +35,7 @@ interface OpenList extends Opening {
   active: number;
 }
 
-/** Replaces the rows of this list. Does nothing if the list has been closed or replaced. */
+/** Replaces the rows of the list that `openList` opened. Does nothing once that list was closed or replaced. */
 type Refill = (rows: PopItem[]) => void;
 
 /** The open list. A list without rows stays open but is hidden, as rows may still arrive. */

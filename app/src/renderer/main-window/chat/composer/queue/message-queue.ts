@@ -123,7 +123,7 @@ function queueNote(writtenIn: DraftPlace, text: string, business: string): boole
   return true;
 }
 
-/** Holds the queue for this reason. Messages that are already held keep their reason. */
+/** Makes the queued messages wait for the owner. Messages that already wait for another reason keep that reason. */
 function hold(place: DraftPlace, why: Hold) {
   holdMessages(place, ({ held }) => held ?? why);
   if (isOpen(place.agentId, place.conversationId)) paintQueue();
@@ -181,7 +181,7 @@ async function sendQueued(place: DraftPlace, index: number) {
   paintQueue();
 }
 
-/** Holds a message until a run that was begun elsewhere has ended. */
+/** Lets a message wait until the run that refused it has ended, which another page or device had started. */
 function waitForEnd(place: DraftPlace, id: string) {
   holdMessages(place, (one) => (one.id === id ? undefined : one.held));
   void goOn(place);

@@ -17,7 +17,7 @@ interface GhostOptions {
   afterAccept?(box: HTMLTextAreaElement): void;
   /** A signal that is aborted when the view that holds the box ends. */
   signal?: AbortSignal;
-  /** Given for a box whose keys several features use. The handler returns whether it handled the key. */
+  /** For a box whose keys several features use: gets our key handler, which returns true for a key that it has used. */
   takeKeys?(handle: (event: KeyboardEvent) => boolean): void;
 }
 

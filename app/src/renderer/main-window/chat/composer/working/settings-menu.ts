@@ -55,7 +55,7 @@ function unusualChoices() {
   const [mode, model, depth] = [shownMode(), ownModel(), shownDepth()];
   return joined(
     mode !== 'ask' && workingModeName(mode),
-    // in plan mode, the permissions of "bypass" still apply
+    // plan mode doesn't end "bypass", so both names are shown
     mode === 'plan' && permissionMode() === 'bypass' && workingModeName('bypass'),
     model !== undefined && cut(model.name || model.model, longestModelName),
     depth !== 'normal' && t(`composer_depth_${depth}`),
@@ -72,7 +72,7 @@ const modeDetails = {
 const modeRows = (): PopItem[] =>
   WORKING_MODES.map((mode) => ({
     group: 'composer_group_mode',
-    // the length of a bypass shows only while the bypass can still be chosen: an active bypass may have another length
+    // says how long a bypass would last, but not while one is active, which may have been started for another duration
     label: () =>
       joined(
         workingModeName(mode),

@@ -54,7 +54,10 @@ export async function refreshUsage() {
 /** Identifies the work of `continueInNew`, so that it still shows as running after the conversation is reopened. */
 const continuing = () => `continue ${place.agentId} ${place.conversationId}`;
 
-/** Continues in a new conversation with a summary, which can take a minute. If the owner leaves, it is only listed. */
+/**
+ * Begins a new conversation with a summary of the open one, which can take a minute. The new conversation opens only if
+ * the old one is still open by then; else it just appears in the list.
+ */
 export async function continueInNew() {
   if (place.conversationId && !state.run.busy) await once(continuing(), beginNew);
 }

@@ -30,7 +30,7 @@ export function startWorkingMode() {
     changed.tell();
   });
   addToSend(async ({ answering, agentId, conversation }) => {
-    // if the change failed, the old mode still applies and may allow more than the one shown
+    // doesn't send the message if the mode couldn't be changed: the old mode may allow more than the owner has chosen
     if ((await applying?.done) === false) throw new Error(t('composer_mode_failed'));
     keepPlan(agentId, conversation);
     return !answering && isPlanned(agentId, conversation) ? { interaction_mode: 'plan' } : {};
