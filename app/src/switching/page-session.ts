@@ -43,7 +43,7 @@ export function makePageSession(
   const unanswered = new Map<(failure: Error) => void, Inspector>();
   let canary: (() => void) | undefined;
 
-  /** The ids of the pages below the bar. When the page is replaced, the new one gets another id. */
+  /** The ids of the pages that show the application. When such a page is replaced, the new one gets another id. */
   const tabIds = new WeakMap<ShellView, string>();
   function tabId() {
     const { view } = source;

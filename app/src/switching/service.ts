@@ -93,7 +93,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
         );
         if (isSeen) onReturn();
       },
-      // the platform's refusal is reported by the failed call too
+      // a failure to pause isn't reported here: the call that the platform refused fails too, and is reported
       onRefused: () => void interruptUnseen('sign_in_required').catch(() => {}),
       onPaused: tellPaused,
       onFinished({ status, origin = '' }) {

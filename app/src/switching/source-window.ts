@@ -45,7 +45,7 @@ export function makeSourceWindow(options: SourceWindowOptions) {
   let isDisposed = false;
   /** Whether the owner was using the window when it was closed. */
   let wasInFront = false;
-  /** The first address is still loading. The browser doesn't tell: it reports that the empty page before has loaded. */
+  /** True while the first address loads. The browser doesn't tell: it reports only that the empty page has loaded. */
   let isArriving = false;
 
   const source = {

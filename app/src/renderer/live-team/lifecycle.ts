@@ -1,4 +1,4 @@
-// The page's one-second ticker, which rests while the page is hidden, and the reaction to a new window size.
+// Updates the page every second, except while it is hidden, and after a change of the window's size.
 import { allChanged, edgesChanged, layoutNow } from './live-model/board.ts';
 import { schedAgents, schedDels, schedOps, stopPolling } from './live-model/polling.ts';
 import { dropOverlays } from './live-model/statuses.ts';

@@ -1,4 +1,4 @@
-// Connects the parts of the canvas and starts it.
+// Connects the parts of the live team's page and starts the page.
 //
 // The path of a command: the owner writes it in quick dispatch, the command box or the group box.
 // `runs/team-messages.ts` in the main process sends an agent's messages one after the other, whatever page or business

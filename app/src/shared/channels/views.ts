@@ -69,7 +69,7 @@ export const events = {
   onPreviewState: tells<[state: PreviewState]>().on('preview:state'),
   onPreviewFailed: tells<[failure: { url: string; description: string }]>().on('preview:failed'),
 
-  /** The team canvas couldn't save a file. `why` is a sentence for the owner. */
+  /** The live team's page couldn't save a file. `why` is a sentence for the owner. */
   onTeamFileNotSaved: tells<[why: string]>().on('team:not-saved'),
   /** A message to the live team wasn't sent. The team's page is closed by now, so the main window has to say so. */
   onTeamNotSent: tells<[business: string, why: { status: number; code: string }]>().on('team:not-sent'),

@@ -1,21 +1,21 @@
-// The types of messages between the app and the live team's page (the canvas).
+// The types of messages between the app and the live team's page.
 import type { ReadFile } from '../message-files.ts';
 import type { NoAnswer } from '../no-answer.ts';
 import type { PageRect } from '../page-rect.ts';
 
-/** The team's current events, from the canvas, for the app to show in the owner's language. */
+/** The team's current events, which the live team's page sends to the app, in the owner's language. */
 export interface TeamFeed {
   title: string;
   /** The text that is shown if there are no `items`. */
   empty: string;
   /** At most 40 events, the newest first. */
   items: TeamFeedItem[];
-  /** Whether the canvas contains text that the owner hasn't sent. */
+  /** Whether the live team's page contains text that the owner hasn't sent. */
   hasDrafts: boolean;
 }
 
 export interface TeamFeedItem {
-  /** An id that only the canvas understands. */
+  /** An id that only the live team's page understands. */
   key: string;
   st: 'live' | 'wait' | 'done' | 'fail';
   stLabel: string;
@@ -28,7 +28,7 @@ export interface TeamFeedItem {
 }
 
 export interface TeamFeedPerson {
-  /** An agent's id, "owner", or "" for a person that the canvas doesn't know. */
+  /** An agent's id, "owner", or "" for somebody whom the live team's page doesn't know. */
   id: string;
   /** The name that is shown. For an agent this is its role. */
   name: string;
@@ -37,7 +37,7 @@ export interface TeamFeedPerson {
   avatar_updated_at?: string;
 }
 
-/** A message to an agent. The app sends it even if the canvas is closed. */
+/** A message to an agent. The app sends it even if the live team's page is closed. */
 export interface TeamMessage {
   /** The message's id, which stays the same when the message is sent again. */
   id: string;
@@ -50,7 +50,7 @@ export interface TeamMessage {
   goesOn: boolean;
   after: string;
   conversation: string;
-  /** The text as the owner wrote it. The canvas gets it back if the message couldn't be sent. */
+  /** The text as the owner wrote it. The live team's page gets it back if the message couldn't be sent. */
   written: string;
   /**
    * The attached files. A string is the id of a file that is still being read. The files' texts are added to the
@@ -59,23 +59,23 @@ export interface TeamMessage {
   files?: (string | ReadFile)[];
 }
 
-/** What has become of a message that the owner sent in the canvas. */
+/** What has become of a message that the owner sent in the live team's page. */
 export interface TeamOutcome extends Pick<TeamMessage, 'id' | 'agentId' | 'written'> {
   business: string;
   /** The HTTP status of the answer; 0 if there was no answer, missing while the message is being sent. */
   status?: number;
   data?: unknown;
   lost?: NoAnswer;
-  /** The attached files, which the canvas gets back together with the text. */
+  /** The attached files, which the live team's page gets back together with the text. */
   files: ReadFile[];
 }
 
-/** The canvas's object `qvDesktop`. Its functions return nothing; `onOutcome` tells what became of a message. */
+/** The page's object `qvDesktop`. Its functions return nothing; `onOutcome` tells what became of a message. */
 export interface QvDesktop {
   send(message: TeamMessage): void;
-  /** Asks for the outcomes of messages that were sent before the canvas was opened again. */
+  /** Asks for the outcomes of messages that were sent before the live team's page was opened again. */
   listen(): void;
-  /** Tells that the canvas shows the text of this failed message again, so that the app can forget it. */
+  /** Tells that the live team's page shows the text of this failed message again, so that the app can forget it. */
   takeBack(id: string): void;
   onOutcome(listener: (outcome: TeamOutcome) => void): void;
   openAgent(agentId: string, conversationId?: string): void;

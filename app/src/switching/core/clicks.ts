@@ -36,7 +36,7 @@ export function makeClicks(calls: PageCalls, seal: Seal, { withHudHidden }: Read
     return !(await placeAround());
   }
 
-  /** Clicks with a real mouse event. Allowed only while the seal refuses requests that write. */
+  /** Clicks with a real mouse event. Allowed only while `seal.ts` refuses requests that write. */
   async function press(point: { x: number; y: number }) {
     calls.stirred++;
     const send = (type: string, more = {}) =>

@@ -19,7 +19,7 @@ export function makePageScripts(
 ) {
   let hasHook = false;
 
-  /** Registers a script, and returns whether that worked. The browser forgets it with the window or the connection. */
+  /** Registers a script, and returns whether that worked. The browser drops it when the window or connection closes. */
   async function register(id: string, file: string): Promise<boolean> {
     const stands = (otherwise: boolean) =>
       host.scripting.getRegisteredContentScripts({ ids: [id] }).then(

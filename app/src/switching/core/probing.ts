@@ -1,5 +1,5 @@
-// Clicks every control of a captured screen once, while the seal refuses requests that write, and captures what opens.
-// Plain links aren't clicked, because their addresses are already in the queue.
+// Clicks every control of a captured screen once and captures what opens. Meanwhile `seal.ts` refuses requests that
+// write. Plain links aren't clicked, because their addresses are already in the queue.
 import { messageOf } from '../../shared/error-mark.ts';
 import { inTurn, mayClick } from './control-rules.ts';
 import { endsScreen, pause, type Crawl, type CrawlItem } from './crawl-record.ts';
@@ -111,7 +111,7 @@ export function makeProbing(
     return tried.slice(0, crawl.now.settings.probesPerScreen);
   }
 
-  /** Clicks the controls one after the other. False if the document can't be read any more, which drops all results. */
+  /** Clicks the controls one after the other. False if the document can't be read any more: all results are dropped. */
   async function tryAll(pass: ProbePass, candidates: InventoryEntry[]): Promise<boolean> {
     for (const control of candidates) {
       // stops here without a result, so that the whole screen is captured again later and no control is missed

@@ -213,7 +213,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
     return [group, ...ofView, crawl.now.templates[kindOfPage(url)] ?? 0, depth];
   }
 
-  /** The queue's item that should be opened first; with the opposite `isWanted`, last. */
+  /** The position in the queue of the item to open first or, with the opposite `isWanted`, last. */
   function placeOf(isWanted: (difference: number) => boolean): number {
     let [found, best] = [0, [] as number[]];
     for (const [at, item] of crawl.now.queue.entries()) {

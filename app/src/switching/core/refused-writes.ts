@@ -1,4 +1,5 @@
-// Collects the captured application's tries to write, each with the control that caused it, until they are uploaded.
+// Collects the refused requests by which the captured application tried to write, until they are uploaded. Each is kept
+// with the control that caused it.
 import { messageOf } from '../../shared/error-mark.ts';
 import type { CaptureClient } from './client.ts';
 import type { Crawl } from './crawl-record.ts';
@@ -66,7 +67,7 @@ export function makeRefusedWrites(
       if (contracts.length < MOST_CONTRACTS)
         contracts.push({ ...network.withoutPageWords(contract), at: Date.now() });
     },
-    /** Links requests refused from now on to this control. The returned function counts those with refused methods. */
+    /** Call before using a control. The returned function links requests refused since to it, and counts the writes. */
     watchRefusals(trigger: Trigger): () => number {
       const before = contracts.length;
       return () => {

@@ -27,7 +27,7 @@ export interface SealRequest {
 }
 
 export interface RequestDecision {
-  /** Null if this layer can't decide. */
+  /** Null if that can't be decided, because the request's body couldn't be read. */
   allow: boolean | null;
   reason: string;
   /** Whether the refused request shows how the application saves data, and so is recorded. */

@@ -77,7 +77,7 @@ export function makeSettling(
     }
   }
 
-  /** Controls are being clicked. If the page now tries to open another site, a click has caused that. */
+  /** True while controls are being clicked: if the page then tries to open another site, a click has caused that. */
   let isTrying = false;
 
   async function navigate(item: Destination, quietMs?: number) {
@@ -260,7 +260,7 @@ export function makeSettling(
     contentFrame,
     frameByUrl,
     clearSubStamps,
-    /** Loads the screen again, with the same numbers for its controls. `ok` is false if these have changed. */
+    /** Loads the screen again and numbers its controls as before. `ok` is false if their number has changed. */
     async restoreScreen(
       item: CrawlItem,
       frame: ContentFrame | null,

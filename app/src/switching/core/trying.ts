@@ -59,7 +59,7 @@ export function makeTrying(
     look,
     /** Whether the last control wasn't clicked because it is outside the window. */
     wasOutside: () => clicks.wasOutside,
-    /** Clicks a control, and uploads the writes that it caused with this screen. Undefined if the click missed. */
+    /** Clicks a control, and uploads the refused requests that the click caused. Undefined if the click missed. */
     async press(
       trigger: Trigger & { swid: number },
       frameId: number | undefined,
@@ -67,7 +67,7 @@ export function makeTrying(
       before: Look,
     ) {
       const { swid, label, kind, in_overlay } = trigger;
-      await seal.flushRefusedWrites(screenId); // uploads earlier writes first, since this click didn't cause them
+      await seal.flushRefusedWrites(screenId); // first uploads earlier ones, which this click didn't cause
       const { version } = network;
       const refusals = () => crawl.now.stats.writesBlocked ?? 0;
       const refusedBefore = refusals();

@@ -40,7 +40,7 @@ const LK = {
   id: '',
   below: new Set<string>(),
   over: undefined as Target | undefined,
-  /** True while the pointer is pressed on the cards. */
+  /** True while the owner holds the mouse button down over the cards. */
   pressed: false,
   end: { x: 0, y: 0 } as Point,
   endedAt: 0,

@@ -37,7 +37,7 @@ export function cmBuild() {
     { capture: true },
   );
   for (const name of ['resize', 'blur']) addEventListener(name, leave);
-  // listens to the wheel, because `scroll` events also come from a card that still glides into view
+  // the menu closes when the wheel is turned, not on `scroll`, which also occurs while a card still glides into view
   wall().main.addEventListener('wheel', leave, { passive: true });
   joinLayers('menu', { isOpen: () => CM.open, close: () => cmClose(true), leave });
 }

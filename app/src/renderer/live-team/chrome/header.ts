@@ -1,4 +1,4 @@
-// The page's header: whether the team is live, how many agents work, the theme, and the link back to the site.
+// The page's header: whether the platform answers, how many agents work, the theme, and the link back to the site.
 import { $ } from '../../shared/element.ts';
 import { fill, h } from '../../shared/h.ts';
 import { storeChoice } from '../../shared/stored-choices.ts';

@@ -1,4 +1,5 @@
-// The floating toolbar: views, faces, shapes, search and filters. Other features add buttons to the two lists below.
+// The floating toolbar, to choose the view, the agents' pictures and the arrangement of the cards (`Shape`), to search
+// and to filter. Other features add buttons to the two lists below.
 import { $ } from '../../shared/element.ts';
 import { fill, h } from '../../shared/h.ts';
 import { FACES, facesChanged, setFaces, type FaceMode } from '../card-parts/faces.ts';
@@ -18,7 +19,7 @@ type Filter = 'all' | Bucket;
 const filters: Filter[] = ['all', ...BUCKETS];
 const chips = new Map<Filter, { button: HTMLButtonElement; count: HTMLElement }>();
 
-/** Buttons shown right after the choice of the team view's shape. */
+/** Buttons shown right after those for the arrangement of the cards. */
 export const shapeActs: HTMLElement[] = [];
 /** Buttons at the beginning of the toolbar, in this order. */
 export const toolbarActs: HTMLElement[] = [];

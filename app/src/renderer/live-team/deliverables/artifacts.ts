@@ -19,7 +19,7 @@ export interface Deliverable {
 
 const MOST = 240;
 
-/** The kind of a result. Undefined for anything else, such as pages that the agent only looked at. */
+/** The kind of a thing that an agent has made. Undefined if it made nothing, for example only looked at a page. */
 function outKind({ tool, kind, url }: Fields): OutKind | undefined {
   const made = str(tool);
   if (/^(web|browser|computer)\./.test(made)) return undefined;

@@ -1,5 +1,5 @@
-// Previews for the tiles. A preview loads when its tile is nearly in view, and through `inLane`: loads started by the
-// browser would take the connections that the polls need.
+// Small pictures for the tiles of the deliverables. Each is loaded when its tile is nearly in view, and by `inLane`: if
+// the browser loaded them by itself, they would take the connections that the polls need.
 import { endMedia } from '../../shared/end-media.ts';
 import { h } from '../../shared/h.ts';
 import { whenNear } from '../../shared/when-near.ts';

@@ -1,5 +1,5 @@
-// Connects the page to the desktop app: the app's dock shows the feed and opens agents from the feed, and the cards are
-// fitted again when the app resizes the page.
+// Connects the page to the desktop app. The app shows the feed in its own chat column and opens agents from there. The
+// cards are fitted again when the app resizes the page.
 import type { TeamFeed, TeamFeedItem, TeamFeedPerson, QvDesktop } from '../../../shared/records/team.ts';
 import { hasUnsentTexts } from '../live-model/unsent-texts.ts';
 import { S } from '../live-model/store.ts';

@@ -1,4 +1,4 @@
-// The feed column beside the cards. In the app the window's dock shows the feed instead.
+// The feed in a column beside the cards. Not used in the app, which shows the feed in its own chat column.
 import { $ } from '../../shared/element.ts';
 import { h } from '../../shared/h.ts';
 import { replaceRows } from '../../shared/replace-rows.ts';
@@ -22,7 +22,7 @@ export function buildFeed(open: (item: FeedItem) => void) {
   $('feed').replaceChildren(h('header', h('span.dot'), h('h2', t('feedTitle'))), list);
 }
 
-/** Makes the next update redraw the feed, for example after a change of faces. */
+/** Makes the next update redraw the feed, for example after the owner has chosen other pictures for the agents. */
 export const forgetFeed = () => void (drawn = '');
 
 /** Redraws the feed when an item has changed, and once a minute to update the times. */

@@ -1,4 +1,4 @@
-// Events by which the model and the missions notify the views, without importing any view.
+// Events by which the code that holds the page's data notifies the views, without importing any view.
 import { listeners } from '../../shared/listeners.ts';
 import { RM } from '../page/environment.ts';
 import type { Mission, MissionDelegation, PassiveDelegation } from './mission-records.ts';

@@ -83,7 +83,7 @@ export function ingestOps(data: unknown) {
   noteWorking();
 }
 
-/** Notes which agents work now, because they keep their place in the order for a while. */
+/** Notes which agents work now: after their work they keep their place among the working agents for a while. */
 export function noteWorking() {
   for (const id of S.ops.keys()) if (opsStatus(S.byId.get(id)) === 'working') S.recent.set(id, Date.now());
 }

@@ -69,7 +69,7 @@ export interface MissionDelegation {
   execId: string;
   status: DelegationState;
   t: number;
-  /** True if the work is shown on the board. */
+  /** True if a card shows the work. */
   materialized: boolean;
   /** Id of the agent that does the work; empty for a sub-agent. */
   targetId: string;
@@ -94,7 +94,7 @@ export interface PassiveDelegation {
   targetId: string;
   key: string;
   eph: boolean;
-  /** When the work disappears from the board; 0 while it is active. */
+  /** When the cards stop showing the work; 0 while it is active. */
   fadeAt: number;
   doneAt: number;
 }

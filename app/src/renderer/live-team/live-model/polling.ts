@@ -1,5 +1,5 @@
-// Three polls keep the model up to date, because the platform offers no stream. Each poll schedules its next read when
-// the last one ends, sooner while commands run. A hidden page doesn't poll.
+// Three polls keep the page's data up to date, because the platform offers no stream. Each poll schedules its next read
+// when the last one ends, sooner while commands run. A hidden page doesn't poll.
 import { listeners } from '../../shared/listeners.ts';
 import { DEMO, FIXTURE } from '../page/environment.ts';
 import { HttpError, UNCHANGED } from '../page/platform-access.ts';

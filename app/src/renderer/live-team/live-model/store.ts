@@ -5,7 +5,7 @@ import type { Agent, Delegation, OpsRecord } from './records.ts';
 import type { Status } from './status-names.ts';
 
 /**
- * The key of a card or button on the board: "owner", "a:" and an agent's id, "e:" and the id of work handed to a
+ * The key of a card or button of the team: "owner", "a:" and an agent's id, "e:" and the id of work handed to a
  * sub-agent, or "fold" and "foldx" for the buttons that show and hide idle agents.
  */
 export type NodeKey = string;

@@ -1,4 +1,5 @@
-// Work that a command's run hands on: which card shows it, what that card says, and how the result comes back.
+// Work that an agent hands on to others during a command: which card shows it, what the card says, and how the result
+// comes back.
 import { edgesChanged, layoutNow, motion, scheduleLayout } from '../live-model/board.ts';
 import { eventLabel, TERMINAL_EV } from '../live-model/event-lines.ts';
 import { FINAL_DEL, type Mission, type MissionDelegation } from '../live-model/mission-records.ts';

@@ -19,7 +19,7 @@ import { t, type CanvasWord } from '../words/words.ts';
 import { onDelDone, onDelQueued, onDelStarted, pollChild, resolveDel, updateWaiting } from './delegations.ts';
 import { pendingDels, scheduleFollow, setMissionTicker } from './mission-tools.ts';
 
-/** A task that the owner has pulled out of a card: its label, its icon, and its place relative to the card. */
+/** A task that the owner has started by dragging from an agent's card: its label, icon and distance from the card. */
 export interface TaskSeed {
   label: string;
   icon: string;

@@ -55,7 +55,7 @@ interface Accepted {
   files?: CommandExtras;
 }
 
-/** Tells that a message was accepted into its conversation. */
+/** Tells that the platform has accepted a message, and in which conversation. */
 export const commandAccepted = listeners<Accepted>();
 
 /** Plays the commands of the demo or of a stored data file. */

@@ -1,4 +1,4 @@
-// Agents that were just created from this page: shows them on the board, marked as new for a while.
+// Agents that were just created from this page: their cards are marked as new for a while.
 import { currentView, setView, shownView } from '../chrome/views.ts';
 import { motion } from '../live-model/board.ts';
 import { ingest, schedAgents, schedOps, source, watchAgents } from '../live-model/polling.ts';
@@ -30,7 +30,7 @@ export function markArrivals() {
   cardMarks.push(({ id }) => (isFresh(id) ? 'fresh' : ''));
 }
 
-/** Marks agents as new and reads the team again. Returns the first of them on the board; polls bring the others. */
+/** Marks agents as new and reads the team again. Returns the first one that is there; polls bring the others. */
 export async function naArrived(ids: string[]): Promise<string | undefined> {
   for (const id of ids) arrived.set(id, Date.now());
   watchAgents();

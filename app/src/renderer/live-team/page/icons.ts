@@ -1,4 +1,4 @@
-// The canvas's icons. The status icons are drawn here on a 16 px grid; all others come from an icon package.
+// The icons of the live team. The status icons are drawn here on a 16 px grid; all others come from an icon package.
 import arrowDownToLine from 'lucide-static/icons/arrow-down-to-line.svg';
 import arrowRight from 'lucide-static/icons/arrow-right.svg';
 import banknote from 'lucide-static/icons/banknote.svg';

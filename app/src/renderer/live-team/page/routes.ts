@@ -1,4 +1,4 @@
-// Routes of the platform that several parts of the canvas use.
+// Routes of the platform that several parts of the live team use.
 import type { Method } from '../../../shared/records/screen.ts';
 import { LANG } from '../words/language.ts';
 import { DESKTOP_DEVICE } from './environment.ts';

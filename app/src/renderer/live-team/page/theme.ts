@@ -1,4 +1,4 @@
-// The light or dark theme of the canvas, shared with all screens of the platform's site.
+// The light or dark theme of the live team, shared with all screens of the platform's site.
 import { storedChoice } from '../../shared/stored-choices.ts';
 import { THEME_KEY } from './environment.ts';
 

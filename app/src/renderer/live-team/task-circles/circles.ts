@@ -23,7 +23,7 @@ export interface Circle {
   /** Distance from the centre of the agent's card, at full size. */
   dx: number;
   dy: number;
-  /** The shape of the team view in which the owner has placed the circle. In other shapes it makes way for cards. */
+  /** The arrangement of cards (`Shape`) in which the owner placed the circle. In others the circle avoids the cards. */
   chosenIn: string;
   at: number;
   /** The task's state while there is no mission. */
@@ -162,7 +162,7 @@ export function adoptRunning() {
   }
 }
 
-/** Updates the circle of a mission that has moved on. */
+/** Updates a mission's circle after a new event of its run. `line` describes the event. */
 export function follow(mission: Mission, line: string) {
   if (waiting.has(mission) && mission.runId) join(mission);
   const circle = circleOf(mission);

@@ -24,7 +24,7 @@ interface Point {
 export interface Drawn {
   el: HTMLElement;
   line: SVGPathElement;
-  /** Where the circle is on the layer; undefined while the circle is hidden. */
+  /** Where the circle is on the layer with all circles; undefined while the circle is hidden. */
   place?: Point;
   put(at: Point, size: number, path: string): void;
   hide(): void;

@@ -1,4 +1,4 @@
-// Keeps every circle at its agent's card, in every shape and zoom.
+// Keeps every circle at its agent's card, however the cards are arranged and zoomed.
 import { wall, wallScale } from '../team-view/wall-state.ts';
 import { circles, type Circle } from './circles.ts';
 import { drawCircle, type Drawn } from './draw-circle.ts';

@@ -19,7 +19,7 @@ export const lines = shape('svg', { 'aria-hidden': 'true' });
 export const layer = h('.orbs', { hidden: true });
 layer.append(lines);
 
-/** Where each circle is on the layer, by its id. */
+/** By a circle's id: where the circle is on the layer that contains all circles. */
 export const taken = new Map<string, { x: number; y: number }>();
 
 export const isShown = () => ORB.on && shownView() === 'team' && !TW.listed;
@@ -117,7 +117,7 @@ export function offsetOf(circle: Circle, sight = lookAround()): Offset {
   const { x, y } = middleOf(card);
   const scale = wallScale();
   const place = { x: x + last.dx * scale, y: y + last.dy * scale };
-  // a place from an earlier day or another shape may be out of sight; one found since the page was loaded is kept
+  // a place from an earlier day or another arrangement may be out of sight; one found since the page was loaded is kept
   const isSeen = found.has(id) || isInSight(place, card, around);
   const isFree = hasPlace && isSeen && hasRoom(place, { ...around, cards: [...around.cards, card] });
   const offset = isFree ? last : (freeOffset(agentId, sight, id) ?? last);
@@ -137,7 +137,7 @@ export function keepPlaces() {
   }
 }
 
-/** Call for another shape: each circle looks for room again, unless the owner has chosen its place. */
+/** Call when the cards are arranged in another way: circles look for room again, except those that the owner placed. */
 export function forgetFoundPlaces() {
   found.clear();
   for (const circle of circles.values()) if (!circle.chosenIn) Object.assign(circle, { dx: 0, dy: 0 });

@@ -1,4 +1,4 @@
-// The lines between cards: who hands work to whom now and, in some shapes, who reports to whom.
+// The lines between cards: who hands work to whom now and, in some arrangements of the cards, who reports to whom.
 import { shape } from '../../shared/svg-shape.ts';
 import { roleOf } from '../live-model/agent-words.ts';
 import { FINAL_DEL } from '../live-model/mission-records.ts';

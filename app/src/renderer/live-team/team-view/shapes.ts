@@ -1,4 +1,4 @@
-// Where the cards stand in each shape. Every function returns their centres, in pixels at full size.
+// Arranges the cards in a tree, a circle or another shape. Each function returns their centres, in pixels at full size.
 import type { Placed, Team, WallModel } from './wall-model.ts';
 
 export interface Point {

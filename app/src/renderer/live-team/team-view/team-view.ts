@@ -27,7 +27,7 @@ export const wallPainted = listeners();
 export const wallMoved = listeners();
 /** Tells that cards have moved, perhaps by one step of a glide. */
 export const cardsMoved = listeners();
-/** Tells that another shape is shown, or that the shapes on offer have changed. */
+/** Tells that the cards are arranged in another shape, or that other shapes can be chosen now. */
 export const shapesChanged = listeners();
 /** Tells that the current shape is being left. `isKept`: the shape becomes the owner's own arrangement as it stands. */
 export const shapeLeft = listeners<{ isKept: boolean }>();

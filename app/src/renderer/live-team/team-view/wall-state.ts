@@ -6,7 +6,7 @@ import { S } from '../live-model/store.ts';
 import { QS } from '../page/environment.ts';
 import type { Point, Size } from './shapes.ts';
 
-/** The shapes that are always offered. The owner's own arrangement (`free`) joins them once it exists. */
+/** The shapes in which cards can always be arranged. `free`, the owner's own arrangement, is offered once it exists. */
 const SHAPES = ['depts', 'tree', 'circle', 'grid', 'focus'] as const;
 export type Shape = (typeof SHAPES)[number] | 'free';
 

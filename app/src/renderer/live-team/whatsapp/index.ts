@@ -1,4 +1,4 @@
-// Continues with an agent on the owner's phone: the agent writes the first WhatsApp message.
+// Lets the owner talk with an agent by WhatsApp: the agent writes the first message to the owner's phone.
 import { h } from '../../shared/h.ts';
 import { late } from '../../shared/late.ts';
 import { S } from '../live-model/store.ts';

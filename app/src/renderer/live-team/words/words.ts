@@ -1,4 +1,4 @@
-// All texts of the canvas, in a table of their own, because the window's table would bring thousands of other texts.
+// All texts of the live team, in a table of their own: the main window's table has thousands of texts not needed here.
 import { pluralOf, settleLanguage, wantedLanguage } from './language.ts';
 import english from './en.json';
 

@@ -230,7 +230,7 @@ export function closeCmd(sent = false) {
   if (kbd || hadFocus) surroundings.focusCard(agentId);
 }
 
-/** Makes the box a sheet or not, since the window may have become narrow or wide since it opened. */
+/** Shows the box as a sheet at the bottom if the window is narrow now, else beside the card. */
 function settleSheet() {
   const isSheet = surroundings.isSheet();
   $('cmd').classList.toggle('sheet', isSheet);
