@@ -1,13 +1,13 @@
 // Before something is sent, paid, approved or locked, checks that the owner sees its current state. `if (!(await
 // isAsShown(box, { seen, read, show }))) return say(t('seen_changed'))` reads the record again. If it differs, the new
 // state is drawn with the differences marked, and nothing is sent until the owner presses again. Call it after the
-// owner's last answer. If a dialog has named an amount that then changed, ask again, with the dialog's old text as
-// `before`. Web screens have `useAsShown`.
+// owner has answered all questions. If an amount in a dialog has changed since, ask again, and pass the dialog's old
+// text as `before`, so that the changed lines are marked. Web screens have `useAsShown`.
 // `tests/screens/changed-elsewhere/` has a row for each editor and each such button, and fails when one is missing.
 import './as-shown.css';
 import { isSame } from './working-copy.ts';
 
-/** Whether the record is still what the owner sees. If not, `show` draws and marks the new state: send nothing. */
+/** Whether the owner still sees the current record. If not, draws it with the changes marked: then send nothing. */
 export async function isAsShown<Seen>(
   box: HTMLElement,
   { seen, read, show }: { seen: Seen; read(): Promise<Seen>; show(now: Seen): unknown },
@@ -26,7 +26,7 @@ export async function isAsShown<Seen>(
   return false;
 }
 
-/** When to look for differences, in milliseconds: web screens draw a moment later, and their fields later still. */
+/** The pauses before each search for differences: web screens draw a moment later, and their fields later still. */
 const DRAWN_AFTER_MS = [0, 50, 200];
 
 function markOthers(box: HTMLElement, texts: string[]) {

@@ -16,7 +16,7 @@ export interface LineQuestion {
   ok?: Words;
   /** An empty line isn't accepted: the dialog stays open. */
   required?: boolean;
-  /** The record under which a half-written line is kept. Leave `keeps` out for a secret. */
+  /** Where a half-written line is kept until the dialog is opened again. Leave `keeps` out for a secret. */
   keeps?: CopyPlace;
   /**
    * Reads the stored text again, which others may have changed, so that it isn't overwritten unseen. On failure
@@ -28,13 +28,13 @@ export interface LineQuestion {
   signal?: AbortSignal;
 }
 
-/** Asks for one line of text, perhaps empty. Null when the dialog is closed in another way. */
+/** Asks for one line of text, which may be empty. Null if the owner closes the dialog without confirming. */
 export async function askLine(question: LineQuestion): Promise<string | null> {
   const { title, message, placeholder, value, maxLength, ok = () => t('save'), ...rest } = question;
   const { required, keeps, latest, send, signal } = rest;
   const input = h('input', { dir: 'auto', ariaLabel: textOf(title), placeholder, value, maxLength });
   let failure: unknown;
-  /** Merges the line with a text that others may have changed. False if the owner goes on editing. */
+  /** Merges the line with the stored text, which others may have changed. False if the owner goes on editing. */
   async function isOverLatest(): Promise<boolean> {
     if (!latest || !dialog.kept) return true;
     const read = async (): Promise<Values> => ({ line: (await latest()) ?? value ?? '' });
@@ -65,7 +65,7 @@ export async function askLine(question: LineQuestion): Promise<string | null> {
       }
       dialog.node.returnValue = 'yes';
       if (!send) return dialog.close();
-      // doesn't call `dialog.close()`, since the line is kept until it was sent
+      // `dialog.close()` would also delete the kept line, which is needed if sending fails
       dialog.node.close();
       if (await send(input.value)) dialog.kept?.end();
     },

@@ -70,7 +70,7 @@ export function dialogActions(dialog: HTMLDialogElement, ...deeds: HTMLElement[]
 
 /**
  * Shows a dialog until it is closed or `signal` fires. Anything else that covers the window must be a `popover` or
- * stand in such a dialog: placed pages (native views above ours) make room only for these.
+ * stand in such a dialog: the web pages shown in the window, which lie above our own page, make room only for these.
  */
 export function showDialog(
   dialog: HTMLDialogElement,
@@ -92,8 +92,8 @@ export function showDialog(
 }
 
 /**
- * Moves the focus to the first real control. By default the browser may focus the "Discard" button above kept changes,
- * which the next Enter would press.
+ * Moves the focus to the first control of the dialog's content. The browser may have focused the "Discard" button of
+ * the note about earlier changes, which the next Enter would press.
  */
 export function focusControl(dialog: HTMLDialogElement) {
   if (!document.activeElement?.matches('.ns-dialog-body, .earlier-changes *')) return;

@@ -26,7 +26,7 @@ export interface GrantEditor {
   show(granted: readonly string[]): void;
 }
 
-/** A switch for each agent. Each save starts from the last successful one, or it could restore a removed right. */
+/** A switch for each agent. Each save waits for the previous one and builds on it, or it would undo that change. */
 export function grantEditor({ agents, granted, now, save, held }: Grants): GrantEditor {
   let inForce = granted;
   let lastSave: Promise<unknown> = Promise.resolve();

@@ -77,7 +77,7 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
     fill(value);
     return value;
   }
-  /** Records only fields that have changed: this also runs at "Cancel", and before a `select` has its options. */
+  /** Records only changed fields: this runs at every click, even on "Cancel" or before a `select` has its options. */
   function note() {
     if (isFilling) return;
     const next = now();
@@ -98,7 +98,7 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
     },
     mergeRecord,
     saved,
-    /** Sends a form that is emptied at once. On failure its entry comes back, unless a new one was begun. */
+    /** Sends a form that is emptied at once. If sending fails, its text comes back, unless a new one was begun. */
     sendAway(send: () => Promise<boolean>): Promise<boolean> {
       const sent = copy.sendAway(send);
       fill(copy.value());

@@ -20,7 +20,7 @@ export const shownInItsPlace = (failure: unknown) => void reports.delete(originO
 export const lateFailureText = (place: string, why: string) =>
   tf('screen_left_unfinished', { name: inOwnDirection(place), why });
 
-/** Shows a toast, unless the failure's own view shows it. Only the first report of a failure counts. */
+/** Shows a toast, unless `shownInItsPlace` is called for the failure at once. Each failure is reported only once. */
 export function reportLateFailure(place: string, why: string, failure: unknown) {
   const origin = originOf(failure);
   if (reports.has(origin) || told.has(Object(origin))) return;

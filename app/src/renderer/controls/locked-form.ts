@@ -8,7 +8,7 @@ const CHOICE = `select, input:is([type=checkbox], [type=radio], [type=file], [ty
   button:is([aria-pressed], [role=radio], [role=switch], [role=option]), .locked-fields button`;
 const MOVES_ON = ['Tab', 'Escape', 'F6'];
 
-/** Locks a form that closes or empties itself once it is sent, or typing would be lost. The focus stays. */
+/** Locks a form while it is sent, since it then closes or empties, and new typing would be lost. The focus stays. */
 export async function whileLocked<Answer>(form: HTMLElement, send: () => Answer): Promise<Awaited<Answer>> {
   const letGo = lockFields(form);
   try {

@@ -13,7 +13,7 @@ let path: HTMLElement[] = [];
 /** The path of the control that had the focus before a dialog opened. */
 let beneath: HTMLElement[] = [];
 let isByKeys = false;
-/** The nodes that now stand in place of a removed element of the path, or around that place. */
+/** Where an element of `path` was removed: the nodes added in its place, then its neighbours and its parent. */
 let successors: Node[] = [];
 let drawnAnew: Node[] = [];
 /** The element that has the focus only until the real control can be used again. */

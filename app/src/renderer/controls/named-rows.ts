@@ -79,7 +79,7 @@ function namesOf(row: Element): readonly Element[] {
 const ownParts = (row: Element, selector: string) =>
   [...row.querySelectorAll<HTMLElement>(selector)].filter((part) => part.parentElement!.closest(ROW) === row);
 
-/** A field always names its row, even while it is empty. */
+/** Whether the part can name its row. A field always can, even while it is empty. */
 function isName(part: Element) {
   const { length } = wordsOf(part);
   return isField(part) || (length > 0 && length <= LONGEST);

@@ -29,7 +29,7 @@ export async function removeObsoleteCopies() {
   isLate = true;
 }
 
-/** Call it when a record couldn't be read. If it was deleted, the owner can copy their text from a dialog. */
+/** Call it when a record couldn't be read. If it was deleted, unsaved changes end, and a dialog offers their text. */
 export async function endIfGone(address: { path: string; business: string }) {
   const isOfIt = (at?: RecordAddress) => at?.path === address.path && at.business === address.business;
   const ids = storedWorkIds().filter((id) => isOfIt(recordOf(id)));

@@ -113,7 +113,7 @@ export function guardLeave(node: HTMLDialogElement, mayClose?: DialogContent['ma
     const answered = sentFrom(node);
     if (!answered) {
       if (!(await (mayClose ? mayClose() : mayDropTyped(node)))) return;
-      // copies without visible changes are ended too: their old text would come back when somebody changes the record
+      // also ends copies that equal the record: their old text would come back when somebody changes the record
       for (const copy of copiesKeptIn(node)) copy.end();
       node.close();
     } else if (await mayLeaveSent(AbortSignal.any([answered, closing.signal]))) {

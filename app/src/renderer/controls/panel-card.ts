@@ -44,7 +44,7 @@ export function startOf(text: string | undefined, most: number): string {
   return characters.slice(0, most).join('') + (characters.length > most ? '…' : '');
 }
 
-/** A button that is busy until `work` is done; its row explains a failure. `ariaDisabled` disables only its clicks. */
+/** A button that is busy until `work` is done; its row explains a failure. With `ariaDisabled` it ignores clicks. */
 export function actionButton(className: string, text: Words, work: () => unknown): HTMLButtonElement {
   const made = h('button', { type: 'button', class: className }, text);
   made.onclick = () => void (made.ariaDisabled || oneWrite(made, work, { marks: false }));
@@ -73,7 +73,7 @@ export function askingButton(
   return made;
 }
 
-/** Starts a run once and then stays disabled until `renew`, because each run costs credits. */
+/** Lets an agent run once and then stays disabled until `renew` is called, because each run costs credits. */
 export function runNowButton(run: () => Promise<unknown>) {
   const button = actionButton('', '', async () => {
     await run();

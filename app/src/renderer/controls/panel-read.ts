@@ -10,7 +10,7 @@ import { failedNote, loadingNote } from './load-notes.ts';
 import { oldNote } from './old-note.ts';
 
 interface Reading<Answer> {
-  /** The name in "Loading …". */
+  /** What is loading, for the text "Loading …". */
   name?: WordKey;
   /** Hidden until the first answer, so that a failure never looks like an empty list. */
   content: Child;
@@ -65,7 +65,7 @@ export function panelRead<Answer>({ name, content, isKnown, load, paint }: Readi
   return { node, read, readAnew };
 }
 
-/** A list whose rows are kept by id, or the text `empty`. `update` is also called for new rows. */
+/** A list that keeps the row of each item, or the text `empty` without items. A new row's `update` is called too. */
 export function panelList<Item extends { id: string }>(build: (item: Item) => LiveRow<Item>, empty: Words) {
   const list = h('ul.panel-rows');
   const none = h('p.panel-none', { hidden: true }, empty);

@@ -2,7 +2,7 @@
 // owner chooses.
 //
 // `saveOver(copy, { read, write, nameOf })` reads the record just before the save and applies only the owner's changes
-// to it. `mergeBeforeSave` does the same for a save with more steps before it. Lines of a text are merged by
+// to it. `mergeBeforeSave` does the same but leaves the saving to the caller. Lines of a text are merged by
 // `shared/merged-lines.ts`.
 import './save-over.css';
 import { button } from '../shared/element.ts';

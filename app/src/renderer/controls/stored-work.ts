@@ -1,4 +1,4 @@
-// Unsaved work of editors, as plain data. The next window continues with it; only a sign-out asks about it.
+// Unsaved work of editors, as plain data. The next window continues with it, so only a sign-out asks about it.
 import {
   choicesWith,
   forgetChoices,
@@ -44,7 +44,7 @@ const nameToStore = (name: WorkName): StoredName => ({
   word: typeof name === 'string' ? name : undefined,
 });
 
-/** The stored name in the current language. Another version may have stored no key, or one that we don't know. */
+/** The stored name in the current language. Another version of the app may have stored no key, or an unknown one. */
 const sayStoredName = ({ name, word = '' }: StoredName) => (isWordKey(word) ? t(word) : name);
 
 /** Stores an editor's work. Call it at each change, and without a value once the work is saved or discarded. */

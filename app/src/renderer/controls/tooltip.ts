@@ -79,7 +79,7 @@ function makeTooltip() {
   return element;
 }
 
-/** Places the tooltip centred below its owner, or above it if there is no room or inside `data-tips-above`. */
+/** Centres the tooltip below its control, or above if there is no room or the control is inside `data-tips-above`. */
 function place(element: HTMLElement, beside: HTMLElement) {
   const own = element.getBoundingClientRect();
   const at = beside.getBoundingClientRect();

@@ -40,7 +40,7 @@ test('what is being sent isn’t offered again: the next one begins, and a refus
   await expect.poll(() => [returned, next.isBegun()]).toEqual([['Noa'], true]);
   next.end();
 
-  // the first form ends only when its answer arrives, while another one is open
+  // a draft that is saved while another form is open doesn't come back in that form
   const taken = gate();
   first.change({ ...record, name: 'Dan' });
   const saved = first.send(() => taken.opened).then(first.end);
@@ -126,7 +126,7 @@ test('each item of a list has what was begun on it, until that was sent or given
   ]);
 
   await replies.send('a', async () => {
-    expect(open('reply').get('a')).toBeUndefined(); // the reply isn't offered while it is being sent
+    expect(open('reply').get('a')).toBeUndefined(); // no form opens with a reply that is being sent
     return false;
   });
   expect([open('reply').get('a')?.text, replies.get('a')?.text]).toEqual(['Half a pound', 'Half a pound']);

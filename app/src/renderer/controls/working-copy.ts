@@ -1,15 +1,17 @@
 // Working copies: what the owner has changed in a record's editor but not saved yet. Each change is stored, also on
-// disk, until the editor reports it as saved or discarded. Nothing else ends a copy, and nothing restores it.
+// disk, until the editor reports it as saved or discarded. Closing the editor or the app doesn't end a copy. A copy
+// that has ended can't be restored.
 //
 // How an editor gets one: `keeps: { ...ctx.copyOf('contact', contact?.id), fields: { name, email } }` in `ctx.dialog`,
 // `openDialog` and `panelForm`; `useWorkingCopy` and `<Dialog copy>` in a web screen; `keepFields` for any other form;
 // `openCopy` in an editor with a model; `copiesIn` for the items of a list. A record's editor also shows
 // `earlierChangesNote`. Code that deletes a record calls `endCopies`. If somebody else may delete the record, also give
-// `copyOf` the route that reads it: `obsolete-copies.ts` then removes copies that nobody could find again.
+// `copyOf` the route that reads it: `obsolete-copies.ts` then removes the copies of deleted records, which nobody could
+// open again.
 //
 // A copy holds only the changed texts and choices, and is applied to the current record at the next opening. It ends
 // with `end()` once it was saved, sent or discarded; `saved(sent, record)` is for a form that stays open. Send through
-// `send`, so that the copy isn't offered again meanwhile.
+// `send`, so that no form opens with the copy's changes meanwhile.
 //
 // Secrets aren't kept: mark their fields with `data-secret` or the type "password", and the dialog asks before it drops
 // them. Mark temporary fields, such as a search, with `data-passing`; `npm test` finds any other field whose text is
@@ -40,15 +42,15 @@ export interface Draft {
   wasSent?: boolean;
 }
 
-/** A draft in this window. A place mostly has one draft; while that one is being sent, the next may be begun. */
+/** A draft in this window. A record mostly has one. While that one is being sent, the owner may begin another. */
 interface Held extends Draft {
   isSending?: boolean;
-  /** The values last sent. If the platform has stored them without an answer, they aren't somebody else's change. */
+  /** The values last sent. If the record has them although no answer came, they aren't somebody else's change. */
   sent?: Fields;
 }
 
 const held = new Map<string, Held[]>();
-/** Tells the id of a place when a draft that was sent comes back unsaved. */
+/** Tells the `id` of a record or form when its draft was sent but not saved. */
 const returned = listeners<string>();
 
 /** Compares two values: texts directly, since they may be long, and objects in any key order. */
@@ -88,8 +90,8 @@ function store({ id, name, at }: CopyPlace) {
 export type WorkingCopy<Value extends object> = ReturnType<typeof openCopy<Value>>;
 
 /**
- * `now` is the record as the platform has it, or the empty form. `onReturn` is called when a refused draft comes back
- * after its form was closed, unless a new one was begun.
+ * Opens the working copy of a record or form. `now` is the record as the platform has it, or the empty form. `onReturn`
+ * is called when a draft that was sent comes back because it wasn't saved, unless the owner has begun a new one.
  */
 export function openCopy<Value extends object>(
   place: CopyPlace,
@@ -154,7 +156,7 @@ export function openCopy<Value extends object>(
     draft = take();
     if (begun().length) onReturn?.(merged());
   }
-  // listens only if a draft may come back, so that other forms can be freed when they close
+  // listens only if a draft may come back: the listener would keep a closed form in memory
   let stop = () => {};
   let hasLeft = false;
   function listen() {
@@ -209,7 +211,7 @@ export function openCopy<Value extends object>(
     },
     /** Call it once the changes were saved, sent or discarded. */
     end,
-    /** Runs `send`. Meanwhile the changes aren't offered again. They come back unless `end` was called by then. */
+    /** Runs `send`. Meanwhile no form opens with the changes. They come back unless `end` was called by then. */
     async send<Answer>(send: () => Answer): Promise<Awaited<Answer>> {
       const own = draft;
       const sent = { ...own.value };
@@ -251,7 +253,7 @@ export function openCopy<Value extends object>(
   };
 }
 
-/** Working copies for a list's items, by id. `onReturn` gets a refused draft whose own view was closed. */
+/** Working copies for a list's items, by id. `onReturn` gets a draft that comes back because it couldn't be sent. */
 export function copiesIn<Value extends object>(
   placeOf: (id: string) => CopyPlace,
   onLeave: (leave: () => void) => unknown,

@@ -25,7 +25,7 @@ async function clearPage() {
   location.reload();
 }
 
-/** Reloads a small window when the account ends. Small windows stay open when the main window reloads. */
+/** Reloads a small window, such as the launcher, when the account ends. It stays open when the main window reloads. */
 export function followAccount() {
   window.addEventListener(
     'storage',

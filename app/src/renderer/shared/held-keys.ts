@@ -1,4 +1,5 @@
-// Holds back keys for a view that is still loading. Otherwise "Ctrl+K, a word, Enter" would send a message.
+// Holds back keys for a view that is still loading. Otherwise somebody who quickly types "Ctrl+K, a word, Enter" would
+// send that word as a message.
 import type { KeyPress } from '../../shared/shortcut-keys.ts';
 
 const held: KeyboardEvent[] = [];
@@ -17,7 +18,7 @@ export function holdKeys(): () => void {
   };
 }
 
-/** Adds keys that were pressed before all those held back. */
+/** Puts keys that the owner has pressed earlier, in another page, before the keys held back here. */
 export function holdFirst(presses: KeyPress[]) {
   held.unshift(
     ...presses.map((press) => new KeyboardEvent('keydown', { ...press, bubbles: true, cancelable: true })),

@@ -1,4 +1,4 @@
-/** Compares data such as the platform's answers. As JSON texts, thousands of records would freeze the page. */
+/** Compares data such as the platform's answers. Turning thousands of records into JSON texts would freeze the page. */
 export function isEqual(one: unknown, other: unknown): boolean {
   if (Object.is(one, other)) return true;
   if (typeof one !== 'object' || typeof other !== 'object' || !one || !other) return false;

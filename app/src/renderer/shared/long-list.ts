@@ -160,7 +160,7 @@ export function appendRows<Item>(
   return list;
 }
 
-/** Returns a function that rebuilds the list for each answer, with as many rows as were drawn before. */
+/** Returns a function that builds the list anew from other items, with as many rows as were drawn before. */
 export function rowsAnew<Item>(
   list: () => HTMLElement,
   build: (item: Item) => HTMLElement,

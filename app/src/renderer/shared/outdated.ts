@@ -32,7 +32,7 @@ export function startOutdated(toastVanishingErrors: (read: () => void) => void) 
   qv2.onKeyboard(follow);
 }
 
-/** Retries a failed read when data may be outdated, while `note` shows. Not in a view with `data-reads-again`. */
+/** Repeats a failed read when data may be outdated, while `note` shows. Not needed in views with `data-reads-again`. */
 export function readAgainFor(note: Element, read: () => unknown) {
   const stop = onOutdated(() => {
     stop();

@@ -9,7 +9,9 @@ const EACH_COUNTS = '[data-each-click]';
 
 const told = listeners<HTMLElement | undefined>();
 
-/** The listener is called before a button, link or tab reacts. For Enter, which may send text, it gets no control. */
+/**
+ * The listener gets a pressed button, link or tab before it reacts. For Enter, which may send text, it gets undefined.
+ */
 export const onPress = told.add;
 
 /**
@@ -39,7 +41,7 @@ export function startClickGuard() {
   window.addEventListener(
     'mousedown',
     (press) => {
-      // prevents that the second half of a double click selects a word of a dialog that the first half has opened
+      // if the first half of a double click has opened a dialog, the second half mustn't select a word in it
       if (press.detail > 1 && target(press) instanceof HTMLDialogElement) press.preventDefault();
     },
     options,

@@ -1,7 +1,7 @@
 /**
- * Like `replaceChildren`, for a list that the owner may be using. Rows that look the same stay, including a click in
- * progress. A changed row passes its focus on. Rows are recognised by the data attribute `key`; their event handlers
- * may depend on nothing else.
+ * Like `replaceChildren`, for a list that the owner may be using. Rows that look the same stay, so that a click in
+ * progress isn't lost. A changed row passes its focus to the new one. Rows are recognised by the data attribute `key`.
+ * Since old rows stay, their event handlers may use nothing but this key.
  */
 export function replaceRows(list: HTMLElement, rows: HTMLElement[], key: string) {
   const keyOf = (row: Element) => (row as HTMLElement).dataset[key] ?? row.classList[0];

@@ -14,7 +14,7 @@ export interface RowsById<Item> {
   updateShown(items: readonly Item[]): number;
 }
 
-/** A list whose rows are kept, with their focus. With `places`, removed rows keep their place during clicks. */
+/** A list that keeps each item's row, with its focus. With `places`, removed rows stay while the owner is clicking. */
 export function rowsById<Item extends { id: string }>(
   list: HTMLElement,
   build: (item: Item) => LiveRow<Item>,

@@ -1,7 +1,7 @@
 // Keeps the rows of a list in place while the owner clicks through them, so that the next click hits the right row.
 // From a click in the list until the pointer leaves it, removed rows keep their place and new ones come last. While the
-// mouse button is down nothing is redrawn, because a redrawn button would lose its click. Each row waits only for its
-// own answer, and shows the result without changing its height.
+// mouse button is down nothing is redrawn, because a redrawn button would lose its click. Each row waits only for the
+// answer to its own change, and shows the result without changing its height.
 
 /** The rows in their old order with new ones at the end, and the keys of removed rows that only keep their place. */
 export function withPlaces<Row>(before: readonly Row[], now: readonly Row[], keyOf: (row: Row) => string) {

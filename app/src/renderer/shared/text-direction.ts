@@ -22,7 +22,7 @@ export function textDirection(text: string): Direction {
   return directionOf(countWords(text));
 }
 
-/** The direction of one line. Names, labels and short headings follow the text around them. */
+/** The direction of one line; empty for names, labels and short headings, which follow the text around them. */
 export function lineDirection(line: WordCount): Direction {
   return line.words >= wordsOfASentence ? directionOf(line) : '';
 }

@@ -7,12 +7,12 @@ import { qv2 } from './qv2.ts';
 const codeOf = (failure: unknown) => Object(failure).code ?? MARK.exec(messageOf(failure))?.[2];
 
 export const isUnanswered = (failure: unknown) => codeOf(failure) === NO_ANSWER;
-/** Whether the result is unknown. Includes changes that the owner chose to check before repeating. */
+/** Whether it is unknown if a change was made. Also true if the owner wants to check that before repeating it. */
 export const isUnsure = (failure: unknown) => [NO_ANSWER, CHECK_FIRST].includes(codeOf(failure));
-/** Whether a decision wasn't sent, because an earlier one about the same request has arrived after all. */
+/** Whether an approval or refusal wasn't sent, because an earlier, different decision about the request was done. */
 export const isDecidedBefore = (failure: unknown) => codeOf(failure) === DECIDED_BEFORE;
 
-/** When to check, in milliseconds: a busy platform may still be working on the change. */
+/** The pauses before each check, in milliseconds: a busy platform may still be working on the change. */
 const LOOKS_AFTER_MS = [0, 1500, 4000];
 
 /**
@@ -40,7 +40,7 @@ export async function orFound<Answer>(
   }
 }
 
-/** The longest wait for an answer to "Pause". People are still called meanwhile, so the owner must be able to retry. */
+/** The longest wait after pausing a campaign. People are still called meanwhile, so the owner must be able to retry. */
 export const PAUSE_LIMIT_MS = 20_000;
 
 /** Like `orFound`, for a change that is safe to repeat, such as a pause: one check is enough. */

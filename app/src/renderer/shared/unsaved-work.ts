@@ -101,10 +101,10 @@ function askedOnce(atStake: () => UnsavedWork[] | Promise<UnsavedWork[]>) {
 /** Asks the owner before a single editor is replaced by another one. */
 export const mayDropThis = (work: UnsavedWork) => (held.has(work) ? settle([work]) : Promise.resolve(true));
 
-/** Asks the owner before an unfinished text is replaced that isn't registered here, because its form keeps it. */
+/** Asks the owner before unfinished text is replaced, for text that isn't registered here because its form keeps it. */
 export const mayReplace = (name: string) => question({ unsaved: [name], coming: [], uncopied: [] });
 
-/** Saves drafts and asks about the rest. Work that is already being saved gets another question: it isn't lost. */
+/** Saves drafts and asks about the rest. If work is being sent, only asks whether to leave before the answer. */
 async function settle(all: UnsavedWork[]): Promise<boolean> {
   const before = new Set(held);
   // saving one piece of work may have saved others too

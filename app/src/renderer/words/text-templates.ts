@@ -10,8 +10,8 @@ export interface Pattern {
 export const PLACEHOLDER = /\{(\w+)\}/;
 
 /**
- * Fills "{name}" and "{0}" with the value of that name or position, if there is one. `language` determines how amounts
- * are protected from being reordered, with a "$" before them.
+ * Fills "{name}" and "{0}" with the value of that name or position, if there is one. `language` determines how amounts,
+ * with a "$" before them, are kept from being reordered in right-to-left text.
  */
 export function fillPlaceholders(text: string | undefined, values: object, language = 'en'): string {
   const given = values as Record<string, unknown>;

@@ -92,7 +92,7 @@ const anyForm = new RegExp(
   'g',
 );
 
-/** Splits a line into its forms. Text within a form isn't parsed again. */
+/** Splits a line into plain text, bold text, links and so on. The text inside these isn't parsed again. */
 export function formsOf(line: string): Form[] {
   const forms: Form[] = [];
   let read = 0;

@@ -216,7 +216,7 @@ export default function CampaignComposer(props: Props) {
     });
   /**
    * Whether the owner sees what will be sent: lists and the text of a WhatsApp template may have changed. If the texts
-   * can't be read now, those on the screen count.
+   * can't be read now, those on the screen count as current.
    */
   function isSendShown() {
     const { audience_scope, list_ids } = form;

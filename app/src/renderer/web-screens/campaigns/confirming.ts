@@ -22,7 +22,7 @@ interface Asked {
   saveDraft(): Promise<StoredDraft>;
 }
 
-/** `planned` is the send that is changed. Without `planned`, the draft becomes a campaign, and only once. */
+/** `planned` is the planned send that the owner changes. Without it, a draft becomes a campaign, and only once. */
 export function openConfirming(
   api: Pick<CampaignApi, 'confirm' | 'planned' | 'reschedule'>,
   planned: PlannedSend | undefined,

@@ -10,7 +10,7 @@ import { WhatsAppPreview } from '../messages/whatsapp-preview.tsx';
 import { useI18n } from '../runtime/index.ts';
 
 interface Props {
-  /** The form of a campaign, perhaps with the message of a single send on top. */
+  /** The form of a campaign. For one send of a sequence, that send's own message replaces the campaign's. */
   value: MessageForm;
   templates: MessageTemplate[];
   senderName?: string;

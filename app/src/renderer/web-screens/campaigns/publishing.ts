@@ -4,7 +4,7 @@ import { isSaved, type CampaignForm } from './campaign-form.ts';
 import { isPublished, mayHaveBeenDone, type StoredDraft } from './draft-keeper.ts';
 import type { CampaignApi } from './requests.ts';
 
-/** "as it was": an earlier try had worked, so the published campaign lacks later changes. */
+/** "as it was": an earlier try to publish had worked, so the published campaign lacks the changes made since. */
 type Published = 'as it is' | 'as it was';
 
 export function openPublishing(send: (form: CampaignForm, draft: StoredDraft) => Promise<unknown>) {

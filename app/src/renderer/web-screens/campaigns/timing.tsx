@@ -51,7 +51,7 @@ export function CampaignTimingFields({
 
   function choose(next: string) {
     const steps = value.sequence_steps?.length ? value.sequence_steps : [newStep()];
-    // a spread is set in hours, so an end that was typed for a window is dropped
+    // the strategy "spread" has a length in hours, so an end time typed for the strategy "window" is dropped
     const end = next === 'spread' ? '' : value.send_window_end_at;
     set({ send_strategy: next, sequence_steps: steps, send_window_end_at: end });
     setOpen(false);

@@ -16,7 +16,7 @@ export interface AudienceCount {
 
 interface Counting {
   recount(): void;
-  /** Takes over a count that was made elsewhere. */
+  /** Shows a count that the caller has already read. */
   put(found: Awaited<ReturnType<CampaignApi['countAudience']>>): void;
 }
 

@@ -49,7 +49,7 @@ const FIELD = ':is(input:not([type=file]), select, textarea):enabled';
 
 /**
  * A modal dialog, open as long as it is drawn. The focus goes to the element marked `data-autofocus`, else to a form's
- * first field, and returns at the end. On another screen the dialog is hidden.
+ * first field, and returns when the dialog closes. While the owner is on another screen, the dialog is hidden.
  */
 export function Dialog({
   title,

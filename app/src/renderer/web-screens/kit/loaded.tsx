@@ -13,7 +13,7 @@ export interface LoadedProps<Answer> {
   children(answer: Answer): ReactNode;
 }
 
-/** Shows one read: a placeholder, an error with a retry, or the answer, which stays when a later quiet read fails. */
+/** Shows a placeholder, an error with a retry, or the answer, which stays if `reload({ quiet: true })` fails. */
 export function Loaded<Answer>({
   read: { data, error, reload },
   errorText,

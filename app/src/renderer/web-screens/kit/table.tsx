@@ -53,7 +53,7 @@ interface TableProps<Row> {
   selected?: string;
   /** How a row looks on a narrow screen. If missing, the table scrolls sideways there. */
   narrowRow?: NarrowRow<Row>;
-  /** The width in pixels from which columns are shown. */
+  /** From this width of the screen, in pixels, the table has columns. Below it, `narrowRow` is used. */
   columnsFrom?: number;
   /** The cells of the footer, by column id. */
   foot?: Record<string, ReactNode>;

@@ -50,7 +50,7 @@ export function defaultSender(senders: EmailSender[]): EmailSender | undefined {
   return ready.length === 1 ? ready[0] : senders.find(({ scope }) => scope === 'account');
 }
 
-/** A sender that was never set up is offered only while it is chosen. */
+/** Leaves out the senders of apps that were never set up, except the chosen one. */
 export const visibleSenders = (senders: EmailSender[], chosen: string) =>
   senders.filter(
     ({ app_id, scope, configured, ready }) => scope === 'account' || configured || ready || app_id === chosen,

@@ -1,5 +1,5 @@
-// Counts the saved designs that were opened. If the owner allows images, that holds for the open email, and not for a
-// design that replaces it in the same editor.
+// Counts how often a saved design was opened, so that a preview notices that its email was replaced. Images that the
+// owner has allowed in one email aren't allowed in the next one.
 import { useSyncExternalStore } from 'react';
 import { listeners } from '../../shared/listeners.ts';
 

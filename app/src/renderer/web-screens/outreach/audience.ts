@@ -20,7 +20,7 @@ export interface AudienceContext extends ComposingContext {
   api: AudienceApi;
   dashboard: Read<AudienceDashboard>;
   lists: AudienceDashboard['lists'];
-  /** Grows with each change; `useAudienceRead` then reads again. */
+  /** Grows with each change of the audience, after which `useAudienceRead` reads again. */
   revision: number;
   /** Call this after a change that didn't go through `run`, so that all data on the screen is read again. */
   readAllAgain(): Promise<void>;

@@ -97,7 +97,7 @@ export const readQuickReply = (value: unknown): SetupQuickReply => {
 
 export const chipText = ({ message, label }: SetupQuickReply) => (message || label).trim();
 
-/** Whether the chip's text is only the beginning of a message, which the owner completes. */
+/** Whether a suggested reply is only the beginning of a message, which the owner completes. */
 export const isComposeChip = (chip: SetupQuickReply) =>
   chip.compose || /(:|：|\.\.\.|…)$/.test(chipText(chip));
 

@@ -29,7 +29,7 @@ export function ConversationActions(props: Props) {
   const availability = useRead(key, () => api.canReply(key));
   useEvery(ASKED_EVERY_MS, () => availability.reload({ quiet: true }));
   const canReply = availability.error === undefined ? availability.data : undefined;
-  /** `message` is the id of exactly this text. It is kept even after a restart, so that no text is sent twice. */
+  /** The empty form. `message` is the id of `text`, kept even after a restart, so that the text isn't sent twice. */
   const noAnswer = { text: '', flow: '', message: '' };
   const copy = useWorkingCopy(
     useScreen().copyOf('conversation', key, route`/api/audience/whatsapp/conversation-actions?key=${key}`),

@@ -23,7 +23,7 @@ export type GoToSection = (
 
 export interface ComposingContext {
   composing: ComposerRequest | undefined;
-  /** First stores an open campaign's draft, or asks the owner. False if that campaign stays open. */
+  /** Opens the composer, unless another campaign is open there and the owner keeps it open. That returns false. */
   compose(request: Omit<ComposerRequest, 'key'>): Promise<boolean>;
   closeComposer(): void;
   /** The open composer sets this to a function that asks whether the composer may be closed. */

@@ -147,7 +147,7 @@ function resultText(say: ReturnType<typeof useI18n>['say'], { skipped, reason, i
   return isQueued ? say('Handed off to execution queue') : say('Saved');
 }
 
-/** How far the journey or the agent's task has come since the handoff. */
+/** How far the journey or the agent's task has come since it was started after a call. */
 function Outcome({ outcome }: { outcome: HandoffOutcome }) {
   const speech = useI18n();
   const { say, lang } = speech;

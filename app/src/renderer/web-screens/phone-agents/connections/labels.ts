@@ -19,7 +19,7 @@ const connectionActionLabels = (say: Say): Labels => ({
 });
 export const actionLabel = (say: Say, action: string) => labelled(connectionActionLabels(say), action);
 
-/** The status of published connections and of their handoffs. */
+/** The status of published connections, and of what they started after calls. */
 export const handoffStatus = (say: Say, status: string) =>
   labelled(
     {

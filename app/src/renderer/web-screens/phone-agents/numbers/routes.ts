@@ -14,7 +14,7 @@ import {
 
 const post = (body: object = {}) => ({ method: 'POST' as const, body });
 const ask = (body: object = {}) => ({ method: 'ASK' as const, body });
-/** A time limit, since the window is locked until the answer comes. */
+/** With a time limit, since the owner can't close the dialog until the answer comes. */
 const awaited = (body?: object) => ({ ...post(body), timeoutMs: 60_000 });
 const statusIn = (answer: unknown) => asText(asRecord(answer).status);
 

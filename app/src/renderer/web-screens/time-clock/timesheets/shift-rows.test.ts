@@ -71,7 +71,7 @@ test.each<[string, ShiftRow[], unknown]>([
   expect(bodies(...rows)).toEqual(expected);
 });
 
-// if the exit moved along with the entry, too many or too few hours would be paid
+// if the end of a shift moved along with its start, too many or too few hours would be paid
 test.each([
   ['the night in which the clocks go back', '2025-10-25T20:00:00Z', '2025-10-25T23:30:00Z', '2025-10-25'],
   ['a shift of 26 hours', '2025-01-15T06:00:00Z', '2025-01-16T08:00:00Z', date],

@@ -81,7 +81,7 @@ export function changesOf(rows: ShiftRow[], date: string, zone: string): EntryCh
 
 type Times = Pick<TimeEntry, 'start_at' | 'end_at'>;
 
-/** If the exit isn't later than the entry, it is on the next day. */
+/** If a shift's end isn't later than its start, it ends on the next day. */
 const timesOn = (day: string, { start, end }: ShiftRow, zone: string): Times => ({
   start_at: zonedToInstant(day, start, zone),
   end_at: end && zonedToInstant(end > start ? day : addDays(day, 1), end, zone),

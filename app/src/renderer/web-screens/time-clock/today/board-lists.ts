@@ -2,7 +2,7 @@ import type { OpenShift, TimeClockOverview } from '../records.ts';
 
 export interface InRow extends OpenShift {
   isLate: boolean;
-  /** The shift that still needs an exit. */
+  /** The shift from which the employee forgot to clock out. */
   missing?: OpenShift;
 }
 

@@ -71,7 +71,7 @@ interface EditorProps {
   senders: WhatsAppNumber[];
   templates: MessageTemplate[];
   workflows: { id: string; name: string; status: string }[];
-  /** The journey is part of a campaign, which launches it. Only approved templates are offered. */
+  /** Whether the journey is part of a campaign, which launches it. Only approved templates are then offered. */
   embedded: boolean;
   disabled: boolean;
   busy: boolean;
