@@ -65,7 +65,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
   let earlier: Studio | undefined;
   let begun = () => {};
   const begins = new Promise<void>((resolve) => (begun = resolve));
-  /** Resolves `begins`, also for earlier visits that ended before their work was loaded. */
+  /** Resolves `begins`, here and in the studios of earlier visits that ended before their work was loaded. */
   function endWaiting() {
     begun();
     earlier?.endWaiting();

@@ -3,7 +3,7 @@ import { onOutdated } from '../../shared/outdated.ts';
 
 type Stop = () => void;
 
-/** A pause between two steps of something the owner began. The pause goes on after the screen was left. */
+/** A pause between two steps of a longer task that the owner began. It isn't cut short when the screen is left. */
 export const stepPause = (ms: number) => new Promise<void>((done) => setTimeout(done, ms));
 
 export function lifeOf(signal: AbortSignal) {

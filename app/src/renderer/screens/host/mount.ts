@@ -24,7 +24,7 @@ export function mountScreen(screen: Screen, root: HTMLElement, opening: ScreenOp
   }
 }
 
-/** The screen's own refresh runs first, so that what it has read again isn't read twice. */
+/** Refreshes the screen, then those of its views that the screen hasn't refreshed itself. */
 function refreshAll(own: () => unknown) {
   const at = performance.now();
   const done = own();

@@ -7,7 +7,7 @@ import type { ScreenContext } from './context.ts';
 import { refreshes } from './refreshing.ts';
 
 interface Visit<Answer> {
-  /** Whether the answer is kept nowhere else. Closing the window then asks first, until the owner has the answer. */
+  /** Set if the answer is stored nowhere else. Closing the window then asks first, until the owner has the answer. */
   isOnlyHere?: boolean;
   /** Called when an order has begun or ended. */
   changed(): void;
@@ -43,7 +43,7 @@ export function openOrder<Answer>(ctx: ScreenContext, key: string, own: Visit<An
   const isAnyUnderWay = () => [...placed.values()].some(isUnderWay);
   orders.visit = own;
   ctx.onLeave(() => orders.visit === own && delete orders.visit);
-  // wait until the screen stands in the page
+  // waits until the window has put the screen's nodes into the page
   ctx.later(0, () => {
     for (const answer of come.splice(0)) own.done(answer);
     holdBack();

@@ -69,7 +69,7 @@ export function uncopiedSecrets(ctx: ScreenContext, key: string, show: Show) {
   const { waiting } = held;
   held.show = show;
   ctx.onLeave(() => held.show === show && delete held.show);
-  // wait until the screen stands in the page
+  // waits until the window has put the screen's nodes into the page
   ctx.later(0, () => {
     for (const [secret, { about }] of [...waiting]) show(secret, about);
   });

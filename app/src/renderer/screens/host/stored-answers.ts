@@ -1,4 +1,4 @@
-// Remembered answers in the page's storage, removed when something more important needs the space.
+// Stores remembered answers in the page's storage. `storeWithRoomMade` deletes them all if it needs the space.
 import { ANSWERS_PREFIX, storedChoice, storedList, storedValue } from '../../shared/stored-choices.ts';
 
 /** In characters: a single answer of `ONE_ANSWER` or more isn't stored, and all stored answers share `ALL_ANSWERS`. */

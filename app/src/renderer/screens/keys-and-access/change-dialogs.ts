@@ -23,7 +23,7 @@ interface Around {
   sayFailed(why: string): void;
 }
 
-/** Saving is disabled until the current grants were read. */
+/** Opens the dialog for who may use a secret. Saving is disabled until it is known who may use the secret now. */
 export function openGrant(ctx: ScreenContext, { id, name }: CloudSecret, around: Around) {
   let before: Grants | undefined;
   const grants = keptGrants();

@@ -52,7 +52,7 @@ export interface SheetArguments {
   settings: undefined;
 }
 
-/** What the hub uses of a view, or of an item's review. */
+/** What each view of the hub offers to the hub, and so does the review of an item. */
 export interface HubView {
   node: HTMLElement;
   /** Called when the lists, the filters or the settings may have changed. */

@@ -65,7 +65,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     top.show(isView ? viewName() : undefined);
     filters.show(isView ? views[viewName()].narrowedBy : []);
     const { list, trouble: failure } = hub.state;
-    const showsList = isView && viewName() === 'board'; // other views tell their own failures
+    const showsList = isView && viewName() === 'board'; // the other views load their own data, and show why that failed
     const why = showsList && list === 'ready' && failure;
     whenTroubled(why, () => fill(trouble, why && oldNote(why, hub.loadItems)));
     if (shown?.key === key) return shown.view.update?.();

@@ -20,7 +20,7 @@ export interface DashboardSystem {
 
 export interface Dashboard {
   systems: DashboardSystem[];
-  /** Totals of the whole account. Totals that the platform omits are counted here. */
+  /** Totals of the whole account. A total that the platform's answer lacks is computed from `systems`. */
   summary: { total_systems: number; published_systems: number; visitors_30d: number; online_now: number };
 }
 

@@ -1,5 +1,5 @@
-// The context of a screen for making things, such as the video studio: calls, dialogs, memory and place. What the
-// screen starts through its context ends when the screen is left.
+// The context of a screen for making things, such as the video studio. It has the calls to the platform, dialogs, data
+// to remember, and the owner's place in the screen. What the screen starts through it ends when the screen is left.
 import type { MadeFile } from '../../../../shared/records/screen.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import {

@@ -48,7 +48,7 @@ export function newTime(
   return { at: timeOn(day, hour ?? 10, 0, zone), hint: '' };
 }
 
-/** When a post dropped on `target` is published. Undefined in its own cell, and in an hour skipped by a clock change. */
+/** When a post dropped on `target` is published. Undefined in its own cell, or in an hour that a clock change skips. */
 export function timeHere(
   { slot }: Carried,
   target: Target,

@@ -16,7 +16,7 @@ export function openReview(ctx: ScreenContext, hub: Hub, id: string, draw: () =>
   const { calls } = hub;
   const isWanted = ctx.newest()();
   const chosen: Chosen = { version: '', comment: '', filter: 'open' };
-  /** The newest version that the owner has seen or been offered. */
+  /** The id of the newest version that the owner has seen or was told about. */
   let lastSeen = '';
   let stylesOf = '';
   let [begun, answered] = [0, 0];

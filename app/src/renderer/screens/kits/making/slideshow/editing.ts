@@ -10,7 +10,7 @@ import { failureWords, t } from './words.ts';
 
 export type Editing = ReturnType<typeof editing>;
 
-/** What the owner has begun on one slideshow, as it is kept on the disk. */
+/** The owner's unsaved text and instructions for one slideshow, as they are stored on the disk. */
 interface Begun {
   open?: { index: number; text: string; subtext: string };
   notes: [number, string][];

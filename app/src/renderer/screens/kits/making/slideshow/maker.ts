@@ -240,7 +240,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     paint();
   }
 
-  /** Call this before drawing or publishing. If the slideshow was changed elsewhere, shows that and returns false. */
+  /** Call this before making pictures or publishing. Returns false, and shows the changes, if others have made any. */
   async function isAsSeen(show: Slideshow): Promise<boolean> {
     const seenIn = (slides: Slide[]) =>
       slides.map(({ index, text, subtext, url }) => ({ index, text, subtext, url }));

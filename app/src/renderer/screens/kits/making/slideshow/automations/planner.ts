@@ -164,7 +164,7 @@ export function openPlanner(ctx: MakingContext) {
       state.slideshowsFailure = failure;
     }
     state.isLoadingSlideshows = false;
-    follow(); // an automation of the older kind takes its settings from a slideshow
+    follow(); // the form may hold an older automation, whose settings come from one of these slideshows
     paint();
   }
 
@@ -234,7 +234,7 @@ export function openPlanner(ctx: MakingContext) {
   /** Saves the edited automation. All settings are sent, so others' changes are read first and kept. */
   async function saveEdited(id: string): Promise<Draft | undefined> {
     const own = copy;
-    // notes are saved with buttons of their own
+    // notes aren't sent here: each is saved with its own button
     const isSent = (field: string) => field !== 'note' && !field.startsWith('notes/');
     const unsent = () => Object.entries(fieldsOf(begun.stored)).filter(([field]) => !isSent(field));
     const storedOf = (fields: Fields): Fields => ({ ...fields, ...Object.fromEntries(unsent()) });
