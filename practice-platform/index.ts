@@ -17,7 +17,7 @@ export const practicePort = 47600;
 
 export type PracticePlatform = Awaited<ReturnType<typeof startPracticePlatform>>;
 
-/** Port 0 takes any free port. With a `folder` the conversations are kept for the next start. */
+/** Port 0 stands for any free port. With a `folder` the platform keeps its conversations there for the next start. */
 export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
   const server = await startServer(port);
   const devices: Devices = new Map();

@@ -46,7 +46,7 @@ export function agentCardRoutes({
   agentRecord,
   superiorOf,
 }: Businesses): Routes {
-  /** Requests that were already answered with questions. */
+  /** Requests for a new agent that were already answered with questions. */
   const asked = new Set<string>();
   return {
     'POST /api/agents': (call) => {

@@ -100,7 +100,7 @@ const pages = {
   },
 };
 
-/** A name with a smaller line below it; `variety` changes their lengths. */
+/** Draws a bar for a name and a smaller one below it. `variety` changes their lengths. */
 function twoLines(box: Box, x: number, y: number, variety: number) {
   box(x, y, 70 + (variety % 3) * 16, 8, INK, 4);
   box(x, y + 17, 44 + (variety % 4) * 12, 6, FAINT, 3);

@@ -1,4 +1,4 @@
-// Checks a configuration before it is saved or published. A refusal is only a code.
+// Checks an avatar's configuration before it is saved or published. A refusal contains a code, but no text.
 import { asText, Refusal } from '../server/routes.ts';
 
 export type Config = Record<string, unknown>;

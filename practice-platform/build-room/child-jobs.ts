@@ -1,4 +1,4 @@
-// Jobs that the builder has started elsewhere and that end by themselves, as the room sees them.
+// Jobs that the builder has started in other areas, such as a build, in the form in which the build room shows them.
 import { randomUUID } from 'node:crypto';
 import { timeNow } from '../server/routes.ts';
 import type { Job } from '../app-builder/builds.ts';
@@ -17,7 +17,7 @@ interface About {
 
 const USUAL_EVENTS = 45;
 
-/** A build of the app builder. */
+/** Shows a build of the app builder as such a job. */
 export function buildAsJob(job: Job, { title, capability, runId, conversationId }: About): ChildJob {
   return {
     id: job.id,

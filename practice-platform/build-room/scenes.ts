@@ -151,7 +151,7 @@ const odd: Scene = async (stage) => {
   await stage.say('Everything is in order.');
 };
 
-/** 200 pieces a second, for some seconds. */
+/** Streams a reply of 200 pieces a second, for some seconds. */
 const flood: Scene = async (stage) => {
   for (let round = 0; round < 60; round++)
     await stage.say(

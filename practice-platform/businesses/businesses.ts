@@ -31,7 +31,7 @@ export interface Agent {
   tools?: Record<string, boolean>;
   /** Accounts that the agent may post with, by network. */
   socialAccounts?: Record<string, string[]>;
-  /** Other data of the platform, such as its portrait. */
+  /** Other data that the platform stores about the agent, such as its portrait. */
   metadata?: Record<string, unknown>;
   /** The error that stopped the agent's last work. */
   trouble?: string;

@@ -32,7 +32,7 @@ export interface Staff {
   agent_name: string;
 }
 
-/** On routes with `{agent}` only that agent's entries count; `{id}` names one entry. */
+/** Makes the routes of such a list. Routes with `{agent}` see only that agent's entries; `{id}` names one entry. */
 export function collection<Entry extends { id: string }>(businesses: Businesses, kind: Kind<Entry>) {
   const keptOf = perBusiness(businesses, (business) => {
     const [first, second] = business.agents.map(staff);

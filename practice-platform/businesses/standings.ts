@@ -64,7 +64,7 @@ export function addOtherBusinesses(
   businesses.add({ id: 'business-flats', name: 'דירות נופש בגליל', owner, agents: [lead], file: file() });
   businesses.add({ id: 'business-pottery', name: 'Pottery Workshop', owner, agents: [], file: file() });
 
-  /** A conversation from an earlier start stays as the owner left it. */
+  /** Finds a conversation from an earlier start of the platform, which stays as the owner left it. */
   const keptOne = (agentId: string, task: string) =>
     store.of(agentId).find(({ messages }) => messages[0]?.content === task);
   const conversationOf = (agentId: string, task: string) =>

@@ -92,7 +92,7 @@ const unreadable = (status: number) =>
     message_he: 'לא הצלחנו לקרוא את הקובץ. יש לשמור אותו כ־Excel (.xlsx) או כ־CSV ולנסות שוב.',
   });
 
-/** Finds columns by their names in the first row. Without names, the numbers show which column contains them. */
+/** Finds the columns by their names in the first row. Without names, finds the column in which phone numbers stand. */
 function columnsOf(table: string[][], country: string) {
   const [first = []] = table;
   const columns: Partial<Record<Head, number>> = {};

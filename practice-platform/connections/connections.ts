@@ -48,7 +48,9 @@ export function openConnections(accounts: Accounts, errands: Errands) {
     return save(owner, provider, label, { mailbox }).id;
   }
 
-  /** Finishes the sign-in that an owner began last, or connects the account for the first practice owner. */
+  /**
+   * Finishes the latest open sign-in at the provider. Without one, connects an account for the first practice owner.
+   */
   function addAccount(provider: string, label?: string): string {
     const before = store.all().length;
     if (errands.finish('sign-in', provider, label)) return store.all()[before]?.instance.id ?? '';

@@ -14,7 +14,7 @@ const isWithin = ({ x, y, width, height }: { x: number; y: number; width: number
   x + width <= 1.0001 &&
   y + height <= 1.0001;
 
-/** `pagesOf` returns 0 for a missing file. */
+/** Checks what every draft needs. `pagesOf` returns a file's number of pages, and 0 if the file is missing. */
 export function checkDraft(spec: Spec, pagesOf: (file: string) => number) {
   if (!spec.title?.trim() || spec.title.length > 200) refuse('title_required');
   if (!spec.documents?.length || spec.documents.some((id) => !pagesOf(id))) refuse('documents_required');

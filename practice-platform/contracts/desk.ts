@@ -316,7 +316,7 @@ export function openDesk({ accounts, businesses, server, shared }: Ground) {
   }
   const completed: ((contract: Contract) => void)[] = [];
 
-  /** The files are drawn only when somebody asks for them. */
+  /** Adds the final copies to a contract. Their files are drawn only when somebody asks for them. */
   async function makeCopies(contract: Contract) {
     const { workspace_id, spec } = contract;
     const frozen = clone({ ...contract, made: [] });

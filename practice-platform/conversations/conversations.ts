@@ -14,7 +14,7 @@ import type { Needs } from '../waiting/needs.ts';
 import type { Conversation, ConversationStore } from './conversation-store.ts';
 import { startRun, type HandedOut, type Run, type RunEnd } from './runs.ts';
 
-/** One message of the owner, and where it came from. */
+/** One message of the owner, with the agent and the conversation that it was sent to. */
 interface Turn {
   agent: Agent;
   conversation: Conversation;
@@ -56,7 +56,9 @@ export function openConversations(
   function answer(turn: Turn, script: Script): Run {
     const { agent, conversation, message, deviceId, call } = turn;
     const id = randomUUID();
-    /** If the run is still active, it learns of the decision by itself; otherwise a new run starts. */
+    /**
+     * Continues the work after the owner's decision. An active run learns of it by itself; otherwise a new run starts.
+     */
     const goOn = (next: Script) => (liveRuns.get(conversation)?.run ?? answer(turn, next)).id;
     let handedOn = 0;
     const run: Run = startRun({

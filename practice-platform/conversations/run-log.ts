@@ -37,7 +37,7 @@ export function openRunLog(runId: string) {
     add,
     tell: (event_type: string, message = '', metadata: Record<string, unknown> = {}) =>
       add({ event_type, message, metadata }),
-    /** No more events will be added. */
+    /** Tells the log's readers that no more events will follow. */
     close: () => void (isClosed = true),
     limitStreams: (ms: number) => void (longestStream = ms),
     /** The events for the activity log: all except the pieces of speech. */

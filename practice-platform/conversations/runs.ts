@@ -9,7 +9,7 @@ import { openRunLog } from './run-log.ts';
 
 export type RunEnd = 'run_completed' | 'run_failed' | 'run_cancelled';
 
-/** Handed-on work that hasn't begun yet. */
+/** Work that an agent has handed to another one, and that hasn't begun yet. */
 export interface HandedOut {
   id: string;
   agentId: string;

@@ -4,7 +4,7 @@ import { DAY_MS } from '../../app/src/shared/durations.ts';
 
 type Entries = Record<string, string | Uint8Array>;
 
-/** Level 0 stores the entries uncompressed. */
+/** Makes a zip archive. With level 0 its entries are stored uncompressed. */
 export function zip(entries: Entries, level: 0 | 1 = 1): Buffer {
   const files = Object.entries(entries).map(([name, content]) => [name, Buffer.from(content)] as const);
   return Buffer.from(zipSync(Object.fromEntries(files), { level }));

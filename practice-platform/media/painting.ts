@@ -3,7 +3,7 @@ import { crc32, deflateSync } from 'node:zlib';
 
 export type Painting = ReturnType<typeof newPainting>;
 
-/** Colors are written as 0xrrggbb. */
+/** Begins a picture that is filled with the color `ground`. Colors are written as 0xrrggbb. */
 export function newPainting(width: number, height: number, ground: number) {
   const stride = width * 3 + 1; // each line starts with a byte for its filter, 0 for none
   const lines = Buffer.alloc(stride * height);

@@ -64,7 +64,7 @@ const kinds: Record<string, (query: URLSearchParams) => Answer> = {
         </div>`,
     );
   },
-  /** From the second page on each row contains a key, and the third page fails. */
+  /** A list of tills. From the second page on each row contains a secret key, and the third page fails to load. */
   torn(query) {
     const now = Number(query.get('page')) || 1;
     if (now > 2) return { status: 500, body: 'The tills are being counted' };

@@ -73,7 +73,7 @@ const parts: Record<string, Markup> = {
     <iframe src="/order-desk/inner" title="Branch" style="width:100%;height:620px;border:6px solid #345;padding:4px"></iframe>`),
 };
 
-/** Small groups of several parts. */
+/** Pages that contain several of the parts, for captures that take less time than the whole order. */
 const corners: Record<string, string[]> = {
   windows: ['wizard', 'stubborn', 'hours'],
   away: ['menu', 'elsewhere'],

@@ -93,7 +93,7 @@ const eventKinds: Record<string, EventKind> = {
   read: 'read',
 };
 
-/** Counts each message once. */
+/** Whether a contact's events meet a condition such as "opened at least two messages". Each message counts once. */
 function wasActive(events: ContactEvent[], condition: Record<string, unknown>) {
   const from = condition.start ? Date.parse(`${condition.start}T00:00Z`) : -Infinity;
   const to = condition.end ? Date.parse(`${condition.end}T00:00Z`) + DAY_MS : Infinity;

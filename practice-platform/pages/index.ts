@@ -1,4 +1,5 @@
-// Pages to link to, each for one thing that pages do, on the platform's main address and the second one.
+// Sample pages for links. Each does one thing that pages can do. They have an address on each of the platform's two
+// sites.
 import { setTimeout as pause } from 'node:timers/promises';
 import { teamOrigin } from '../../app/src/shared/own-origin.ts';
 import type { Accounts } from '../accounts/accounts.ts';

@@ -12,7 +12,10 @@ const REASONS: Record<string, [english: string, hebrew: string]> = {
   unknown: ['It didn’t come up in the call.', 'הנושא לא עלה בשיחה.'],
 };
 
-/** Without an AI model: each criterion uses the detail that it mentions, and ratings vary from lead to lead. */
+/**
+ * Rates a lead without an AI model: each criterion uses the detail that it mentions, and ratings vary from lead to
+ * lead.
+ */
 export function assess(lead: Lead, { draft, version }: Profile, at?: number): Assessment {
   const { guidance, criteria } = draft.qualification!;
   const say = (english: string, hebrew: string) => (draft.language === 'he' ? hebrew : english);

@@ -65,7 +65,7 @@ function openCalls(ground: Ground) {
   const stopped = new AbortController();
   const wait = (ms: number) => pause(ms, undefined, { signal: stopped.signal, ref: false });
 
-  /** Refuses calls that aren't possible. `done` resolves when the call is over and paid. */
+  /** Begins a call, or refuses it if it isn't possible. `done` resolves when the call is over and paid. */
   function begin(plan: CallPlan): { call: PhoneCall; done: Promise<PhoneCall> } {
     const { owner, profile, direction, from, to, test = false } = plan;
     const revision = profile.revisions.find(({ id }) => id === profile.published_id);

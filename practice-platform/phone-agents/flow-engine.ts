@@ -103,7 +103,7 @@ function goOn(
 
 const stepOf = ({ nodes }: FlowDocument, id: string) => nodes.find((step) => step.id === id);
 
-/** The exit to take. Exits that need details are closed until all are known. */
+/** The exit by which the conversation leaves a step. Exits that need details are closed until all details are known. */
 function wayOn({ exits }: Step, message: string, lacks: boolean): Exit | undefined {
   const open = exits.filter(({ requires_details }) => !lacks || requires_details === false);
   const named = open.find(({ when }) => isAbout(message, when));

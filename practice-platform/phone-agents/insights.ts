@@ -138,7 +138,7 @@ function analyze({ runs, profiles }: VoiceWork, asked: Partial<Record<string, st
   };
 }
 
-/** Largest groups first. */
+/** Groups the entries by their keys, with the largest groups first. */
 function groupsOf<Entry>(entries: Entry[], keyOf: (entry: Entry) => string) {
   const groups = new Map<string, Entry[]>();
   for (const entry of entries) groups.set(keyOf(entry), [...(groups.get(keyOf(entry)) ?? []), entry]);

@@ -15,7 +15,9 @@ export interface Delivery {
   created_at: string;
 }
 
-/** Read again at each attempt, so that a new secret also signs deliveries that are under way. */
+/**
+ * Where a webhook is sent. These fields are read again at each attempt, so a new secret also signs waiting deliveries.
+ */
 export interface Receiver {
   target_url: string;
   secret: string;

@@ -263,7 +263,7 @@ export async function startServer(port: number) {
   };
 }
 
-/** An uploaded file is a `File` among the fields. */
+/** Reads the body of a request. In a form, an uploaded file is a `File` among the fields. */
 async function readBody(bytes: Buffer, type = ''): Promise<unknown> {
   if (type.startsWith('multipart/form-data')) {
     const upload = new Response(new Uint8Array(bytes), { headers: { 'content-type': type } });

@@ -1,4 +1,4 @@
-// All systems of an account with their visitors, and who else may use each of them.
+// All systems (apps) of an account with their numbers of visitors, and who else may use each of them.
 import { randomUUID } from 'node:crypto';
 import { practiceAccounts } from '../accounts/accounts.ts';
 import { openAppStore, type App } from '../apps/app-store.ts';
@@ -14,7 +14,9 @@ interface Collaborator {
   status: string;
 }
 
-/** The numbers are always the same for an app, so that its row doesn't change between reads. */
+/**
+ * Invents an app's numbers of visitors. They are always the same, so that the app's row doesn't change between reads.
+ */
 function visitorsOf({ id, published }: App) {
   const seed = [...id].reduce((sum, letter) => (sum * 31 + letter.charCodeAt(0)) % 9973, 7);
   const day = published ? seed % 240 : 0;

@@ -7,7 +7,7 @@ import type { Waiting } from './waiting.ts';
 export function accessRequests({ agentOf }: Businesses, waiting: Waiting, connections: Connections): Routes {
   const decided = new Set<string | undefined>();
 
-  /** Only the agent that asked can get the answer. */
+  /** Finds the request that a call answers. The call has to name the agent that made the request. */
   function openRequest(call: Call) {
     const agent = agentOf(call);
     if (decided.has(call.ids.request)) throw new Refusal(409, 'This request was already answered');

@@ -31,7 +31,8 @@ test('private pictures show or say why not, a long clip plays, and another site 
   });
   expect(shown).toEqual({ width: 1, minutes: 28 });
 
-  // this call names the open business, but mustn't name it to the other site, to which the platform redirects
+  // the app tells the platform which business is open, but not the other site, to which the platform redirects this
+  // call
   await app.mainView();
   expect(await app.qv2.create.picture('/api/uploads/elsewhere.png')).toMatch(/^data:image\/png/);
   expect(app.platform.requests('GET /api/uploads/elsewhere.png').at(-1)?.businessId).toBe('business-bakery');

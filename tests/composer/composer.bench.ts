@@ -9,7 +9,7 @@ import { frameMs } from '../support/frames.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 
 const { of120, of600 } = readyConversations;
-/** Time for the work after an opening or a key to end. */
+/** Time in which the window finishes its work after an agent was opened or a key was pressed. */
 const afterwards = 2000;
 
 export async function measure(): Promise<Figure[]> {

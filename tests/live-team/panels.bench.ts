@@ -149,7 +149,7 @@ async function pollsBeside(app: PracticeApp): Promise<Figure[]> {
 
 async function restingThread(app: PracticeApp): Promise<Figure[]> {
   app.platform.addSchool();
-  await app.mainView(); // before that the app opens no other window
+  await app.mainView(); // the app opens other windows only after its main view has loaded
   const site = await loaded(await openTeamOnSite(app));
   await card(site, 'agent-school-10').click();
   await site.getByRole('button', { name: 'Show the conversation' }).click();

@@ -5,7 +5,7 @@ import { startPracticeApp } from '../support/practice-app.ts';
 
 const runs = 21;
 
-/** The time until the report has arrived, a little after the system's opener has run. */
+/** Measures how long the platform waits for the app's report that an address was opened. */
 export async function measure(): Promise<Figure[]> {
   const app = await startPracticeApp();
   const waits: number[] = [];

@@ -85,7 +85,7 @@ test('a command whose script changed while its card waited doesn’t run, nor do
   const tool = join(shop, 'tool.py');
   const effect = join(shop, 'effect');
   writeFileSync(tool, 'print("tidy")\n');
-  openPolicy(app.computer.profile); // the app reads the file anew for every decision
+  openPolicy(app.computer.profile); // opens the policy's file, which the app reads anew for every decision
   addFolder(shop, { access: 'write' });
   await qv2.permissionsSetMode('accept_edits');
   const run = (command: string) => app.ask('run_command', { command, cwd: shop }).outcome;

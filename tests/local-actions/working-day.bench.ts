@@ -35,7 +35,7 @@ const papers = {
   'totals.py': "import csv, sys\nprint(sum(1 for _ in csv.reader(open('customers.csv'))) - 1)\n",
 };
 
-/** Commands as agents write them: some plain, many with their output cut. */
+/** Commands as agents write them: some plain, many followed by a second command that shortens the output. */
 function stepsOf(website: string, documents: string, address: string): Step[] {
   const run = (command: string, cwd = website): Step => ['run_command', { command, cwd }];
   const edit = (path: string, old_text: string, new_text: string): Step => [
@@ -118,7 +118,7 @@ export async function measure(): Promise<Figure[]> {
     const website = fillGitFolder(join(home, 'shop'), { committed: shop });
     const documents = fillFolder(join(home, 'Letters'), papers);
     writeFileSync(join(home, '.gitconfig'), '[user]\nname = Dana\nemail = dana@bakery.example\n');
-    openPolicy(profile); // the app reads the file anew for every decision
+    openPolicy(profile); // opens the policy's file, which the app reads anew for every decision
     for (const folder of [website, documents]) addFolder(folder, { access: 'write' });
     await app.qv2.permissionsSetMode('accept_edits');
     await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));

@@ -41,7 +41,9 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/** Uncompressed, and mostly shared strings: all of them have to be read, unlike rows. */
+/**
+ * A workbook that takes long to read: uncompressed, and mostly shared strings, which the app has to read completely.
+ */
 function largeWorkbook() {
   const strings = numbers(800_000).map((order) => `<t>Order ${order + 1e6}, two rye loaves</t>`);
   const rows = numbers(20_000).map((order) => `<row><c t="s"><v>${order}</v></c></row>`);

@@ -12,7 +12,7 @@ export const elsewhere = ({ platform }: App, name: string) => platform.secondAdd
 export const pagesAt = ({ context }: App, address: string) =>
   context.pages().filter((page) => page.url() === address);
 
-/** The view or viewer with this address, once there is one. */
+/** The page with this address, in the main window or in a window of its own, once it has been opened. */
 export async function pageAt(app: App, address: string): Promise<Page> {
   for (let attempt = 0; attempt < 750; attempt++) {
     const [found] = pagesAt(app, address);

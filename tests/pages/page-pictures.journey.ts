@@ -21,7 +21,7 @@ test(
         await image.decode();
         return [image.naturalWidth, image.naturalHeight];
       }, src);
-    // the least possible room: a small window that another page covers completely
+    // pictures of pages are possible even in a small window that another page covers completely
     await resizeWindow(app, 900, 600);
     await qv2.embedShow('team', { x: 0, y: 0, width: 1440, height: 900 });
 

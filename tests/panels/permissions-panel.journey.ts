@@ -139,7 +139,7 @@ test('restore points are deleted only by a second click, after a warning, and th
   await toggle.click();
   await app.text('#workspace .write-why').toContain('deletes all restore points');
 
-  // a change from elsewhere leaves the open question as it is
+  // another setting changes elsewhere: the question about the restore points stays open
   await app.qv2.setFeature('multi_step', false);
   await expect
     .poll(() => app.page.locator('#workspace [data-capability=multi_step] input').isChecked())

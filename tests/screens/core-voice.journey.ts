@@ -10,7 +10,7 @@ import { leaveScreen, openScreen } from '../support/screens.ts';
 const speakButton = '[data-act=speak]';
 const START = 'POST /api/agents/{agent}/chat/start';
 
-/** Opens the Core with a microphone that speaks one sentence each time it is opened, then stays silent. */
+/** Opens the Core screen with a microphone that speaks one sentence each time it is opened, then stays silent. */
 async function openCoreWithVoice(): Promise<Journey> {
   const computer = makePracticeComputer();
   onTestFinished(computer.remove);

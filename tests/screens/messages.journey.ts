@@ -167,7 +167,7 @@ test('a Google account is connected in the browser and sends; a text message has
   await box.getByLabel('Business address').fill('12 Olive Street');
   await activate.click();
   await box.getByText('Ready to send').waitFor();
-  // a later change of the settings is confirmed too
+  // the owner also has to confirm a later change of the settings
   await press(app, 'Sender settings');
   await box.getByLabel('I authorize this account').check();
   await activate.click();

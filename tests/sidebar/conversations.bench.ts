@@ -93,7 +93,7 @@ const repeated = (made: { path: string }[]) => made.length - new Set(made.map(({
 async function memory(app: PracticeApp): Promise<Figure> {
   const tools = await app.context.newCDPSession(app.page);
   let opened = 0;
-  /** Objects of scripts and nodes of the page, after garbage collection. */
+  /** The memory that the page uses, without garbage, once agents were opened so many times. */
   const after = async (openings: number) => {
     for (; opened < openings; opened++) await openAgent(app, (opened % 2 ? of120 : of600).agentId);
     await pause(afterwards);

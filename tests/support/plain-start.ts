@@ -28,7 +28,8 @@ const probe = `;{
 }`;
 
 export function preparePlainStart() {
-  const build = mkdtempSync(join(process.cwd(), '.local', 'probed-')); // as deep as the build, which reads files above it
+  // at the same depth as the usual build, because its code reads files in the folders above it
+  const build = mkdtempSync(join(process.cwd(), '.local', 'probed-'));
   cpSync(join(process.cwd(), '.local', 'build'), build, { recursive: true });
   appendFileSync(join(build, 'pages', 'theme.js'), probe);
 

@@ -1,4 +1,5 @@
-// The action service for unit tests: on a practice platform and a pretend computer, with the test as the owner.
+// The part of the app that carries out agents' actions, for unit tests: with a practice platform, a pretend computer,
+// and the test in the owner's place.
 import { expect, onTestFinished, vi } from 'vitest';
 import { actionEvents, type ActionEvent } from '../../app/src/local-actions/action-events.ts';
 import { startActionService, stopActionService } from '../../app/src/local-actions/action-service.ts';
@@ -17,7 +18,10 @@ import { practiceAccounts, startPracticePlatform } from '../../practice-platform
 
 export const deviceCalls = { register: registerDevice, announce: announceDevice };
 
-/** A fresh profile, signed in and registered as a device; nothing asks for actions yet. It ends with the test. */
+/**
+ * Prepares a profile that is signed in and registered as a device, but doesn't ask the platform for actions yet. It
+ * ends with the test.
+ */
 export async function openPracticeDevice(computer: Partial<Computer> = {}) {
   const platform = await startPracticePlatform();
   const shell = makeShellInMemory(computer);

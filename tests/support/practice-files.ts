@@ -1,4 +1,5 @@
-// The action service with a folder of the owner's and the activity log that keeps previous versions.
+// Opens what carries out agents' actions, with a folder of the owner's and with the activity log, which keeps previous
+// versions of changed files.
 import { makeFolder, type FolderMap } from './folders.ts';
 import { openActions } from './practice-actions.ts';
 import { openActivityLog, record } from '../../app/src/owner-files/activity-log.ts';

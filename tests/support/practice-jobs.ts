@@ -1,4 +1,4 @@
-// The action service on a computer whose only AI programs are the stand-ins.
+// Opens what carries out agents' actions, on a computer whose only AI programs are the stand-ins.
 import { realpathSync } from 'node:fs';
 import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';

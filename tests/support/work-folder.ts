@@ -8,7 +8,7 @@ import type { PracticeApp } from './practice-app.ts';
 export async function openWorkFolder({ computer, platform, qv2 }: PracticeApp) {
   const folder = join(computer.home, 'work');
   mkdirSync(folder);
-  openPolicy(computer.profile); // the app reads the file anew for every decision
+  openPolicy(computer.profile); // opens the policy's file, which the app reads anew for every decision
   addFolder(folder, { access: 'write' });
   await qv2.permissionsSetMode('bypass');
   const origin = { agent_id: 'agent-maya', agent_name: 'Maya', run_id: 'run-in-folder' };

@@ -34,7 +34,7 @@ const stampIn = (body: Record<string, unknown>, key: string) => {
   return instant ? instant.getTime() : 0;
 };
 
-/** The fields that lists and reports need. The whole request is stored too. */
+/** Makes a campaign from a request: the fields that lists and reports need, and the whole request as it was sent. */
 function campaignOf(audience: Audience, channel: Channel, body: Record<string, unknown>): Campaign {
   const filters = Object(body.filters) as Campaign['filters'];
   const lists = texts(filters.list_ids).map((id) => found(audience.lists, id).name);

@@ -217,7 +217,7 @@ export function addReadySends(audience: Audience, past: Campaign[], accounts: st
       form: {
         name: at === 4 ? '' : `${sent[at % sent.length]![0]}, draft ${at + 1}`,
         channel: at % 7 === 6 ? '' : channels[at % channels.length]!,
-        // prepared by an agent, which left only the text
+        // an agent has begun this draft and has stored only the text of its message
         ...(at === 3 && { message_source: 'new', new_message: 'Our summer catering menu is ready!' }),
       },
       updated: now - at * 7 * HOUR_MS - MINUTE_MS,

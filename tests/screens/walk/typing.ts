@@ -377,7 +377,10 @@ function findControls({ box, opens, acts }: { box: string; opens: string; acts: 
   return [...groups].filter(([kind, { length }]) => length > 1 || !kind.endsWith(' '));
 }
 
-/** Runs in the page: the labels of the fields that hold the text, typed into all of them first with `isNew`. */
+/**
+ * Runs in the page: returns the labels of the fields that hold the text. With `isNew` it first types it into all
+ * fields.
+ */
 function fieldsWith({ box, text, isNew }: { box: string; text: string; isNew?: boolean }): string[] {
   const fields = 'textarea, input:is(:not([type]), [type=text], [type=email], [type=url], [type=tel])';
   const passing = '[data-passing], [role=search], [role=searchbox], [role=combobox]';

@@ -35,7 +35,7 @@ export async function walkScreen(app: PracticeApp, name: ScreenName): Promise<st
   return [...first.findings, ...second.findings];
 }
 
-/** Only with full data, since a language changes nothing but the words. */
+/** Walks through the screen in these languages, but only with full data: a language changes nothing but the words. */
 export async function walkInLanguages(app: PracticeApp, name: ScreenName, languages: string[]) {
   let look: Look;
   if (process.env.QV_PICTURES) await resizeWindow(app, 1440, 900);
