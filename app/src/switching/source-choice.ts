@@ -16,7 +16,7 @@ export function openingOf(address: string, platform: string, crawl: ExistingCraw
   return { act: 'sign in', href } as const;
 }
 
-/** The origin of the application that the owner has opened. Throws if a paused capture waits for another one. */
+/** The origin of the application that the owner has opened. Throws if the capture of another application is paused. */
 export function originToCapture(current: string, platform: string, crawl: ExistingCrawl | undefined): string {
   const { origin } = sourceUrl(current);
   refusePlatform(origin, platform);

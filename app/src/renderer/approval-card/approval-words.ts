@@ -1,4 +1,4 @@
-// Puts an approval request of the platform, in any of its shapes, into words. Tool and id are never shown.
+// Describes an approval request of the platform in words. The owner never sees the tool's name or an id.
 import type { PendingApproval } from '../../shared/records/waiting.ts';
 import { withUnseenSpelled } from '../../shared/unseen-marks.ts';
 import { t } from '../words/lookup.ts';

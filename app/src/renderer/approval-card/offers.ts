@@ -16,7 +16,7 @@ export interface Offer extends OfferLabel {
   answer: OwnerAnswer;
 }
 
-/** Marks the place of `code` in a label's text. The code is inserted later, as it may contain words of the label. */
+/** Stands in a label's text where `code` belongs. Searching for the code itself could find a word of the label. */
 export const codePlace = '\ufffc';
 
 export function offersOf(view: ApprovalView, labelOf = rememberLabel): Offer[] {

@@ -76,7 +76,7 @@ export interface ActionRequestView {
   /** What the owner has to do: `needs_grant`, `needs_reconnect`, `needs_connect` or another value. */
   state: string;
   status: string;
-  /** The id of the account that the platform suggests. */
+  /** The id of the connected account that the platform suggests for this request. */
   instance_id: string;
   /** Accounts that are already connected, so that the owner only has to share one with the agent. */
   available_instances: { id: string; label: string; provider: string }[];

@@ -103,7 +103,7 @@ export function makePictures(
       const hasSameContent = first !== null && first.signature === second?.signature;
       const hasSameLayout = first?.layout_signature === second?.layout_signature;
       const isQuiet = before.version === after.version && before.hooks === after.hooks;
-      // a picture of the whole page scrolls it, and the page may then load more content
+      // for a picture of the whole page, the page is scrolled and may load more: layout and requests don't count then
       const stood = hasSameContent && (fullpage || (hasSameLayout && isQuiet));
       // if a page never settles, its picture counts all the same, unless a new document may have shown secrets
       const mayMove = isMoving() && (wasKept || (!hasSecrets && !(await coverSecrets())));

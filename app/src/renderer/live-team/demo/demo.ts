@@ -56,7 +56,7 @@ interface Piece extends DemoWork {
 }
 
 interface ScriptOptions {
-  /** The answer to a command that the visitor typed. */
+  /** The answer that is shown if the visitor has typed the command. */
   generic?: string;
   ack?: string;
 }

@@ -130,7 +130,7 @@ export function dropMission(mission: Mission, failed: boolean) {
   scheduleLayout();
 }
 
-/** Applies the platform's list of handed-on work as if the runs had reported it. */
+/** Updates the work that missions have handed on by the platform's list, which may be newer than the runs' events. */
 export function syncMissionDels() {
   for (const mission of S.missions.values()) {
     if (mission.mode !== 'live') continue;

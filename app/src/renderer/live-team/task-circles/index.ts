@@ -1,4 +1,4 @@
-// "Tasks around": each task that the owner starts is shown as a circle beside its agent, while the display is on.
+// "Tasks around": if this is turned on, each task that the owner starts appears as a circle beside its agent.
 import { fill, h } from '../../shared/h.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { shapeActs } from '../chrome/toolbar.ts';

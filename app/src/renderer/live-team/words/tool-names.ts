@@ -31,7 +31,7 @@ export function toolName(tool: unknown, title: unknown): string {
   return hasWord(area) ? t(area) : usable || id.replace(/[._]+/g, ' ');
 }
 
-/** Names such as "Searching the web" already say what is being done. */
+/** Matches names such as "Searching the web", which already say what is done and need no "Using" before them. */
 const STEP_NAME = /^[a-z]+ing\b/i;
 
 const capFirst = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
