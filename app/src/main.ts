@@ -192,7 +192,7 @@ function openProfile(buildFolder: string) {
   openReleaseNotes(join(payload ?? buildFolder, 'release-notes'));
 }
 
-/** Connects folders that don't import each other. */
+/** Connects parts of the source code that may not import each other. */
 function connectFolders() {
   deliverWindowMessages();
   announceDeviceChanges();

@@ -10,7 +10,7 @@ export const isMailbox = (provider: string) => provider === GMAIL || provider ==
 
 export const managedApp = (slug: string) => MANAGED_APP + slug;
 
-/** The slug of a managed app; undefined for other providers. */
+/** The app's short name in an id such as "composio:slack"; undefined for ids of another form. */
 export const slugOf = (provider: string) =>
   provider.startsWith(MANAGED_APP) ? provider.slice(MANAGED_APP.length) : undefined;
 

@@ -1,4 +1,4 @@
-// Events by which a module informs others that it can't import.
+// Events by which a module informs other modules, which it may not import.
 import type { EventChannel, EventValues } from '../shared/channels.ts';
 
 export function news<Values extends unknown[] = []>() {

@@ -21,7 +21,7 @@ interface Mount {
   place: string;
   disk: string;
   type: string;
-  /** The folder of the disk that is mounted at `place`. */
+  /** Which folder of the disk is mounted at `place`. */
   folder: string;
 }
 

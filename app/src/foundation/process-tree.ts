@@ -37,7 +37,7 @@ export interface TreeEnd {
 }
 
 let countEnded = 0;
-/** How many programs have ended that were started here. */
+/** How many of the programs that this module has started have ended. */
 export const programsEnded = () => countEnded;
 
 const onWindows = process.platform === 'win32';

@@ -166,7 +166,7 @@ function entryAt(path: string, name: string) {
   }
 }
 
-/** The path in the file system's own spelling. It may also accept short names or other letter case. */
+/** The path as the file system itself spells it: many also accept a short name or another letter case. */
 function ownSpelling(existing: string): string {
   try {
     return realpathSync.native(existing);

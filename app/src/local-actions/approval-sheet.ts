@@ -79,7 +79,7 @@ const LOOK_AGAIN_MS = 15_000;
 const mostBypassHours = 24;
 const LONG_TEXTS: LongText[] = ['subject', 'detail'];
 const SENT_AT_ONCE = 200_000;
-/** Length of a long text's end, which a card always shows. */
+/** How many characters of a long text's end a card always shows. */
 const LAST_SENT = 2000;
 
 const queue: Entry[] = [];

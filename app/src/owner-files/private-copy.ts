@@ -113,7 +113,7 @@ export function isInClosedCopy(path: string): boolean {
 const copiesFolder = () =>
   realPath(process.env['QV_DESKTOP_COPIES'] || join(homedir(), 'Zevovozo', 'copies'));
 
-/** Makes a new folder for a private copy, closed to other users. Deleting the folder loses no earlier work. */
+/** Makes a new folder for a private copy, closed to other users. Nothing was in it before, so it can be deleted. */
 async function makeCopyFolder(root: string, folder: string): Promise<string> {
   const name = basename(folder).replace(/[<>:"/\\|?*]/g, '_') || 'folder';
   const path = join(root, `${name}-${randomUUID().slice(0, 6)}`);

@@ -113,7 +113,7 @@ export async function putBack(
 
   const differs = new Map(files.map(({ rel, does }) => [rel, does]));
   const belongsTo = fileSetOf([...point.manifest, ...differs.keys()]);
-  /** Sets of inseparable files of which the owner keeps at least one. */
+  /** Sets of inseparable files in which the owner wants to keep at least one file as it is now. */
   const keptSets = new Set(
     files.flatMap(({ rel, seen }) => {
       const file = agreed?.get(rel);
@@ -330,7 +330,7 @@ async function removeEmptiedFolders({ point, folder }: Restorable, rel: string) 
   for (let parent = dirname(rel); parent !== dirname(parent); parent = dirname(parent)) {
     try {
       const { birthtimeMs } = await stat(join(folder, parent));
-      // older restore points don't list folders; only for those the birth time decides, which a renamed folder keeps
+      // older restore points don't list folders, so the folder's birth time decides, although a renamed one keeps it
       if (point.folders ? await wasThere(point, parent) : !isSince(point, birthtimeMs)) return;
       const path = join(folder, parent);
       await inOpenFolder(dirname(path), () => rmdir(path));

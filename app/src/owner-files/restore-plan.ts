@@ -117,7 +117,7 @@ export async function planRestore(target: Restorable) {
     if (deleted && (await isThere(deleted))) newlyGone.add(rel);
   }
   for (const rel of newlyGone) differing.push({ rel, does: 'recreate' });
-  // Files that only have another date are restored too, for sorted photos, but listed only if nothing else differs.
+  // Files with only another date are restored too, to keep photos in order, but listed only if nothing else differs.
   if (!differing.length && !besides.length && !behindLinks.length && !repositories.length)
     differing.push(...dated);
   differing.push(...besides, ...behindLinks);

@@ -123,7 +123,7 @@ interface Watched {
   written: Map<string, FileState>;
   /** Files that the owner may have changed while a program ran, and of which no copy is kept yet. */
   doubtful: Set<string>;
-  /** Copies of files newer than the restore point, which the next step may destroy. */
+  /** Copies of files that are newer than the restore point, since the next step may destroy these files. */
   kept: Map<string, { state: FileState; path: string }>;
   keptBytes: number;
   /** Second names of files that programs had open: an agent's deletion can't destroy what they write. */
@@ -457,7 +457,7 @@ async function compareWithLast(it: Watched): Promise<Found> {
  * prove nothing, because the files of a renamed folder keep their times.
  */
 function changedWhileRunning({ folder, running, wasKilled, seenAt }: Watched, files: SurveyedFile[]) {
-  // without a step of its own, the folder is only listed anew before the next one
+  // if no step runs in this folder, it is only being listed anew before the next step
   const steps = running.size
     ? [...running, ...overlapping(folder).flatMap((other) => [...other.running])]
     : [];

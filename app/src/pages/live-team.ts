@@ -28,7 +28,7 @@ export const canvasPath = '/agents-live';
 const TIME_LIMIT = 'x-time-limit';
 /** A header with the call's method, see `Method`. */
 const CALL_METHOD = 'x-call-method';
-/** A header with an id under which the page will fetch the answer. Its change goes on if the page is closed. */
+/** A header with an id by which the page will fetch the answer. The change goes on even if the page is closed. */
 const ANSWER_AT = 'x-answer-at';
 /** A header with the change's id, by which a page that is loaded later can ask for the result. */
 const CHANGE_ID = 'x-change-id';

@@ -13,7 +13,7 @@ import { makePreviewHistory, type Step } from './preview-history.ts';
 import { plantSession } from './session-cookie.ts';
 import { openInBrowser, surroundings } from './surroundings.ts';
 
-/** Hides the cookie notice of sites that agents build, which is only for visitors. */
+/** Hides the cookie notice on sites that agents build: it is meant for visitors, not for the owner. */
 export const withoutCookieNotice = '#qve2-cookie-consent { display: none !important }';
 
 /** The most redirects between the two views, in case two sites redirect to each other for ever. */

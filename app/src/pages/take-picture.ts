@@ -65,7 +65,7 @@ export async function takePicture(
   return beyond ? takePicture(beyond, signal, crossings + 1) : picture;
 }
 
-/** Blocks redirects from the platform to other sites and back, and reports them, to use the other partition. */
+/** Blocks redirects from the platform to other sites and back. `leadsOver` then opens them in the other partition. */
 function keepToSide(view: ShellView, side: Side, leadsOver: (address: string) => void) {
   view.guard({
     mayNavigate(address, method) {

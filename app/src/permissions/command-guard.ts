@@ -31,7 +31,7 @@ export function inspectCommand(command: string, cwd = ''): Finding[] {
   const inScripts = scriptTargets(command).flatMap((script) =>
     [...folders]
       .flatMap((folder) => inspect(scriptText(script, folder)))
-      // a file without an ending may be any program: its cautions, and text that is hard to read, mean nothing
+      // a file without an ending may be any program, so in it only dangers count, and not that it is hard to read
       .filter(({ id, severity }) => SCRIPT_EXT.test(script) || (severity === 'danger' && id !== 'obfuscated'))
       .map((finding) => ({ ...finding, in: basename(script) })),
   );

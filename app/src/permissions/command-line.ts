@@ -56,7 +56,7 @@ const joined = (line: string) =>
 
 export const wordsOf = ({ words, input, output }: Command) => [...words, ...input, ...output];
 
-/** All commands of a line, also those inside quoted words, as in "sh -c 'ls; pwd'". These come first. */
+/** All commands of a line. Those inside a command's quoted words, as in "sh -c 'ls; pwd'", come before that command. */
 export function commandsIn(line: string): Command[] {
   return [line, ...quotedAnew(line)].flatMap(readLine).flatMap((command) => [
     ...wordsOf(command)

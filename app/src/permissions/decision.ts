@@ -44,7 +44,7 @@ export function decide(request: PolicyRequest): PolicyVerdict {
   return { ...strictest, mode };
 }
 
-/** Whether an ask rule covers this request, but not the approved one of which it is a part, such as a folder's. */
+/** Whether an ask rule covers this request, but not the `approved` one for a whole folder, of which this is a part. */
 export function requiresSeparateApproval(request: PolicyRequest, approved: PolicyRequest): boolean {
   return loadPolicy().rules.some(
     (rule) => rule.effect === 'ask' && matchesRule(rule, request) && !matchesRule(rule, approved),

@@ -1,4 +1,4 @@
-// The private copies of folders that are open now. A rule that forbids something in a folder also applies there.
+// The open private copies of folders. A rule that forbids something in a folder also forbids it in the folder's copy.
 import { join } from 'node:path';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
 

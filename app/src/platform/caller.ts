@@ -1,4 +1,4 @@
-/** Remembers which page has started a piece of work, which goes on without a listener when the page is closed. */
+/** Remembers which page has started a piece of work. If the page is closed, the work goes on unheard. */
 import { AsyncLocalStorage } from 'node:async_hooks';
 
 interface Caller {

@@ -43,7 +43,7 @@ subscribe('undici:client:connectError', (told) => void unconnected.add((told as 
 
 /** The longest time that a change waits for its answer. */
 const LONGEST_MS = 60 * 60_000;
-/** When the app checks on the platform after an answer was lost: it may still be working on the change. */
+/** When the app asks after a lost answer if the change was done. The platform may still be working on it at first. */
 const LOOKS_AFTER_MS = [0, 1500, 4000];
 
 /** The result of a check on the platform that has failed. */

@@ -11,7 +11,7 @@ import { abortable, request, type Limits, type RequestOptions } from './request.
 export { apiBase };
 
 export interface CallOptions extends Limits, Pick<RequestOptions, 'lookUp' | 'id'> {
-  /** These headers replace the business header. An empty `X-Business-Id` stands for the whole account. */
+  /** Further headers. An `X-Business-Id` here replaces the usual one; an empty one stands for the whole account. */
   headers?: Record<string, string>;
   /** Makes the call ahead of time: the next identical call gets the same answer, see `early-answers.ts`. */
   early?: boolean;

@@ -23,7 +23,7 @@ const MOST_REDIRECTS = 10;
 export interface RequestOptions extends Content {
   /** The request's method, GET if missing. See `Method`. */
   method?: string;
-  /** These headers replace the business header. */
+  /** Further headers. A business header here replaces the usual one. */
   headers?: Record<string, string>;
   /** False for a request without the business header. */
   business?: boolean;

@@ -4,7 +4,7 @@ import { makeReplayMarks } from './replay-marks.ts';
 import { keyOf, makeFollower, type Follower, type Surroundings } from './run-follower.ts';
 import { sendRunNews } from './run-news.ts';
 
-/** A run followed for one of these reasons is often continued by another one, a moment after its end. */
+/** A run followed for one of these reasons is often continued by a new run, a moment after its end. */
 const CONTINUED: FollowReason[] = ['approval', 'continuation', 'input_reply'];
 /** A run followed for one of these reasons sends all its events again: the caller has none of them. */
 const FROM_THE_START: FollowReason[] = ['restore', 'split'];
@@ -12,7 +12,7 @@ const FROM_THE_START: FollowReason[] = ['restore', 'split'];
 export const followedRuns = makeFollowedRuns(sendRunNews);
 
 export function makeFollowedRuns(send: Surroundings['send'], second = 1000) {
-  /** All followers, even at a run's end, so that a newer one can stop them. */
+  /** All followers, even those whose run is ending, so that a newer follower can stop them. */
   const followers = new Map<string, Follower>();
   const marks = makeReplayMarks();
   let isClosed = false;

@@ -151,7 +151,7 @@ export function makeFollower(follow: Follow, { send, marks, continueWith, second
     else if (!replay && PAUSED.some((one) => one === type)) noted = { kind: 'paused', type };
   }
 
-  /** Reads the conversation. Returns true if the run has ended or another one has taken over. */
+  /** Reads the conversation. Returns true if the run has ended, or if a newer run is followed from now on. */
   async function checkCanonical(): Promise<boolean> {
     const answer = await canonical().catch(unlessStopped);
     const liveRun = liveRunOf(answer);

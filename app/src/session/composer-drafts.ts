@@ -34,7 +34,7 @@ export function composerDrafts() {
   return (store ??= createDraftStore(join(shell.app.folder('profile'), 'drafts'), shell.secrets));
 }
 
-/** Forgets drafts in memory only at the sign-out, not when the session is just renewed. */
+/** At the sign-out, forgets the drafts in memory. They stay when the session is only renewed. */
 export const draftsService: SessionService = {
   start() {},
   stop(reason) {

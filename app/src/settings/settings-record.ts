@@ -7,7 +7,7 @@ import { asFields } from '../foundation/outside-values.ts';
 export interface Settings {
   /** Address of the platform. If it is missing or empty, the built-in address is used. */
   api_base?: string;
-  /** The platform that sent `api_base`, which is ignored when the app starts for another platform. */
+  /** The platform that sent `api_base`. When the app starts for another platform, `api_base` is ignored. */
   api_base_from?: string;
   /** The platform to which the stored session, `owner_id` and `device_id` belong. */
   session_platform?: string;
@@ -15,7 +15,7 @@ export interface Settings {
   realtime_origin?: string;
   /** A second domain of the platform's own site. */
   second_site_domain?: string;
-  /** The e-mail addresses of owners whose Business Brain is the platform-wide one. */
+  /** The e-mail addresses of owners who share one Business Brain instead of each having their own. */
   shared_brain_identities?: string[];
   /** When the owner last signed in, ISO 8601. */
   connected_at?: string;

@@ -147,7 +147,7 @@ export function makeNavigation(emit: Emit) {
     setTitle: (title: string) => showsFailure || change({ title }),
     setGuard: (next: PageGuard) => void (guard = next),
     wantsWindow: (address: string) => guard?.wantsWindow(address),
-    /** Begins to follow a page. Not the status and history of our own pages, which would slow down their start. */
+    /** Begins to follow a page. Skips the status and history of the app's own pages, so that they start faster. */
     connect(
       view: Session,
       mainFrame: string,

@@ -32,7 +32,7 @@ export function makeRequestFilter(connection: Promise<Connection>) {
 
   function mayLeave(frameId: string, request: Parameters<Seal['mayLeave']>[0]): boolean {
     const owner = [...framesOf].find(([, frames]) => frames.has(frameId))?.[0];
-    // the request is from another page on the same site, which isn't sealed
+    // the request is from a page that isn't sealed, on the same site
     if (owner && !seals.has(owner)) return true;
     const judges = owner ? [seals.get(owner)!] : [...seals.values()];
     try {
@@ -42,7 +42,7 @@ export function makeRequestFilter(connection: Promise<Connection>) {
     }
   }
 
-  /** While a page is sealed, makes the browser end at once if this process is killed, which would end the filter. */
+  /** While a page is sealed, makes the browser end at once if this process is killed, since the filter ends with it. */
   async function updateEndTogether() {
     if (!seals.size) {
       const stop = stopEndTogether;

@@ -16,7 +16,7 @@ export interface Shell {
   openWindow(options: WindowOptions): ShellWindow;
   /** Deletes the browser's history of visits and downloads when the app ends, or at its next start. */
   forgetHistory(): void;
-  /** Storage, cookies and permissions shared by all pages of one name. `ownPartition` holds the app's own pages. */
+  /** Storage, cookies and permissions that all pages of a partition share. The app's own pages use `ownPartition`. */
   partition(name: string): Partition;
   /** Scales and encodes a picture of any type that browsers know. Rejects for other bytes. */
   fitPicture(bytes: Uint8Array, form: PictureForm): Promise<Picture>;
@@ -90,7 +90,7 @@ export interface AppEvents {
   suspend: [];
   resume: [];
   unlock: [];
-  /** Ctrl with "+", "-", "0" or the wheel in any page, which doesn't get these keys. */
+  /** Ctrl with "+", "-", "0" or the wheel was used in a page. The page itself doesn't get these keys. */
   'zoom-wish': [step: ZoomStep];
   /** A key of `windowKeys` was pressed in another page than the main window's. That page doesn't get it. */
   shortcut: [press: KeyPress, page: ShellPage];
@@ -331,7 +331,7 @@ export interface PageEvents {
   'console-error': [message: string];
   /** The details of a request that `judgeRequest` has refused. */
   refused: [refusal: unknown];
-  /** The page has started a worker, or a frame with its own process. Its session doesn't report their requests. */
+  /** The page has started a worker, or a frame with its own process. The page's session misses their requests. */
   'lives-beside': [];
   /** The page's process has ended. `reload` starts a new one. */
   gone: [reason: string, exitCode: number];

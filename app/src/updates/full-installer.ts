@@ -30,7 +30,7 @@ export interface InstallerOptions {
 
 type InstallerOutcome = { ok: true; file: string; dry_run?: true } | { ok: false; error: string };
 
-/** Downloads and starts the installer, which waits for this process to end, except in a dry run. Never fails. */
+/** Downloads the installer and, except in a dry run, has it started when this process has ended. Never fails. */
 export async function run(
   offer: Partial<FullInstallOffer>,
   options: InstallerOptions,

@@ -24,7 +24,7 @@ const LOOKS = ['elements', 'ui_locate', 'ui_front'];
 let helper: Helper | undefined;
 let chain: Promise<unknown> = Promise.resolve();
 
-/** Sends a request to the helper, and resolves or rejects with its reply. Aborting kills it: it may still be typing. */
+/** Sends a request to the helper, and resolves or rejects with its reply. Aborting kills it, even while it types. */
 export function askInputHelper(
   request: HelperRequest,
   { timeoutMs = 15_000, signal }: { timeoutMs?: number; signal?: AbortSignal } = {},

@@ -94,7 +94,7 @@ async function comesUp(connection: Connection, profile: string) {
 
 function launchWindows(options: BrowserOptions) {
   return launch(options, join(options.profile, 'browser'), [
-    // all in one switch, because the browser reads only one; the last makes date and number fields follow the language
+    // one switch for all, since the browser reads only one; the last feature lets date and number fields follow `lang`
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,UnframedIwa,LangAttributeAwareFormControlUI',
     // a spare process can't show the page of a partition, and the PDF toolbar would offer a cloud service
     `--disable-features=SpareRendererForSitePerProcess,PdfSaveToDrive,${UNSAFE.join()}`,

@@ -82,7 +82,7 @@ function chooserOptions(choice: Choice): Values {
   };
 }
 
-/** Filters for the accepted types, the default, and for all files. They are named by patterns, without words. */
+/** The chooser's filters: first the accepted types, then all files. They are named by patterns, without words. */
 function filtersFor(accept: string[]) {
   const name = accept.slice(0, 4).join(' ') + (accept.length > 4 ? ' …' : '');
   const anyCase = (ending: string) =>

@@ -18,7 +18,7 @@ interface CaptionBox {
   vertical: boolean;
 }
 
-/** Shorter gaps between captions are closed by showing the first one longer. */
+/** If the gap between two captions is shorter than this, the earlier caption stays until the later one appears. */
 const SHORTEST_GAP = 0.8;
 /** Punctuation after which a new caption begins. The last two marks are Arabic. */
 const ENDS_PHRASE = /[.!?…:;,،؟]["'”’)]*$/;
@@ -61,7 +61,7 @@ export function captionPages(
 
 export const isVertical = (width: number, height: number) => height > 1.2 * width;
 
-/** The size and place of captions. In vertical videos above the lowest quarter, which other apps cover. */
+/** The size and place of captions. In vertical videos they stay above the lowest quarter, which other apps cover. */
 export function captionLayout(
   width: number,
   height: number,
