@@ -1,6 +1,6 @@
 // Keeps the keyboard focus when the focused control is disabled, hidden or removed, often by its own click. The browser
-// would drop it: keys then go nowhere, and a screen reader starts again at the top of the window. For the mouse only
-// the caret is restored.
+// would drop it: keys then go nowhere, and a screen reader starts again at the top of the window. If the owner uses the
+// mouse, only the caret is restored.
 //
 // Views needn't do anything for this. Set the focus by hand only where a better place is known, and in views that open
 // late only if `isFocusLost`.

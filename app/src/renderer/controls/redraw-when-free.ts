@@ -15,7 +15,7 @@ export function hold(element: Element): () => void {
 
 export const isHeld = (list: Element) => [...holds].some(({ element }) => list.contains(element));
 
-/** Runs `redraw` now, or once when the list is no longer in use. Always pass the same function. */
+/** Runs `redraw` now, or once when the list is no longer in use. Pass the same function each time. */
 export function redrawWhenFree(list: Element, redraw: () => void) {
   if (isHeld(list)) return void putOff.set(redraw, list);
   putOff.delete(redraw);

@@ -43,7 +43,7 @@ export function onBusinessOpened(hear: () => void) {
   window.addEventListener('storage', ({ key, newValue }) => key === openBusinessKey && newValue && hear());
 }
 
-/** Remembers the signed-in account. If it isn't the last one, returns false, clears the page and reloads it. */
+/** Remembers the signed-in account. If it was another one before, returns false, and clears and reloads the page. */
 export function noteAccount(userId: string): boolean {
   const last = storedChoice(lastUserKey);
   if (ending || (last && last !== userId)) {

@@ -5,7 +5,7 @@ import type { KeyPress } from '../../shared/shortcut-keys.ts';
 const held: KeyboardEvent[] = [];
 let holders = 0;
 
-/** Holds back all keys until the returned function is called, which presses them wherever the focus is. */
+/** Holds back all keys until the returned function is called, which presses them where the focus is by then. */
 export function holdKeys(): () => void {
   let isHolding = true;
   holders++;

@@ -239,7 +239,7 @@ export default function CampaignComposer(props: Props) {
         if (lists) left = list_ids.filter((id) => lists.some((one) => one.id === id));
         reached = found;
         written = now;
-        // on a narrow screen the texts are only in the preview, so it is opened
+        // on a narrow screen the texts are only in the preview, so the preview is opened
         if (!isWide && !isSame(textsIn(now), textsIn(templates.all))) flushSync(() => setPreview(true));
         return { list_ids: left, ...found, texts: textsIn(now) };
       },

@@ -4,7 +4,7 @@ import { useStage } from '../runtime/screen.ts';
 
 interface Shown<Seen> {
   seen: Seen;
-  /** Reads what the owner sees again. Returns undefined if the record has gone or somebody else has dealt with it. */
+  /** Reads again what the owner sees. Returns undefined if the record has gone or somebody else has dealt with it. */
   read(): Promise<Seen | undefined>;
   show(now: Seen | undefined): unknown;
 }

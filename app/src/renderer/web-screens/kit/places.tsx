@@ -8,11 +8,11 @@ import { Chooser, Tabs, type PlaceTab } from './tabs.tsx';
 const Slot = createContext<HTMLElement | null>(null);
 
 interface PlacesProps {
-  /** Names the row of tabs. */
+  /** The name of the row of tabs, for screen readers. */
   label: string;
   tabs: PlaceTab[];
   current: string;
-  /** Names the content of the open tab, such as an open record. Each such content has a scroll position of its own. */
+  /** Identifies what the open tab shows, such as a record by its id. Each has a scroll position of its own. */
   part?: string;
   /** Below this width the tabs become a select, so their labels must be plain text. */
   foldsUnder?: number;

@@ -272,7 +272,7 @@ export default function Conversations({ query }: SectionProps) {
   );
 }
 
-/** Opens the conversation with a half-written reply, once: on narrow screens, and if the first page lacks it. */
+/** Once the list is there, opens the conversation `begun` with its half-written reply, unless the address names one. */
 function useHalfWrittenReply(begun = '', asked: string, isListed: boolean, open: (key: string) => void) {
   const { api } = useAudience();
   const isSettled = useRef(false);

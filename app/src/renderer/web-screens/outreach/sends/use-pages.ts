@@ -6,7 +6,9 @@ interface Page<Row> {
   hasMore: boolean;
 }
 
-/** A list with a "more" button, which starts over with a new first page. A row that comes twice stays in place. */
+/**
+ * A list with a "more" button. If the first page is read again, the others go. A row that comes twice is listed once.
+ */
 export function usePages<Row extends { id: string }>(
   key: string,
   load: (offset: number) => Promise<Page<Row>>,

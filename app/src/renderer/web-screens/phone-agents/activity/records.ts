@@ -75,7 +75,7 @@ export interface FlowRun {
   version: number;
   mode: string;
   created_at: string;
-  /** Never changed, since this document is compared with the one that is being edited. */
+  /** The flow, kept exactly as received, since it is compared as text with the one that is being edited. */
   document: VoiceFlowDocument;
   state: TurnState;
   /** The agent's opening, then a message of the caller's and the answer for each turn. */

@@ -62,7 +62,7 @@ export function AgentSection({ config, set, options, say }: SectionProps) {
               value={agent.profile_id}
               onChange={({ target }) => setAgent({ profile_id: target.value })}
             >
-              {/* the chosen flow stays in the list, even if it is no longer published */}
+              {/* a chosen flow that is no longer published is shown as "Choose…" */}
               {flows.every(({ id }) => id !== agent.profile_id) && (
                 <option value={agent.profile_id}>{say('Choose…')}</option>
               )}
