@@ -16,7 +16,7 @@ interface Wanted {
   isCorrection?: boolean;
 }
 
-/** HTTP statuses that every further request would get too. */
+/** HTTP statuses with which each further request would be refused too. */
 const FATAL = [401, 402, 403, 429];
 
 class OwnWords extends Error {}

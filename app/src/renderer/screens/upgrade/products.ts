@@ -1,4 +1,4 @@
-// Email and WhatsApp marketing, which plans include, and common questions about prices.
+// Email and WhatsApp marketing, what the plans include of them, and common questions about prices.
 import { busyButton } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
 import { formatNumber } from '../../words/figures.ts';

@@ -11,7 +11,7 @@ import { t } from '../words.ts';
 
 export const MAX_REFERENCES = 6;
 const WIDTH = 3;
-/** HTTP statuses that every further image would get too. 403 isn't one of them: it refuses a single prompt. */
+/** HTTP statuses with which each further image would be refused too. A 403 refuses only a single prompt. */
 const FATAL = [401, 402, 429];
 
 export async function addReferences(studio: Studio) {

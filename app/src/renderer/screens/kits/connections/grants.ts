@@ -19,7 +19,7 @@ export async function readGrants(ctx: Caller, id: string, of?: Shared): Promise<
   return { agents: idsIn(agent_ids), apps: idsIn(app_ids) };
 }
 
-/** Returns the grants after the change. */
+/** Changes which agents and apps may use a connection or secret. Returns all that may use it now. */
 export async function changeGrants(
   ctx: Caller,
   id: string,

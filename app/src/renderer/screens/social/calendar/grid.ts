@@ -1,5 +1,5 @@
-// The grids of the calendar. Cells and chips are kept when the dates change, so that only new ones are drawn. Each view
-// has a grid of its own, which stays hidden in the page and is laid out before it is shown.
+// The grids of the calendar. Cells, and the chips that show posts, are reused when the dates change, so that only new
+// ones are drawn. Each view has a grid of its own, which stays hidden in the page and is laid out before it is shown.
 import { dayKey, hhmm, partsInZone } from '../../../../shared/zoned-time.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { fill, h, type Child } from '../../host/index.ts';

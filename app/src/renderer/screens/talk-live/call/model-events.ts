@@ -28,7 +28,7 @@ export function modelEvents(
   /** Function names by call id, because the event with the arguments may lack the name. */
   const names = new Map<string, string>();
   let isResponding = false;
-  /** The latest result of a tool, until the owner replies to it. */
+  /** Whether the model has said the latest result of a tool, and what to call when the owner replies to that. */
   let told: { isSaid: boolean; onReply?: () => void } | undefined;
 
   function hearOwner() {

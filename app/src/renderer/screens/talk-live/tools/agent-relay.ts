@@ -12,9 +12,9 @@ interface PendingVoiceApproval {
   id: string;
   /** What the model calls the request. */
   title: string;
-  /** The recipient, or the kind of action. Empty if the platform's words say everything. */
+  /** The recipient, or the kind of action. Empty if the platform's description says everything. */
   summary: string;
-  /** The platform's own words. */
+  /** The platform's own description of the request. */
   words: string;
 }
 
