@@ -13,7 +13,7 @@ export const panelCopy = (title: WordKey, kind: string, id = '', path?: Route): 
   ...{ isRecord: !!id, name: title, at: id && path ? { business: businesses.selected, path } : undefined },
 });
 
-/** Where a panel keeps an unsaved new part of a record, such as a flow's next step. Ends when the record is deleted. */
+/** Where a panel keeps an unsaved new part of a record, such as a flow's next step. Deleted with the record. */
 export const panelPartCopy = (
   ...[title, kind, id, part, path]: [title: WordKey, kind: string, id: string, part: string, path?: Route]
 ): CopyPlace => ({

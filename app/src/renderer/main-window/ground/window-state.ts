@@ -27,7 +27,7 @@ export interface RunState {
   busy: boolean;
   /** The run's id; empty until the platform has named the run. */
   runId: string;
-  /** The run that settled last. */
+  /** The id of the run that has ended or paused last. */
   lastRunId: string;
   runPhase: FollowPhase | '';
   /** True if the run was asked to stop and hasn't ended yet. */

@@ -112,7 +112,7 @@ function buildRow({
   const row = button('list-row deleg-item', undefined, () => doer && selectAgent(doer, conversationId));
   Object.assign(row.dataset, {
     delegation: id,
-    // `replaceRows` keeps a row whose markup is the same, so the target has to be part of the markup
+    // `replaceRows` keeps a row whose markup is the same, so what the row opens has to be part of the markup
     opens: `${doer} ${conversationId}`,
     state: liveState ?? '',
     tip,

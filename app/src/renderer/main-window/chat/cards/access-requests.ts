@@ -106,7 +106,7 @@ function firstOfEachNeed(requests: ActionRequestView[]) {
   return requests.filter((_request, at) => needs.indexOf(needs[at] ?? '') === at);
 }
 
-/** Identifies the decision on a request, so that a later card knows that it is still being sent. */
+/** Identifies the decision on a request, so that a new card of the request knows if it is still being sent. */
 const pressOn = ({ id }: ActionRequestView) => `access request ${id}`;
 
 /** The card that shows the request now: if the owner has left and reopened the conversation, the card is a new one. */
@@ -158,7 +158,7 @@ async function dismiss(shown: Shown) {
   const decidedIn = visit();
   await decide(shown, own.dismissRequest(agent_id, id), () => ({ words: () => t('request_dismissed') }));
   if (shown.view.stage !== 'ended') return;
-  // the platform may list the request again, which reopens it; lists asked for before the dismissal are ignored
+  // if the platform lists the request again, its card comes back; lists that were asked for before now are ignored
   decidedIn.shown.delete(id);
   decidedIn.painted = decidedIn.asked;
 }
@@ -190,7 +190,7 @@ async function connect(shown: Shown) {
     agentId: agent_id,
     conversationId: conversation_id,
   });
-  /** The card after the decision was sent. A new card in a reopened conversation is made usable again. */
+  /** The request's card once the platform has answered. If the conversation was reopened, unlocks its new card. */
   function cardAfter() {
     const card = cardNow(shown);
     if (card !== shown && card.view.stage === 'working') change(card, { stage: 'idle' });
@@ -221,7 +221,7 @@ async function applySignIn(attempt: OAuthAttempt) {
   if (account) await grant(shown, account);
 }
 
-/** Shows the state of a sign-in, unless a decision was made meanwhile: a sign-in may report a state twice. */
+/** Shows the state of a sign-in, unless the owner has decided since: a state may be reported again after that. */
 function showSignIn(shown: Shown, attempt: OAuthAttempt) {
   const { stage, request, instanceId } = shown.view;
   if (stage === 'working' || stage === 'ended') return;

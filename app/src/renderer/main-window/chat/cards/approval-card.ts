@@ -42,7 +42,7 @@ const fullList = 30;
 
 type ApprovalCard = ReturnType<typeof approvalCard>;
 
-/** Approvals decided in this window. Their cards don't come back with an older list or on the next visit. */
+/** Approvals decided in this window. An older list of the platform doesn't bring their cards back. */
 const decidedHere = new Set<string>();
 const visit = stateOfVisit('conversation', () => ({
   cards: new Map<string, ApprovalCard>(),

@@ -1,4 +1,4 @@
-// The cards in the conversation: questions, approvals, access requests and local approvals.
+// The cards in the conversation: questions, approvals, requests for accounts, and requests to act on this computer.
 import './cards.css';
 import { startAccessRequests } from './access-requests.ts';
 import { startApprovals } from './approval-card.ts';

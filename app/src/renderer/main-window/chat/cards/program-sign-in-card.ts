@@ -1,4 +1,4 @@
-// An AI program on this computer needs the owner to sign in. The card opens the sign-in and tells its success.
+// An AI program on this computer needs the owner to sign in. The card starts the sign-in and says when it worked.
 import type { SignInCard } from '../../../../shared/records/approval.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { t, tf, type WordKey } from '../../../words/lookup.ts';

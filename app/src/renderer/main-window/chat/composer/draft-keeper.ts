@@ -108,7 +108,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     }
   }
 
-  /** Moves the draft to the conversation's new key. Places that still use the old key find the draft too. */
+  /** Moves the draft to the conversation's new key. Code that still uses the old key finds the draft too. */
   async function renamed({ agentId, from, to }: Renamed) {
     const before = { agentId, conversationId: from };
     const after = { agentId, conversationId: to };
@@ -218,7 +218,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     keep(place, joined(draftAt(place), { ...emptyDraft, ...more, text }));
   }
 
-  /** For changing a conversation's draft later. It reaches the draft even under a new key. */
+  /** For changing a draft later, even if its conversation has got a new key by then. */
   function draftOf(place = open) {
     return {
       isShown: () => keyOf(place) === keyOf(open),

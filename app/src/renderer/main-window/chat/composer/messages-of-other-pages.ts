@@ -14,10 +14,10 @@ import { endUnsent, hasArrived } from './send-text.ts';
 
 const account = () => state.user?.id ?? '';
 
-/** True once this page shows the messages of earlier pages. They aren't looked for again after a new sign-in. */
+/** True once the messages from before a restart were looked for. This isn't repeated when the owner signs in again. */
 let isTakenUp = false;
 
-/** Shows the messages that earlier pages were sending, after the first view is drawn. Call this last. */
+/** Starts to show the messages that other pages send, or that were being sent before a restart. Call this last. */
 export function showMessagesOfOtherPages() {
   whenSignedIn(() => requestIdleCallback(() => void takeUp(), { timeout: 2000 }), { wait: true });
   qv2.onMessageLeaves((id) => void takeUpNew(id).catch(notTakenUp));

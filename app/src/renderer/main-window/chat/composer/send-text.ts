@@ -1,5 +1,5 @@
-// Sends one message to the platform. The result goes to the message's conversation, even if the owner has moved on. The
-// run feature shows the reply: only a settled run ends the busy state.
+// Sends one message to the platform. The result goes to the message's conversation, even if another one is open by
+// then. `run/` shows the reply, and ends the busy state once the run has ended.
 import type { BusinessCalls } from '../../../../shared/channels.ts';
 import { messageOf } from '../../../../shared/error-mark.ts';
 import type { ChatStarted, ChatStartInput, SentMessage } from '../../../../shared/records/chat.ts';
@@ -51,7 +51,7 @@ type MoreFields = (
 ) => Promise<Partial<ChatStartInput>>;
 
 const moreFields: MoreFields[] = [];
-/** The rows of a message that wasn't sent, removed when the next message is sent. */
+/** The rows that report a message that wasn't sent, removed when the next message is sent. */
 const lastFailure = stateOfVisit('conversation', (): HTMLElement[] => []);
 let openConversation: (agentId: string, conversation: string) => Promise<void>;
 

@@ -1,5 +1,5 @@
 // Handles the events of the open conversation's run. The main process follows all runs and sends their events. Neither
-// an event nor a phase ends the busy state: only a settled run does.
+// an event nor a phase ends the busy state: `run-settled.ts` does.
 import { cut } from '../../../../shared/cut.ts';
 import type { ConversationMessages } from '../../../../shared/records/chat.ts';
 import type {

@@ -25,7 +25,7 @@ import { stepsBlock, type StepsBlock } from './steps-block.ts';
 
 interface Live {
   block: StepsBlock;
-  /** When the work began, in the window's own time. Used only to measure how long the work takes. */
+  /** When the work began, by this computer's clock. Used only to measure how long the work takes. */
   since: number;
   stopTicking(): void;
 }
@@ -50,7 +50,7 @@ export function startWorkSteps() {
   onStep(addStep);
   onRunEvent('step_note', addStepNote);
   onRunEvent('model_thinking', addThought);
-  // closes the steps whenever no run is busy, because `whenSettled` isn't called for a lost run
+  // ends the live group whenever no run is busy: `whenSettled` isn't called for a run that can't be followed any more
   onRunChanged(() => state.run.busy || closeStepsBlock());
   onPlace('left', closeStepsBlock);
 

@@ -1,4 +1,4 @@
-// Going on from an earlier message: in a new conversation, or in the same one by taking back what followed. The owner
+// Going on from an earlier message: in a new conversation, or in the same one by hiding what followed. The owner
 // isn't asked first, as the platform keeps the hidden messages and a notice offers to restore them.
 import type { BusinessCalls } from '../../../../shared/channels.ts';
 import { messageOf } from '../../../../shared/error-mark.ts';
@@ -166,7 +166,7 @@ function offerRestore(view: ChatView, done: TakenBack, instead: Notice = {}) {
     tone: 'info',
     actionLabel: () => t('restore'),
     action: () => restore(view, done),
-    // the notice of a view beside the window's own names its conversation, so it may show over any other conversation
+    // a notice about the conversation beside the main one says its name, so it may show over any conversation
     isHere: () =>
       businesses.selected === done.business && (!!name || place.conversationId === done.conversationId),
     ...instead,

@@ -48,7 +48,7 @@ function here(): Remarks {
   return open;
 }
 
-/** Leaves the remarks of the conversation that was open. Call this when another conversation is opened. */
+/** Call this when another conversation is opened: `here` then returns the remarks of that one. */
 export function leaveRemarks() {
   open = undefined;
 }

@@ -76,7 +76,7 @@ export async function refresh() {
 
   const seen = await answerOf(qv2.workView(agentId, conversationId));
   if (own !== newestRefresh) return;
-  // show the place before the changes are read, as comparing the files may take a while
+  // tells the listeners about the folder before the changes are read, as comparing the files may take a while
   if (seen && JSON.stringify(seen) !== JSON.stringify(view)) {
     view = seen;
     changed.tell();

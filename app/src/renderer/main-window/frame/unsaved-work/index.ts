@@ -19,7 +19,7 @@ import {
 import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf } from '../../../words/lookup.ts';
 
-/** The kinds of unsaved work. The first that applies sets the title and the buttons. */
+/** The kinds of unsaved work. The first that applies sets the title and the buttons of the question. */
 const KINDS = ['unsaved', 'uncopied', 'coming'] as const;
 const STAY = { unsaved: 'unsaved_stay', uncopied: 'cancel', coming: 'coming_stay' } as const;
 const LEAVE = { unsaved: 'unsaved_leave', uncopied: 'coming_leave', coming: 'coming_leave' } as const;

@@ -61,7 +61,7 @@ export function versionText(): string {
   return joined(`v${version}`, build_sha.slice(0, 8), `p${protocol_version}`);
 }
 
-/** A line that follows the device's name for as long as the page lives. Only for a view that is built once. */
+/** A line with the device's name, kept up to date as long as the page lives: only for a view that is built once. */
 export function deviceLine(): HTMLElement {
   const line = el('span');
   const paint = () => {

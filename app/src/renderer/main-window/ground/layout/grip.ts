@@ -10,7 +10,7 @@ interface GripOptions {
   edge: Edge;
   name: () => string;
   storedAs: string;
-  /** Called at every step, as the room may change. */
+  /** The smallest and largest size. Called at every step, as the room for the element may change. */
   limits(): Limits;
   /** The size if none is stored. Without `usual`, `apply` gets null and the stylesheet decides. */
   usual?: number;

@@ -23,7 +23,7 @@ export interface Notice {
   overDialogs?: boolean;
   /** True to show the notice on one line, with the body as its tooltip. */
   compact?: boolean;
-  /** True for a notice that reports a result: only the owner can end it. */
+  /** True for a notice that reports a result: it stays until the owner closes it. */
   closable?: boolean;
   /** Called when the owner closes the notice. */
   closed?(): void;

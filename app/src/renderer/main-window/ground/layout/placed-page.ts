@@ -24,10 +24,10 @@ interface PlacedPage {
   isShown(): boolean;
 }
 
-/** The placed pages that are visible now. */
+/** The separate pages that now cover a part of this page. */
 const inSight = new Set<PageMover>();
 export const isPageInSight = () => inSight.size > 0;
-/** Sets the attribute with which the stylesheet keeps important things from being covered by a placed page. */
+/** Sets the attribute by which the stylesheet shows toasts where no separate page covers them. */
 const markWindow = () => void document.documentElement.toggleAttribute('data-page-in-sight', isPageInSight());
 
 const SMALLEST = 40;

@@ -24,7 +24,7 @@ const DURATIONS = [
   [0, () => t('perm_bypass_until_off')],
 ] as const;
 
-/** A text that may say how long the longer bypass lasts. */
+/** The text of `key`. If the text says how long a bypass lasts, the longer of the two durations is filled in. */
 export const withLongBypass = (key: WordKey) => tf(key, { hours: formatNumber(BYPASS_HOURS.long) });
 
 export const modeName = (mode: PermissionMode) => t(`perm_mode_${mode}`);

@@ -16,18 +16,18 @@ export interface Renamed {
   agentId: string;
   from: string;
   to: string;
-  /** True if only text was written under the old key, which now belongs to an existing conversation. */
+  /** True if nothing but a text was kept under the old key, and this text went to an existing conversation. */
   isJoined?: boolean;
 }
 
 const visits = { business: 0, agent: 0, conversation: 0 };
 const open = { agentId: '', conversationId: '', begun: '' };
 const events = {
-  /** Told before another place is opened, while the old place is still open. */
+  /** Called before another place is opened, while the old place is still open. */
   left: listeners(),
-  /** Told after another place was opened. */
+  /** Called after another place was opened. */
   entered: listeners(),
-  /** Told when the open conversation has got another key. The visit goes on. */
+  /** Called when the open conversation has got another key. The visit goes on. */
   named: listeners(),
   business: listeners(),
 };

@@ -12,7 +12,7 @@ const WAITING = ['blocked', 'awaiting_approval', 'awaiting_user_input', 'pending
 export const toneOf = (status = '') =>
   GOOD.includes(status) ? 'good' : WAITING.includes(status) ? 'waiting' : 'bad';
 
-/** Whether the log shows the text that started a run. On these channels the platform itself has written it. */
+/** Whether the log shows the text that started a run: not on these channels, where the platform has written it. */
 export const showsTrigger = (channel = '') =>
   !['agent_task', 'approval_continuation', 'agent_heartbeat'].includes(channel);
 

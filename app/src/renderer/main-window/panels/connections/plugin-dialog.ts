@@ -62,8 +62,8 @@ export function pluginDialog(entry: CatalogEntry, readAgain: () => Promise<void>
     /** Says that the accounts may be outdated. Call it when reading failed: this dialog hides the panel's notice. */
     markOld,
     /**
-     * Updates the dialog. A service that the catalogue lists only for its accounts leaves the catalogue with its last
-     * account. The dialog then shows the service without accounts.
+     * Updates the dialog. The catalogue lists some services only while they have accounts. When such a service is no
+     * longer listed, the dialog shows it without accounts.
      */
     follow(entries: CatalogEntry[], isPartial: boolean) {
       const latest = entries.find(({ id }) => id === entry.id);

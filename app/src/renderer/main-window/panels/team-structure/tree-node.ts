@@ -118,7 +118,7 @@ export function treeNode(first: PlacedAgent, chart: Chart): LiveRow<PlacedAgent>
     const facts = JSON.stringify([reports, name, role, status, metadata]);
     if (facts !== drawn) fill(who, whoItIs(now));
     drawn = facts;
-    // names the agent first: "Reports to… Maya" would say the opposite
+    // the button's accessible name begins with the agent: "Reports to… Maya" would say the opposite
     move.ariaLabelledByElements = [who.querySelector('bdi')!, move];
   }
   update(first);

@@ -20,7 +20,7 @@ import { decideInList, decisionControls, type Decision } from './list-decision.t
 import { itemFrame, waitingRow, type Item } from './waiting-row.ts';
 import { dropSettled, settle, tellWaiting, whatWaits } from './what-waits.ts';
 
-/** Notes and answers by id, kept outside of the rows: the list may be reopened while an answer is being sent. */
+/** What is being sent, by the id of the row: kept here, because the list may be closed and reopened meanwhile. */
 const underWay = stateOfVisit('business', () => ({
   decisions: new Map<string, Note>(),
   answers: new Set<string>(),

@@ -1,4 +1,4 @@
-// The rows of the "/" list that need no request: business skills and commands of the window.
+// The rows of the "/" list that are known without asking the platform: business skills and commands of the window.
 import { commandOf } from '../../../../commands.ts';
 import { t, type WordKey } from '../../../../words/lookup.ts';
 import { searchable } from '../../../../words/searchable.ts';

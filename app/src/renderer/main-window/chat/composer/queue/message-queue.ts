@@ -91,7 +91,7 @@ export function startMessageQueue() {
   });
 }
 
-/** Call once the outcome of everything sent before the restart is known. */
+/** Call this after a restart, when it is known which of the messages sent before have arrived. */
 export function resumeQueues() {
   for (const place of queuePlaces()) {
     holdMessages(place, ({ held, at }) => held ?? (Date.now() - at > oldAfterMs ? 'old' : undefined));

@@ -76,7 +76,7 @@ export function nameWaiting(place: DraftPlace, index: number): (WaitingMessage &
   return write(place, queue.with(index, named)) ? named : undefined;
 }
 
-/** Removes a message that has arrived, even if its conversation was renamed. */
+/** Removes a message that has arrived, even if its conversation has got another key. */
 export function dropWaiting(id: string) {
   for (const place of queuePlaces()) {
     const index = readQueue(place).findIndex((one) => one.id === id);
@@ -90,7 +90,7 @@ export function takeOut(place: DraftPlace, index: number): WaitingMessage | unde
   return write(place, queue) ? taken : undefined;
 }
 
-/** Holds or releases queued messages. `why` returns the new hold for each message, or undefined to release it. */
+/** Sets why each queued message waits for the owner. If `why` returns undefined, the message is sent in its turn. */
 export function holdMessages(place: DraftPlace, why: (message: WaitingMessage) => Hold | undefined) {
   const queue = readQueue(place);
   if (queue.length)
