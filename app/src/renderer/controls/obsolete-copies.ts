@@ -78,7 +78,7 @@ function hasArrived(id: string, record: unknown) {
   return (storedWork<Draft[]>(id) ?? []).every(({ value, wasSent }) => wasSent && stands(value));
 }
 
-/** The record's fields, and those of records inside it where the names don't clash. */
+/** The record's fields, and those of records inside it. If two have the same name, the outer one counts. */
 function fieldsIn(record: object): Record<string, unknown> {
   const inner = Object.values(record).filter((one) => one && typeof one === 'object' && !Array.isArray(one));
   return Object.assign({}, ...inner.map(fieldsIn), record);

@@ -7,7 +7,7 @@ interface Change {
   lines: string[];
 }
 
-/** The difference as a single change, from the first to the last line that differs: the safe choice. */
+/** The difference as a single change, from the first to the last line that differs, with equal lines in between. */
 function changeIn(before: string[], after: string[]): Change {
   const most = Math.min(before.length, after.length);
   let from = 0;

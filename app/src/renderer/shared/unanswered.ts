@@ -40,7 +40,9 @@ export async function orFound<Answer>(
   }
 }
 
-/** The longest wait after pausing a campaign. People are still called meanwhile, so the owner must be able to retry. */
+/**
+ * The longest wait for an answer to pausing a campaign. People are still called, so the owner must be able to retry.
+ */
 export const PAUSE_LIMIT_MS = 20_000;
 
 /** Like `orFound`, for a change that is safe to repeat, such as a pause: one check is enough. */

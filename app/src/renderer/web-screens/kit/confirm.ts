@@ -9,7 +9,7 @@ interface ConfirmRequest {
   confirmLabel: string;
   cancelLabel?: string;
   danger?: boolean;
-  /** While a question with this key is open, a second one with it isn't shown and counts as answered with no. */
+  /** While a question with this key is open, a second one isn't shown, and counts as answered with no. */
   dedupeKey?: string;
 }
 

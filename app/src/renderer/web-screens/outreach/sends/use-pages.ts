@@ -7,7 +7,7 @@ interface Page<Row> {
 }
 
 /**
- * A list with a "more" button. If the first page is read again, the others go. A row that comes twice is listed once.
+ * A list with a "more" button. Reading the first page again drops the others. A row that comes twice is listed once.
  */
 export function usePages<Row extends { id: string }>(
   key: string,
