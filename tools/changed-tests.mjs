@@ -88,7 +88,7 @@ function withImporters(files, imports) {
   return [...found];
 }
 
-/** The journeys of the innermost folder that has any. */
+/** The journeys that a change of this file touches: those of its innermost folder that has any. */
 function journeysOf(file, journeys) {
   for (const folder of file.split('/').slice(1, -1).reverse()) {
     const names = [folder, ...(alsoNamed[folder] ?? [])];

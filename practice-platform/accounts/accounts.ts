@@ -78,7 +78,9 @@ export function openAccounts(address: string, { planOf }: Plans, whenExpired: ()
     return Object.assign(waiting, { status });
   }
 
-  /** If the account has two-step sign-in, the answer sets no cookie and asks for the second step. */
+  /**
+   * Signs an owner in with a password. With two-step sign-in, the answer sets no cookie and asks for the second step.
+   */
   function signIn(email: unknown, password: unknown) {
     const account = practiceAccounts.find((one) => one.email === asText(email).toLowerCase());
     if (!account || deleted.has(account) || passwords.get(account.id) !== password) {
@@ -143,7 +145,7 @@ export function openAccounts(address: string, { planOf }: Plans, whenExpired: ()
     signIns,
     passwords,
     withTwoSteps,
-    /** Deletes an account until the platform restarts. */
+    /** Deletes an account. After a restart of the platform it exists again. */
     deleteAccount(account: Account) {
       deleted.add(account);
       signIns.end(({ ownerId }) => ownerId === account.id);

@@ -115,7 +115,7 @@ export function openOwnerSettings(accounts: Accounts, { planOf }: Plans, { ownBu
     return { body };
   }
 
-  /** Removes a rule and returns it. */
+  /** Removes one of the owner's standing approvals and returns it. */
   function removeRule(call: Call) {
     const settings = settingsOf(call);
     const { tool, scope, agent_id } = call.body;

@@ -57,7 +57,7 @@ export function openSignIns(owners: Owner[]) {
   }
   for (const { id } of owners) begin(id, firstToken(id));
 
-  /** A session token from an earlier run of this platform stays valid. */
+  /** Accepts a session token from an earlier run of this platform. */
   function fromEarlierRun(token: string) {
     if (ended.has(token) || expired.length) return undefined;
     const owner = owners.find(({ id }) => token.startsWith(`${firstToken(id)}.`));

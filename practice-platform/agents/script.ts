@@ -10,7 +10,10 @@ export type Move =
   /** A heading for the steps that follow. */
   | { stepNote: string }
   | { thought: string; ms: number }
-  /** The summary of a turn. With `afterMs` no event reports it: the stored reply gets it after so many milliseconds. */
+  /**
+   * The summary at the end of a turn. With `afterMs` no event reports it; it is added to the stored reply after that
+   * time.
+   */
   | { nextStep: NextStep; afterMs?: number }
   /** After so many milliseconds the platform starts another run in the conversation by itself. */
   | { later: Script; afterMs: number }
@@ -30,7 +33,9 @@ export type Move =
   | { failure: string }
   /** The run can't continue; the text says why. */
   | { blocked: string }
-  /** A question ends the run, and so does an approval unless a standing rule covers it. */
+  /**
+   * What the agent needs from the owner. A question ends the run; so does an approval, unless a standing one covers it.
+   */
   | { needs: Need }
   /** The network fails for so many milliseconds, after everything said so far has been sent. */
   | { cutFor: number }
@@ -78,7 +83,7 @@ export interface QuestionNeed {
   question: string;
   bottom_line?: string;
   options?: { label: string; value?: string; description?: string; recommended?: boolean }[];
-  /** The question comes from another agent of a team mission, through the agent of this conversation. */
+  /** Another agent of a team mission asks this question, through the agent of this conversation. */
   team_mission?: boolean;
   asking_agent_name?: string;
   /** The script that continues the work. Its message is the owner's answer. */

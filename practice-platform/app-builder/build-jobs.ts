@@ -16,7 +16,7 @@ export function buildJobs(
   builds: ReturnType<typeof openBuilds>,
   openApp: (call: Call) => App,
 ) {
-  /** By request id, so that a repeated request is applied only once. */
+  /** Builds by the id of their request, so that a repeated request starts no second build. */
   const byRequest = new Map<string, Job>();
   let cutAfter = 0;
   let losesStart = false;
@@ -110,7 +110,7 @@ export function buildJobs(
   return {
     routes,
     controls: {
-      /** Breaks each stream after so many events; 0 lets them run. */
+      /** From now on each event stream breaks after so many events; 0 stops that. */
       cutStreamsAfter: (events: number) => void (cutAfter = events),
       /** The next build starts, but its answer is lost. */
       loseNextStart: () => void (losesStart = true),

@@ -30,7 +30,7 @@ export interface Contents {
   published?: { version: number; files: Files };
 }
 
-/** Called just before every change. */
+/** Saves the app's files and conversation as a version. Call it just before every change. */
 export function saveVersion(contents: Contents, summary: string, at = Date.now()): Version {
   const version: Version = {
     snapshot_id: randomUUID(),

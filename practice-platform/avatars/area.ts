@@ -40,7 +40,7 @@ const packages = [
   { id: 'pro', minutes: 600, cents: 11_900 },
 ];
 const topup = { minutes: 50, cents: 1450 };
-/** A voice is ready after its status was checked so many times. */
+/** How often the app has to check a voice's status until the voice is ready. */
 const VOICE_CHECKS = 2;
 
 const refusals = [
@@ -237,7 +237,7 @@ export function open({ server, accounts, errands, businesses, shared }: Ground) 
     return { checkout_url: errands.begin({ place: 'checkout', what: `${bought.minutes} minutes`, finish }) };
   }
 
-  // what visitors left
+  // what visitors have left for the owner in their calls
 
   const activity = (call: Call) => {
     const { avatar } = avatarOf(call);
@@ -317,7 +317,7 @@ export function open({ server, accounts, errands, businesses, shared }: Ground) 
     },
   });
 
-  // where visitors meet avatars
+  // pages on which visitors meet avatars
 
   function makeLandingPage(call: Call) {
     const { avatar } = avatarOf(call);

@@ -152,7 +152,7 @@ export const readyPacks = [
   { id: 'pack-5000', credits: 5000, price: 75, badge: 'Best value' },
 ];
 
-/** Newest first, back to the free trial. */
+/** The owner's invoices, newest first, back to the free trial. */
 export function readyInvoices() {
   const monthAgo = (months: number) => {
     const now = new Date();

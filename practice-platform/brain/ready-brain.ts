@@ -41,7 +41,7 @@ interface Contents {
   description?: string;
   sources?: Source[];
   notes?: string[];
-  /** One earlier chat. */
+  /** The question and the answer of an earlier chat. */
   asked?: [question: string, answer: string];
 }
 

@@ -12,7 +12,7 @@ interface Workshop {
 
 const file = (name: string) => `/api/uploads/workroom/${name}`;
 
-/** "Build a landing page for the spring cakes" is about "the spring cakes". */
+/** Finds what a message is about: "the spring cakes" in "Build a landing page for the spring cakes". */
 const subjectOf = (message: string) =>
   (/\b(?:for|about|that|of)\s+(.+)/i.exec(message)?.[1] ?? message).replace(/[.?!].*/s, '').slice(0, 60);
 

@@ -82,7 +82,7 @@ export const isMarketing = ({ purpose }: Config) => purpose === 'marketing';
 export const acceptedSources = ['form', 'written', 'existing_customer'];
 export const isLeft = ({ status }: Contact) => ['pending', 'dialing', 'in_call'].includes(status);
 
-/** When a campaign is stopped for good, its remaining people are skipped. */
+/** Marks the remaining people of a campaign as skipped, because it was stopped for good. */
 export function callNobodyElse(contacts: Contact[]) {
   for (const one of contacts)
     if (one.status === 'pending') Object.assign(one, { status: 'skipped', outcome: 'canceled' });

@@ -251,13 +251,13 @@ export function openConversations(
     };
   }
 
-  /** Credits are charged some seconds after the end. */
+  /** The credits that a run has cost. They are charged some seconds after its end; until then this is undefined. */
   function creditsOf(run: Run, { runs: ended = [] }: Conversation) {
     const end = Date.parse(`${ended.find(({ run_id }) => run_id === run.id)?.finished_at}Z`);
     return Date.now() - end > BOOKED_AFTER ? 1 + run.work().length * 0.7 : undefined;
   }
 
-  /** Adds a message from the team canvas or the Core to the run on which the agent is already working. */
+  /** Adds a message from the team canvas or the Core screen to the run on which the agent is already working. */
   function joinRun(conversation: Conversation, run: Run, content: string) {
     run.steer(content);
     const metadata = { lane_input: 'joined' };

@@ -10,7 +10,10 @@ interface AgentsPage {
   scrolled: number;
 }
 
-/** Chosen by a message such as "#browse frozen": always the same picture, an empty one, or a 403. */
+/**
+ * What can be wrong with the picture: it never changes, it is empty, or it is refused. "#browse frozen" chooses the
+ * first.
+ */
 export const pictureTroubles = ['frozen', 'empty', 'forbidden'];
 
 export const livePicturePath = (agentId: string, trouble = '') =>

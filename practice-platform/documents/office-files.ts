@@ -17,7 +17,7 @@ export const each = <Item>(items: Item[], write: (item: Item, at: number) => str
 
 export const numbers = (count: number) => Array.from({ length: count }, (_, at) => at + 1);
 
-/** Each target is also its own id. */
+/** The list of an office file's parts. Each part's path is also its id. */
 const relationships = (targets: string[]) =>
   `<Relationships>${each(targets, (target) => `<Relationship Id="${target}" Target="${target}"/>`)}</Relationships>`;
 

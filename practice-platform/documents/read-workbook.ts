@@ -71,7 +71,7 @@ function sharedStrings(part?: Uint8Array): string[] {
   return strings;
 }
 
-/** "A7" is in column 0, "AA7" in column 26. */
+/** The number of a cell's column: 0 for the cell "A7", 26 for "AA7". */
 function columnOf(place: string): number | undefined {
   const letters = /^[A-Z]+/.exec(place)?.[0];
   if (!letters) return undefined;

@@ -1,4 +1,5 @@
-// Lists with more entries than they show, each with the paging of another decade. Each has its own page.
+// Lists with more entries than they show at once. Each list has its own page and its own way to reach the other
+// entries.
 import { createHash } from 'node:crypto';
 import { html, Markup } from '../server/page.ts';
 import { officePage, script } from './look.ts';

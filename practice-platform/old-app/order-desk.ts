@@ -5,7 +5,7 @@ import type { Pages } from './visit.ts';
 
 const plain = (markup: string) => new Markup(markup);
 
-/** The page's script finds the controls by their text, as a reader would. */
+/** The parts of the order. The page's script finds their controls by their text, as a reader would. */
 const parts: Record<string, Markup> = {
   tabs: plain(`<div role="tablist">
       <button role="tab" aria-selected="true" data-panel="items">Items</button>

@@ -11,7 +11,7 @@ import { validate } from './validation.ts';
 export function agentRoutes(ground: Ground, { read, write, ofProfile }: RouteHelpers): Routes {
   const { ownBusinesses } = ground.businesses;
   const followThrough = followThroughOf(ground);
-  /** "default" is the owner's first business. */
+  /** The id of the business that a request names. "default" means the owner's first business. */
   function businessOf(call: Call, id: unknown) {
     const own = ownBusinesses(call);
     return id === 'default' ? own[0]!.id : found(own, id).id;

@@ -86,7 +86,7 @@ export const action = (more: Partial<Action>): Action => ({
   ...more,
 });
 
-/** The code in the email to a caller. */
+/** The code that callers get by email, to prove who they are. */
 export const SAMPLE_CODE = '123456';
 
 interface Talk {

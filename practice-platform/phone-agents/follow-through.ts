@@ -35,7 +35,7 @@ interface HandoffEvent {
 }
 
 interface Connected {
-  /** Set once connections were published. */
+  /** Set once the owner has published settings for follow-ups. */
   source?: { status: 'active' | 'paused'; revision: number };
   /** Newest first. */
   events: HandoffEvent[];

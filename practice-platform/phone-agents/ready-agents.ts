@@ -16,7 +16,7 @@ import { beginRun, speak } from './runs.ts';
 const BAKERY = 'business-bakery';
 const LEADS = 120;
 
-/** The order line in each of its revisions. */
+/** The agent "Order line" in each of its revisions. */
 function orderLines(): FlowDocument[] {
   const first = flow({
     name: 'Order line',

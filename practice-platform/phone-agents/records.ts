@@ -108,7 +108,7 @@ export interface RunState {
   node: string;
   status: 'active' | 'completed';
   facts: Record<string, string>;
-  /** The caller's words by field. */
+  /** For each field, the caller's words that its value was taken from. */
   evidence: Record<string, string>;
 }
 

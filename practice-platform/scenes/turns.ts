@@ -2,7 +2,7 @@
 import type { Script } from '../agents/script.ts';
 
 const STEP_MS = 600;
-/** Longer than the window waits between two of its first checks of a conversation. */
+/** Longer than the time between the window's first checks whether a conversation has changed. */
 const OWN_RUN_MS = 8000;
 
 export const thinks = (): Script =>

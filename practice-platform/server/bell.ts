@@ -5,7 +5,7 @@ export function makeBell() {
     ring() {
       for (const wake of [...waiting]) wake();
     },
-    /** Resolves at the next ring, after `ms`, or when the caller has disconnected. */
+    /** Resolves at the next ring, but at the latest after `ms` or when the caller has disconnected. */
     heard(ms: number, gone: AbortSignal) {
       return new Promise<void>((resolve) => {
         const wake = () => {

@@ -35,7 +35,7 @@ const lines = {
 
 export const numbered = (slides: Slide[]) => slides.map((slide, at) => ({ ...slide, index: at + 1 }));
 
-/** The last slide is always the call to action. */
+/** Writes the slides of a slideshow. The last one is always the call to action. */
 export function scriptFor(count: number, language: string): Slide[] {
   const written = lines[language === 'he' ? 'he' : 'en'];
   const picked = [...written.slice(0, Math.min(count, written.length) - 1), written.at(-1)!];

@@ -202,7 +202,7 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
     return { body: { state: isHere ? 'complete' : 'uploading', version: outcome(waiting), filename } };
   }
 
-  /** The new version exists at once, and is ready when its file is. */
+  /** Fixes an item's file in a new version, which exists at once and is ready when its file is. */
   function fix(call: Call): Reply {
     const item = itemOf(hubOf(call), call.ids.item);
     const { id: owner } = accountOf(call);

@@ -153,7 +153,7 @@ export interface Hub {
   updates: { published: boolean; failed: boolean };
 }
 
-/** Networks send comments and conversations in different forms. */
+/** Somebody's comment on a post. Which fields it has depends on the network. */
 export interface AudienceComment {
   id: string;
   slot_id: string;

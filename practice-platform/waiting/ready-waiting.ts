@@ -15,7 +15,7 @@ const longSummary = Array.from(
 
 /** Adds these approvals, requests and questions. Returns the conversations in which they wait. */
 export function addReadyWaiting(store: ConversationStore, waiting: Waiting, needs: Needs) {
-  /** A conversation from an earlier start, as the owner left it, even renamed or answered. */
+  /** Finds a conversation from an earlier start of the platform, even if the owner has renamed or answered it. */
   const keptOne = (agentId: string, task: string) =>
     store.of(agentId).findLast(({ title, messages }) => title === task || messages[0]?.content === task);
 

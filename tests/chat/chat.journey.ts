@@ -115,7 +115,8 @@ test('Enter corrects a live run, no refused note is lost, and after "Stop" a new
   await write(app, 'From the box');
   await app.text('#activity').toContain('Message queued');
   await page.locator('.composer-queue-item button', { hasText: 'Edit' }).click();
-  await page.waitForTimeout(600); // the draft is saved by now, and the note about that waits until this one has gone
+  // by now the draft has been saved, but the note about that shows only once this note has gone
+  await page.waitForTimeout(600);
   await app.text('#activity').toContain('Message queued');
   await page.locator('#steer-input').fill('From the bar');
   await page.keyboard.press('Enter');

@@ -30,7 +30,9 @@ async function inFreshApp(time: (app: PracticeApp) => Promise<number>) {
   }
 }
 
-/** The page's markup gives the field the focus, so it takes letters from the first paint on. */
+/**
+ * Measures until the launcher's first paint. Its markup gives the field the focus, so it takes letters from then on.
+ */
 async function timeToLetter(app: PracticeApp) {
   const pressed = Date.now();
   app.pressShortcut();

@@ -9,7 +9,7 @@ import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 import { reloadPage } from '../support/sidebar.ts';
 
 const countedMs = 2000;
-/** Periods in which the agents and the access requests are read again. */
+/** Milliseconds between two reads of the agents, and between two reads of the access requests. */
 const refreshes = [30_000, 20_000];
 
 export async function measure(): Promise<Figure[]> {

@@ -127,7 +127,8 @@ test('a report waits until the platform is back, but is dropped when another own
   expect(kept.action.reports()).toMatchObject([{ status: 'completed' }]);
 
   const lost = await allowWhileAway('lost.example');
-  await app.qv2.loginPassword(tom.email, tom.password).catch(() => {}); // fails, and leaves the services stopped
+  // this sign-in fails, and the services that carry out actions stay stopped
+  await app.qv2.loginPassword(tom.email, tom.password).catch(() => {});
   lost.comeBack();
   await app.qv2.loginPassword(tom.email, tom.password);
   await app.ask('notify', {}).report();

@@ -28,7 +28,7 @@ async function tryEach(app: Journey, name: ScreenName): Promise<string[]> {
   const findings: string[] = [];
   const changes = () => platform.requests().filter(isChange);
 
-  /** Changes that are sent just by opening and leaving. */
+  /** Changes that the app sends merely because a view is opened and left. */
   const usual = new Set<string>();
   for (const business of [ELSEWHERE, HOME]) {
     await switchTo(app, business);

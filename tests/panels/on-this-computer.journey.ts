@@ -93,7 +93,8 @@ test('a restore names what it could not put back, and one of a folder that is go
   await goToPanel(app, 'btn-activity');
   const point = points.filter({ hasText: 'Maya' });
   await point.locator('.restore-button').click();
-  await app.page.getByRole('checkbox', { name: 'list.csv' }).check(); // counts as the owner's own change
+  // the owner has changed this file, so the app doesn't tick it by itself
+  await app.page.getByRole('checkbox', { name: 'list.csv' }).check();
   await app.page.getByRole('button', { name: 'Restore now' }).click();
   const told = /Files restored: 1 · Removed: 0[^]*Couldn’t restore \(1\): list\.csv/;
   await words(point).toMatch(told);

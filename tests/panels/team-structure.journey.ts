@@ -8,7 +8,7 @@ import { openPanel, press } from '../support/work-panels.ts';
 
 const move = 'PUT /api/agents/{agent}/manager';
 
-/** The names, each with its level. */
+/** The agents' names in the order of the chart, each with its level. */
 const chart = ({ page }: Journey) =>
   expect.poll(() =>
     page

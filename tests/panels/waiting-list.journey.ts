@@ -12,7 +12,7 @@ const decisions = 'POST /api/agents/approvals/{id}/{decision}';
 const grants = 'POST /api/agents/{agent}/action-requests/{id}/grant';
 const dismissals = 'POST /api/agents/{agent}/action-requests/{id}/dismiss';
 
-/** The list with ready-made items, while the watcher updates it all the time. */
+/** Opens the list with ready-made items, in an app that reads the list again all the time. */
 async function openBusyList() {
   const platform = await startPracticePlatform();
   onTestFinished(() => platform.stop());

@@ -154,7 +154,7 @@ test('a refused message stays in the box; one whose answer was lost is never bui
   await app.text(live).toContain('Planning');
   await buildEnds(app);
 
-  // the answer is lost, and so is the answer to the check after it
+  // the answer to the build's start is lost, and so is the answer when the app checks whether it has started
   (await platform.area('studio')).loseNextStart();
   platform.answer('GET /api/generate/active-job', { cut: true, times: 1 });
   await say(app, 'A second page');

@@ -353,7 +353,7 @@ test('a notebook says when it isn’t saved, and stays with its owner through a 
   await window.getByLabel('Add task').press('Enter');
   await page.keyboard.press('Escape');
   await confirm(app, 'Cancel');
-  // fills the page's storage
+  // fills the page's storage, so that it can't take another text
   await page.evaluate(() => {
     for (let size = 4_000_000; size > 10; size >>= 1)
       for (let at = 0; at < 2; at++)

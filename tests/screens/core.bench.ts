@@ -1,4 +1,4 @@
-// How much the Core slows the page down while the owner works, and whether a live conversation loses sound.
+// How much the Core screen slows the page down while the owner works, and whether a spoken conversation loses sound.
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';

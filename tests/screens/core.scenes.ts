@@ -1,4 +1,5 @@
-// The Core at work: the board, one piece of it enlarged, everything that was made, and the map of a business system.
+// The Core screen while agents work: its board, one thing on it enlarged, everything that was made, and the map of a
+// business system.
 import type { PracticeApp } from '../support/practice-app.ts';
 import type { Scene } from '../support/scene.ts';
 import { openScreen } from '../support/screens.ts';

@@ -12,7 +12,7 @@ const answer = ({ page }: Journey, name: string) =>
 const rowOf = (app: Journey, number: string) => dialogOf(app).locator('tr', { hasText: number });
 const alert = (app: Journey) => app.text('dialog.vn-numbers [role=alert]');
 
-/** Opens phone numbers and balance as the rest of the window does. */
+/** Opens phone numbers and balance by the path that the rest of the window uses. */
 async function openNumbers(app: Journey) {
   await app.page.setViewportSize({ width: 1440, height: 1000 });
   await openScreen(app, 'phone', '/voice-agents?numbers=1');

@@ -114,7 +114,7 @@ test('a long video that was written clip by clip is used again; an avatar needs 
     heygen_avatar_id: 'avatar-0',
     heygen_voice_id: 'voice-0',
   });
-  // the form asked for one price, and one more was asked for before the video was made
+  // the app asked for the price once for the form, and once more before the video was made
   expect(platform.requests(QUOTE).length).toBeLessThanOrEqual(quotes + 2);
 
   // the form shows the settings of the chosen video, also after others were ticked

@@ -23,7 +23,7 @@ export async function measure(): Promise<Figure[]> {
 
 async function refreshes(app: PracticeApp): Promise<Figure[]> {
   const { page, platform } = app;
-  // running delegations would cause reads of their own
+  // while agents work on what others have handed to them, the app would make further requests
   const { delegations = [] } = await app.qv2.liveDelegations();
   const atRest = delegations.map((work) => ({ ...work, live_state: 'failed' }));
   platform.answer('GET /api/agents/delegations/live', { body: { delegations: atRest } });

@@ -10,7 +10,7 @@ export async function openList({ page }: Pick<PracticeApp, 'page'>) {
   await page.locator('.waiting-list > :not(.load-note)').first().waitFor();
 }
 
-/** Adds ready-made items that wait for the owner and opens the list, without waiting for the watcher's next round. */
+/** Adds ready-made items that wait for the owner, reloads the page, which reads them at once, and opens the list. */
 export async function openFullList(app: PracticeApp) {
   const ready = app.platform.addReadyWaiting();
   await reloadPage(app);

@@ -76,7 +76,8 @@ async function largeDownload(): Promise<Figure[]> {
     const ownNotes = await page.locator('.updates-panel > :last-child li').first().elementHandle();
     const idle = await watch(page, () => pause(2000));
     releases.deliver('slow');
-    await expectPhase(qv2, 'available'); // the app's own first check is over; `updateCheck` would only join it
+    // waits until the app's own first check is over, since `updateCheck` would only join it
+    await expectPhase(qv2, 'available');
     const { frames } = await watch(page, () => qv2.updateCheck());
     await expectPhase(qv2, 'ready');
     const redrawn = Number(!(await ownNotes!.evaluate((line) => line.isConnected)));

@@ -53,7 +53,7 @@ test(
     await text(app, '#workspace').toContain(`What’s new in ${first}`);
     await expect.poll(() => app.qv2.whatsNew()).toBe(null);
 
-    // features that need real files beside the code, and the package that only an installation has
+    // uses features that need real files beside the code, and the package that only an installation has
     platform.answer('GET /api/agents/files/Note.docx', {
       body: word.file([word.paragraph('Rye')]),
     });

@@ -28,7 +28,7 @@ export interface EventConnection {
   status: 'draft' | 'active' | 'paused';
   revision: number;
   config: Config;
-  /** The secret itself isn't stored. */
+  /** Digest of the connection's secret. The secret itself isn't stored. */
   digest: string;
   events: ReceivedEvent[];
 }

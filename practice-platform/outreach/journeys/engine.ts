@@ -116,7 +116,7 @@ function act(audience: Audience, journey: Journey, { type, data }: Step, contact
   }
 }
 
-/** The first connection whose condition is met, else "Otherwise". A split chooses by weight. */
+/** Chooses the way on from a step: the first whose condition is met, else "Otherwise". A split chooses by weight. */
 function choose(ways: Connection[], contact: Contact, run: Run): Connection | undefined {
   const total = ways.reduce((sum, { condition }) => sum + (condition.weight ?? 0), 0);
   if (total) {

@@ -340,7 +340,7 @@ export function experimentOf(audience: Audience, { ids }: Call) {
   if (!test || !campaign.started) return { experiment: null, queue };
   const sample =
     test.state === 'running' ? own : own.slice(0, Math.ceil((own.length * test.sample_percent) / 100));
-  // if version B won, people who opened or clicked count as its recipients; otherwise the groups are just halves
+  // if version B won, people who opened or clicked are counted as recipients of B; otherwise each version has one half
   const engaged = sample.filter(({ outcomes }) => outcomes.clicked || outcomes.opened);
   const others = sample.filter((one) => !engaged.includes(one));
   const half = Math.floor(sample.length / 2);

@@ -51,7 +51,7 @@ export async function walkInLanguages(app: PracticeApp, name: ScreenName, langua
 /** Resolves with the faults of the open view, whose name is `place`. */
 type Look = (place: string) => Promise<string[]>;
 
-/** The passes, which can be used until the page reloads. */
+/** Returns the passes of a walk. They can be used until the page reloads. */
 export async function startWalk(app: PracticeApp, name: ScreenName, given?: Look) {
   const { page, platform } = app;
   await page.evaluate(`desktopTheme.set('light')`);

@@ -27,7 +27,9 @@ export interface RunningApplication {
   secrets: string[];
   /** Every database row or file by its place. A capture must leave them unchanged. */
   rows(): Promise<Map<string, string[]>>;
-  /** Changes that a mere visit causes, such as "sessions + …", which begins with the place. */
+  /**
+   * Matches changes that a mere visit causes. A change is a text such as "sessions + …", which begins with its place.
+   */
   marks: RegExp;
   stop(): Promise<unknown>;
 }
