@@ -1,4 +1,4 @@
-// The owner confirms a phone number with a code that the platform sends to it. The platform also limits the attempts.
+// The owner confirms a phone number with a code sent to it. The platform checks both and limits the attempts.
 import { showDialog } from '../../../controls/dialogs.ts';
 import { el } from '../../../shared/element.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';

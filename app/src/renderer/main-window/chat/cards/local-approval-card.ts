@@ -1,5 +1,6 @@
 // A card that asks the owner to allow what an agent wants to do on this computer, in the conversation of that agent. If
-// several requests wait, only the first has a card. The corner window shows the same card with the same answers.
+// several requests wait, only the first has a card. The corner window shows the same card with the same answers. The
+// main process decides whether an answer counts.
 import { ARM_DELAY_MS, type ApprovalCard, type ApprovalState } from '../../../../shared/records/approval.ts';
 import type { RememberOption } from '../../../../shared/records/permission.ts';
 import {

@@ -41,7 +41,7 @@ async function takeUpNew(id: string) {
   await qv2.draftHasLeft(account(), id);
 }
 
-/** Shows the messages of pages that are gone. The text of a message that didn't arrive becomes a draft again. */
+/** Shows the messages from before a restart. The text of a message that didn't arrive becomes a draft again. */
 async function takeUpLeft() {
   const left = (await qv2.messagesLeaving(account())).filter(({ id }) => !isFromHere(id));
   const unnamed = new Map(

@@ -163,7 +163,7 @@ async function meetRun(
   if (isTaken) markDelivered(one);
   else endSending(one);
   if (!isTaken) one.bubble?.remove();
-  // a conversation that is still being read will show the run by itself
+  // shows the run; not needed while the conversation is still being read, since the run is shown after that anyway
   if (isHere(one) && isOpenRead()) {
     endUnsent(one);
     void showWhatArrived();

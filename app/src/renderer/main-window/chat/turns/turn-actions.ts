@@ -51,7 +51,7 @@ interface TakenBack {
   business: string;
 }
 
-/** Views in which messages are just being hidden. Meanwhile no others may be: only one notice can offer to restore. */
+/** Views in which messages are just being hidden. Others must wait: only one notice can offer to restore messages. */
 const takingBack = new WeakSet<ChatView>();
 
 /** Begins a new conversation with the messages up to this one. A second press meanwhile is ignored. */

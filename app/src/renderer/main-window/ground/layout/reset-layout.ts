@@ -4,7 +4,7 @@ import { resetGrips } from './grip.ts';
 
 const reset = listeners();
 
-/** For a pane that stores more than its size: adds a listener, called once the stored choices were deleted. */
+/** For a pane that stores more than its size: adds a listener, called after the stored choices were deleted. */
 export const onLayoutReset = reset.add;
 
 /** Resets the layout. Open panes change at once. The live team may not be built yet: its stored choices are deleted. */

@@ -23,7 +23,7 @@ export interface Places {
   openUpdates(): unknown;
 }
 
-/** True once the first agent is open. Before that nothing may be opened, because opening this agent would close it. */
+/** True once the first agent is open. Nothing else is opened before, since the opening of this agent would close it. */
 let isReady = false;
 /** What to open once that is possible. Of several clicks on notices, the last one counts. */
 let pendingOpen: (() => unknown) | undefined;

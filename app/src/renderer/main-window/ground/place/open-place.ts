@@ -16,7 +16,7 @@ export interface Renamed {
   agentId: string;
   from: string;
   to: string;
-  /** True if nothing but a text was kept under the old key, and this text went to an existing conversation. */
+  /** True if the first message didn't begin a new conversation, but went to an existing one. */
   isJoined?: boolean;
 }
 
