@@ -28,7 +28,7 @@ export function newPainting(width: number, height: number, ground: number) {
   return { box, png: () => pngFile(width, height, lines) };
 }
 
-/** Each line consists of its filter byte, then red, green and blue of each pixel. */
+/** Makes a PNG file. Each line in `lines` has a byte for its filter, then red, green and blue of each pixel. */
 export const pngFile = (width: number, height: number, lines: Buffer) =>
   Buffer.concat([
     Buffer.from('89504e470d0a1a0a', 'hex'),

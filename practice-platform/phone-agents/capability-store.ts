@@ -191,7 +191,10 @@ export function openCapabilities() {
   return { of, serve };
 }
 
-/** The order line can look up orders and give small credits. It has a receipt in each state. */
+/**
+ * What the agent "Order line" may do for callers: look up orders and give small credits. There is a receipt in each
+ * state.
+ */
 function readyService(): Service {
   const shop = {
     id: 'api_0a41c7d2e9',

@@ -1,4 +1,5 @@
-// Opening a conversation and finishing a run, beside the browser's time for the same rows as ready-made HTML.
+// How long it takes to open a conversation and to finish a run, compared with the browser's time for the same rows as
+// ready-made HTML.
 import type { Page } from 'playwright-core';
 import { readyConversations } from '../../practice-platform/conversations/ready-conversations.ts';
 import { timeAt } from '../../practice-platform/server/routes.ts';

@@ -60,7 +60,7 @@ async function letter(app: PracticeApp): Promise<Figure> {
   };
 }
 
-/** Times from the key's own time to the end of the frame that shows the letter. */
+/** For each letter, the time from the key event's time stamp to the end of the frame that shows the letter. */
 async function timeKeys(page: Page, text: string) {
   const times = await page.evaluateHandle(() => {
     const all: number[] = [];

@@ -1,4 +1,5 @@
-// Start, memory and bridge, beside a bare window of the same browser and an empty page in our own shell.
+// How long the app's start and calls over the bridge take, and how much memory the app uses, compared with a bare
+// window of the same browser and with an empty page in our own shell.
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { startPracticePlatform } from '../../practice-platform/index.ts';

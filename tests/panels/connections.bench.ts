@@ -1,4 +1,4 @@
-// Typing into the searches of the catalogue and of My Apps.
+// How fast typing is in the searches of the catalogue and of My Apps.
 import { median, type Figure } from '../support/figure.ts';
 import { framesAfterKey } from '../support/frames.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';

@@ -1,4 +1,5 @@
-// Marking a cell of a large grid, typing into searches of long lists, and the requests of a change of access.
+// How fast it is to mark a cell of a large grid and to type into searches of long lists, and how many requests a change
+// of access makes.
 import { median, type Figure } from '../support/figure.ts';
 import { framesAfterClick, framesAfterKey } from '../support/frames.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';

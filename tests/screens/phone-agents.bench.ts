@@ -1,4 +1,4 @@
-// A voice agent of 60 steps with full knowledge: dragging a step, and typing beside it and in its knowledge.
+// How fast it is to drag a step and to type, for a voice agent that has 60 steps and as much knowledge as allowed.
 import { median, type Figure } from '../support/figure.ts';
 import { framesAfterKey } from '../support/frames.ts';
 import { startPracticeApp } from '../support/practice-app.ts';

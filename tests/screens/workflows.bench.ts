@@ -1,4 +1,4 @@
-// A workflow of 100 steps, half of them with a visible message: dragging a step, and typing beside it.
+// How fast it is to drag a step and to type beside it, in a workflow of 100 steps, half of which show their message.
 import { median, type Figure } from '../support/figure.ts';
 import { framesAfterKey } from '../support/frames.ts';
 import { startPracticeApp } from '../support/practice-app.ts';

@@ -69,7 +69,10 @@ async function passOn(connection: Connection) {
     write({ id: ++lastOwnId, sessionId: root, method: 'Target.attachToTarget', params });
   }
 
-  /** Runs in the page that holds a window's views, while there is just one window. */
+  /**
+   * Evaluates an expression in the page that holds the main window's views. The first call has to come while the app
+   * has just one window.
+   */
   async function runInHost(expression: string): Promise<object | undefined> {
     const { targetInfos } = await browser.send('Target.getTargets');
     host ??= await attach(targetInfos.find(({ url }) => url.startsWith(hostOrigin))!.targetId);

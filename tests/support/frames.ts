@@ -32,7 +32,7 @@ export async function framesPerLetter(page: Page, search: string, word: string) 
   return median(frames);
 }
 
-/** Frames from the event's own time to the end of the first paint after it. */
+/** The number of frames from the event's time stamp to the end of the first paint after it. */
 async function framesAfter(page: Page, awaited: { type: string; key?: string }, act: () => Promise<void>) {
   const watch = await page.evaluateHandle(
     ({ type, key }) => ({

@@ -21,7 +21,9 @@ export async function prepareLook(page: Page) {
 }
 
 let families: string[] | undefined;
-/** Beginnings of keys of the making screens. They are searched for even if no word table has such keys. */
+/**
+ * Beginnings of the keys under which the making screens look up texts. They count even if no word table has such keys.
+ */
 const making = ['w:', 'c:', 'a:', 'cr_'];
 
 /** The beginnings of all keys in the word tables, such as "acc_", to notice a shown key even if it has no text. */
