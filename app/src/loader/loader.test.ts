@@ -1,4 +1,4 @@
-// Runs the built loader as a process, with payloads that only record how they were started.
+// Runs the built loader as a process, with fake versions of the app that only record how they were started.
 import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import * as fs from 'node:fs';

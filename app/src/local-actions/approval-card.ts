@@ -78,8 +78,8 @@ export async function askOwner(
 }
 
 /**
- * Saves a lasting grant or refusal exactly as the card showed it. Doesn't look the folder up again: a changed link
- * could lead to another one. Returns the activity log's words for the choice; empty if the policy doesn't change.
+ * Saves a lasting grant or refusal exactly as the approval card showed it. Doesn't look the folder up again: a changed
+ * link could lead to another one. Returns the activity log's words for the choice; empty if the policy doesn't change.
  */
 export function applyAnswer(answer: OwnerAnswer, card: ApprovalView, request: PolicyRequest): string {
   if (answer.choice === 'deny')

@@ -50,22 +50,22 @@ export type SheetEvent =
   | { type: 'count'; count: number; head: HeadInfo | null; askers: LocalWaiting['askers'] };
 
 export interface CardOptions {
-  /** When the card expires, in milliseconds since 1970 by the platform's clock. */
+  /** When the approval card expires, in milliseconds since 1970 by the platform's clock. */
   expiresAt?: number;
   /** Aborting this signal withdraws the card. */
   signal?: AbortSignal;
   /** The subjects of running actions that this one has to wait for. The card shows them; `tellWaits` updates it. */
   waitsFor?(): string[];
-  /** Builds the card again if it waited behind others. Rejects if the owner needn't be asked any more. */
+  /** Builds the approval card again if it waited behind others. Rejects if the owner needn't be asked any more. */
   renew?(): Promise<ApprovalView>;
 }
 
 interface Entry extends Pick<CardOptions, 'waitsFor' | 'renew'> {
   id: string;
   view: ApprovalView;
-  /** When the card expires, by the platform's clock. */
+  /** When the approval card expires, by the platform's clock. */
   expiresAt: number;
-  /** When the card was first shown, by `performance.now()`; undefined until then. */
+  /** When the approval card was first shown, by `performance.now()`; undefined until then. */
   shownAt?: number;
   isInDialog: boolean;
   isRenewing: boolean;
@@ -79,7 +79,7 @@ const LOOK_AGAIN_MS = 15_000;
 const mostBypassHours = 24;
 const LONG_TEXTS: LongText[] = ['subject', 'detail'];
 const SENT_AT_ONCE = 200_000;
-/** How many characters of a long text's end a card always shows. */
+/** How many characters of a long text's end an approval card always shows. */
 const LAST_SENT = 2000;
 
 const queue: Entry[] = [];
@@ -110,7 +110,7 @@ export function ask(
   });
 }
 
-/** Takes an answer from a page, if that page shows the cards and the answer is about the first one. */
+/** Takes an answer from a page, if that page shows the approval cards and the answer is about the first one. */
 export function answerCard(sender: ShellPage, id: string, answer: unknown): AnswerReceipt {
   const [head] = queue;
   const showsCards = corner?.isSender(sender) || (hosted() && host?.isSender(sender));
@@ -122,7 +122,7 @@ export function answerCard(sender: ShellPage, id: string, answer: unknown): Answ
   return { ok: true };
 }
 
-/** Ends every card without an answer. The code that waits for the cards continues only after this call. */
+/** Ends every approval card without an answer. The code that waits for the cards continues only after this call. */
 export function cancelAll(reason: CancelReason = 'app_stopped') {
   for (const entry of queue.splice(0)) end(entry, { choice: 'cancelled', reason });
   tellCount();
@@ -143,7 +143,7 @@ export function pending(): number {
   return queue.length;
 }
 
-/** Whether the main window can show the first card. For that, the card must name an agent or a conversation. */
+/** Whether the main window can show the first approval card: the card must name an agent or a conversation. */
 export function hosted(): boolean {
   const view = queue[0]?.view;
   return Boolean(host?.ready() && (!view || view.agent_id || view.conversation_id));
@@ -168,7 +168,7 @@ export function currentState(): ApprovalState {
   };
 }
 
-/** The next part of a long text on the shown card. Empty at the text's end, or when the card has ended. */
+/** The next part of a long text on the shown approval card. Empty at the text's end, or when the card has ended. */
 export function textFrom(id: string, name: LongText, from: number): string {
   const [head] = queue;
   const text = head?.id === id && LONG_TEXTS.includes(name) ? head.view[name] : '';
@@ -191,12 +191,12 @@ function sentTexts(view: ApprovalView): Pick<ApprovalCard, 'unsent'> & Partial<A
   };
 }
 
-/** Sets the two places that show cards, and the listener that notifies the owner. */
+/** Sets the two places that show approval cards, and the listener that notifies the owner. */
 export function connectSheet(to: { host: CardHost; corner: CardCorner; attention: typeof attention }) {
   ({ host, corner, attention } = to);
 }
 
-/** Moves the card to the other window. Call when the main window has become able or unable to show cards. */
+/** Moves the approval card to the other window. Call when the main window has become able or unable to show cards. */
 export function showWaitingCard() {
   if (queue.length) showHead();
 }
@@ -223,7 +223,7 @@ function showHead() {
   pushState();
 }
 
-/** Builds the first card again: the action allowed before may have changed its files, or a new rule may settle it. */
+/** Builds the first approval card again: the last allowed action may have changed its files, or a rule settle it. */
 async function renewed(entry: Entry) {
   if (entry.isRenewing) return;
   entry.isRenewing = true;

@@ -55,7 +55,7 @@ import { stillWanted, wasStopped } from './still-wanted.ts';
 const MOMENT_MS = 1000;
 /** How many of the files that can't be restored the agent is told by name. */
 const MOST_UNSAVED = 20;
-/** How long a card waits for earlier edits. Only those that need a restore point of a new folder take longer. */
+/** How long an approval card waits for earlier edits. Only edits in a folder without a restore point take longer. */
 const EDITED_WITHIN_MS = 10_000;
 
 /** Functions of `owner-files/` that an action needs; `main.ts` provides them. */
@@ -73,7 +73,7 @@ export interface OwnerFiles {
     origin: ActionOrigin,
     request: PolicyRequest,
   ): Promise<(() => unknown) | undefined | void>;
-  /** Files that the restore point can't hold. The card of a command lists them, since any of them may be changed. */
+  /** Files that the restore point can't hold. A command's approval card lists them, since any of them may change. */
   uncovered?(folder: string, origin: ActionOrigin, request: PolicyRequest): Promise<Uncovered | undefined>;
   /**
    * Watches for files that a command changes although no restore point has them. The returned function is called after
@@ -114,7 +114,7 @@ interface ClaimAnswer {
 interface Permission extends Pick<Allowed, 'unprotected'> {
   /** The request as it was judged and shown. */
   asked: Asked;
-  /** True if the owner allowed the request on a card, false if the policy allowed it. */
+  /** True if the owner allowed the request on an approval card, false if the policy allowed it. */
   isOwners: boolean;
   /** The files that the owner's answer depends on; missing if the policy allowed the action. */
   seen?: SeenFile[];

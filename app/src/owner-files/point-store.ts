@@ -345,7 +345,7 @@ async function copyFolder({ id, folder }: Checkpoint, mostFiles?: number) {
     } catch (failure) {
       gone.add(file);
       if (CLOSED.includes(errorCode(failure))) closed.push(file.rel);
-      // a temporary file that vanished since the survey doesn't spoil the restore point
+      // a temporary file that vanished since the folder was listed doesn't spoil the restore point
       else if (errorCode(failure) !== 'ENOENT' || (await isThere(place))) throw failure;
     }
   });

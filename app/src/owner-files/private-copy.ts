@@ -199,7 +199,7 @@ async function copyFiles(files: SurveyedFile[], folder: string, path: string): P
       copied.push(file);
     } catch (failure) {
       if (CLOSED.includes(errorCode(failure))) closed.push(rel);
-      // a temporary file, such as a database's journal, may have vanished since the survey
+      // a temporary file, such as a database's journal, may have vanished since the folder was listed
       else if (errorCode(failure) !== 'ENOENT' || (await isThere(join(folder, rel)))) throw failure;
     }
   }

@@ -317,7 +317,7 @@ async function restoreBelowProgram(
   if (!isOwnedSo(owned, present)) await chmod(path, modeBack(owned, present));
 }
 
-/** Sends the present version of a file to the recycle bin if the undo point lacks it: too large, or just saved. */
+/** Moves a file's present version to the recycle bin if the undo's restore point lacks it: too large, or just saved. */
 async function recycleUnlessHeld(path: string, undoCopy: string | undefined) {
   const present = await unlessMissing(lstat(path));
   if (!present?.isFile()) return;

@@ -111,7 +111,7 @@ export function websiteFor(address: string): string {
   return apiBase() + pathname + search + hash;
 }
 
-/** The canvas's query with the owner's language and this device's id. Begins with "?" unless it is empty. */
+/** The team canvas's query with the owner's language and this device's id. Begins with "?" unless it is empty. */
 export function canvasQuery(more: Record<string, string> = {}): string {
   const [lang, deviceId] = [currentLang(), loadConfig().device_id ?? ''];
   const query = new URLSearchParams({

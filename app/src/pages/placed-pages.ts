@@ -20,7 +20,7 @@ import { canvasPath, canvasQuery, isCanvas, websiteFor } from './live-team.ts';
 interface Canvas {
   readonly host: ShellWindow;
   readonly view: ShellView;
-  /** The canvas's address, with the business and the owner's language. */
+  /** The team canvas's address, with the business and the owner's language. */
   url: string;
   readonly stops: Stop[];
   /** Tells the page whether it is visible, since it pauses while it is hidden. */
@@ -102,7 +102,7 @@ export function openFeedItem(key: string): boolean {
   return canvas !== undefined;
 }
 
-/** The canvas's view, if it is visible. Used for the keyboard focus. */
+/** The team canvas's view, if it is visible. Used for the keyboard focus. */
 export const canvasInSight = () => shownCanvas()?.view;
 
 const shownCanvas = () => (canvas?.view.place ? canvas : undefined);
@@ -137,7 +137,7 @@ function makeCanvas(): Canvas {
       host.on('placed', askForPlace),
       host.on('shown', askForPlace),
       host.on('closed', resetPlacedPages),
-      // after a reload, the window's own page doesn't know that the canvas is open
+      // after a reload, the window's own page doesn't know that the team canvas is open
       host.page.on('loading', resetPlacedPages),
       businessChanged.listen((business) => loadFor(made, business)),
       view.on('gone', () => (mayRepair() ? view.reload() : delete made.loaded)),

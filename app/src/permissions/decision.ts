@@ -164,7 +164,7 @@ function readingsOfSources({ kind, agent_id, place, sources = [] }: PolicyReques
   return sources.map((path) => ({ kind: READ_KINDS.has(kind) ? kind : 'read_file', agent_id, place, path }));
 }
 
-/** Of two equal decisions, the one about a protected place is stricter: its card has no "always allow". */
+/** Of two equal decisions, the one about a protected place is stricter: its approval card has no "always allow". */
 function strictness(judgement: Judgement): number {
   return { allow: 0, ask: 2, deny: 4 }[judgement.decision] + (judgement.protected ? 1 : 0);
 }

@@ -71,8 +71,8 @@ git rev-parse | q | --abbrev-ref --short --verify --show-toplevel --show-prefix 
 `);
 
 /**
- * Commands that write, or that run what the project's files say. A card never offers to always allow their beginning,
- * but older rules may. The options listed here change neither what they run nor where they write.
+ * Commands that write, or that run what the project's files say. An approval card never offers to always allow their
+ * beginning, but older rules may. The options listed here change neither what they run nor where they write.
  */
 const ACT_WITH = table(`
 npm test, npm run, npm start, npm ci, npm install, npm i | sDEw: | --silent --if-present --workspace --workspaces --save-dev

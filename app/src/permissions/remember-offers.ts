@@ -14,8 +14,8 @@ import { protectionOf } from './protected-places.ts';
 import { groupClosedBy } from './rule-matching.ts';
 
 /**
- * Whether the request's card offers neither "always allow" nor a bypass: for protected places, dangerous commands,
- * changes without undo, and jobs in a folder that contains a closed place.
+ * Whether the request's approval card offers neither "always allow" nor a bypass: for protected places, dangerous
+ * commands, changes without undo, and jobs in a folder that contains a place closed to agents.
  */
 export function alwaysAsks(request: PolicyRequest, verdict: PolicyVerdict): boolean {
   const { risk, no_undo } = request;
@@ -56,7 +56,7 @@ export function refuseForGood(request: PolicyRequest, pattern = refusalPattern(r
   return { kind, pattern };
 }
 
-/** The kind that the new rule and the card name. A refused download forbids all writing in its folder. */
+/** The kind that the new rule and the approval card name. A refused download forbids all writing in its folder. */
 export function refusedKind({ kind }: PolicyRequest, pattern: string): string {
   return groupClosedBy({ effect: 'deny', kind, pattern })?.name ?? kind;
 }

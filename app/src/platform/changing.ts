@@ -46,7 +46,7 @@ const LONGEST_MS = 60 * 60_000;
 /** When the app asks after a lost answer if the change was done. The platform may still be working on it at first. */
 const LOOKS_AFTER_MS = [0, 1500, 4000];
 
-/** The result of a check on the platform that has failed. */
+/** Stands for the result if the check on the platform has failed. */
 const UNKNOWN = {};
 
 const questions = new WeakMap<Underway, Promise<boolean>>();

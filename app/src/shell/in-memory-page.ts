@@ -19,7 +19,7 @@ import type {
 export type PageInMemory = ReturnType<typeof makePage>;
 export type ViewInMemory = ReturnType<typeof makeView>;
 
-/** Copies values like the bridge does. */
+/** Copies values, as happens to those in messages between a page and the main process. */
 function copied<Values>(values: Values): Values {
   const { text, long } = pack(values);
   return unpack(text, long) as Values;

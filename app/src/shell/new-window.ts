@@ -62,7 +62,7 @@ export async function makeBrowserWindow(wanted: NewWindow, tell: WindowNews) {
     isOver = true;
     tell.crashed(...how);
   });
-  // answers the browser's question whether to leave the page, which the owner never sees
+  // answers the browser's question whether to leave the page, since the owner never sees that question
   session.on('Page.javascriptDialogOpening', ({ type }) => {
     if (type === 'beforeunload')
       unheard(session.send('Page.handleJavaScriptDialog', { accept: isOver || tell.mayClose() }));

@@ -16,7 +16,7 @@ export function checkSpaceFor(size: number, root: string) {
   if (freeBytes(root) < size * (1 + UNPACKED_TIMES) + SPACE_TO_START) throw new Error(NO_SPACE);
 }
 
-/** Whether there is enough space for the next start to unpack the staged version. */
+/** Whether there is enough space for the next start to unpack the downloaded version. */
 export function canStart(root: string, version: string): boolean {
   const { unpacked, archive } = versionFolder(root, version);
   if (existsSync(unpacked)) return true;

@@ -1,4 +1,4 @@
-/** Turns each source of a plan into a file on this computer: one that the owner's card listed, or a downloaded one. */
+/** Turns each source of a plan into a file here: one that the owner's approval card listed, or a downloaded one. */
 import { createHash } from 'node:crypto';
 import { mkdir, rename } from 'node:fs/promises';
 import { extname, join } from 'node:path';

@@ -10,7 +10,7 @@ import { keepToOwnPages } from './own-pages.ts';
 const WIDTH = 440;
 const MARGIN = 16;
 const heights = { first: 240, least: 140, most: 560 };
-/** A card counts as failed if the page hasn't drawn it after this time. */
+/** An approval card counts as failed if the page hasn't drawn it after this time. */
 const drawWithinMs = 20_000;
 
 let sheet: ShellWindow | undefined;
@@ -79,7 +79,7 @@ function beginShowing(): NonNullable<typeof showing> {
   return { focus: false, done, end };
 }
 
-/** Closes the window after its page has failed. If the card was visible already, a new window shows the card again. */
+/** Closes the window after its page has failed. If an approval card was visible, a new window shows it again. */
 function giveUp(reason: string) {
   const lost = sheet;
   sheet = undefined;

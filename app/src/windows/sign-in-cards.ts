@@ -53,12 +53,12 @@ export function closeSignInCard(id: string) {
   signInCards.delete(id);
 }
 
-/** Closes all cards at the sign-out. */
+/** Closes all sign-in cards at the sign-out. */
 export function closeSignInCards() {
   for (const id of signInCards.keys()) closeSignInCard(id);
 }
 
-/** All cards, the oldest first. */
+/** All sign-in cards, the oldest first. */
 export function listSignInCards(): SignInCard[] {
   return Array.from(signInCards.values(), ({ card }) => card);
 }

@@ -17,7 +17,7 @@ export function createTray() {
   paintTrayMenu();
 }
 
-/** Notes how many items wait for the owner on the platform. The tooltip adds the cards on this computer. */
+/** Notes how many items wait for the owner on the platform. The tooltip adds the approval cards on this computer. */
 export function countServerWaiting(count: number) {
   serverWaiting = count;
   paintTrayTooltip();

@@ -53,13 +53,13 @@ export function addSession(session: LiveSession) {
   sessions.set(session.facts.id, session);
 }
 
-/** Removes a session that couldn't start, without reporting an end. */
+/** Removes a control session that couldn't start, without reporting an end. */
 export function withdrawSession(session: LiveSession) {
   detach(session);
   despiteFailure('journal', () => clearPendingStop(session.facts.id));
 }
 
-/** Ends the session before the first `await`; only the report to the platform follows. */
+/** Ends the control session before the first `await`; only the report to the platform follows. */
 export async function endSession(
   id: string,
   reason = '',

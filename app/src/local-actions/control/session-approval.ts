@@ -73,7 +73,7 @@ export async function askSessionApproval(action: OutboxAction, asker: Asker): Pr
   return approved(isRemembered ? 'allowed (remembered)' : 'allowed once');
 }
 
-/** The session's length in minutes, within the limits. May be a fraction. */
+/** The control session's length in minutes, within the limits. May be a fraction. */
 function minutesOf(asked: unknown): number {
   return Math.min(limits.most, Math.max(limits.least, Number(textOrJson(asked)) || limits.usual));
 }

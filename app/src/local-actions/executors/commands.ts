@@ -31,7 +31,7 @@ export const runCommand: KindRow = {
   subject: ({ request: { command = '', cwd } }) => (cwd ? `${command}\n(cwd: ${cwd})` : command),
 
   async card({ action }) {
-    // the card says whether the command runs protected, so find out if this computer can do that
+    // the approval card says whether the command runs protected, so find out if this computer can do that
     if (protectedRuns.wanted()) await protectedRuns.probe();
     return {
       protected_run: protectedRuns.wanted(),

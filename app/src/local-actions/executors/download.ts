@@ -20,7 +20,7 @@ import {
 } from './saving.ts';
 
 const writing = writingTo(downloadTarget);
-/** Actions whose card said that the file is new, so the owner didn't agree to replace a file. */
+/** Actions whose approval card said that the file is new, so the owner didn't agree to replace a file. */
 const shownAsNew = new WeakSet<OutboxAction>();
 
 export const downloadFile: KindRow = {

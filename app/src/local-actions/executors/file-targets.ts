@@ -1,4 +1,4 @@
-/** Finds the file that an action means. The card, the policy, the locks and the effect all use these functions. */
+/** Finds the file that an action means. Approval card, policy, locks and effect all use these functions. */
 import { join, resolve } from 'node:path';
 import { isFolder } from '../../foundation/file-errors.ts';
 import { fittingName } from '../../foundation/fitting-name.ts';

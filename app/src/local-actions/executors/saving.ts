@@ -38,7 +38,7 @@ const isTooLargeToKeep = (path: string) =>
     () => false,
   );
 
-/** Whether the card is built without reading the file. The file is then read only when the owner has agreed. */
+/** Whether the approval card is built without reading the file, which is then read only when the owner has agreed. */
 export const isUnseen = ({ request, isBehind = false }: Asked) =>
   isBehind || isUnseenPlace(request.path ?? '');
 
@@ -87,7 +87,7 @@ export async function save(
   };
 }
 
-/** Throws if the file has become too large for a backup while a card waited or a download ran. */
+/** Throws if the file has become too large for a backup while an approval card waited or a download ran. */
 async function checkStillUndoable(asked: Asked) {
   const { request } = asked;
   if (request.no_undo || !(await isTooLargeToKeep(placeToOpen(asked)))) return;
@@ -96,7 +96,7 @@ async function checkStillUndoable(asked: Asked) {
   );
 }
 
-/** A card shows larger changes as the new text: nobody reads so many lines, and comparing them takes long. */
+/** An approval card shows larger changes as the new text: nobody reads so many lines, and comparing them takes long. */
 const MOST_SHOWN = { lines: 20_000, characters: 1_000_000 };
 
 export function isReadable({ added, removed, hunks }: LineDiff): boolean {
@@ -107,7 +107,7 @@ export function isReadable({ added, removed, hunks }: LineDiff): boolean {
 
 const shownChanges = new WeakMap<OutboxAction, string>();
 
-/** Remembers the change that a card shows; undefined if the change can't be shown as lines. */
+/** Remembers the change that an approval card shows; undefined if the change can't be shown as lines. */
 export function showChange({ action }: Asked, change: LineDiff | undefined) {
   shownChanges.set(action, changedLines(change));
 }

@@ -59,7 +59,7 @@ async function plan(asked: Asked) {
 
 const isLong = (content: string) => content.length > MAX_TEXT_BYTES;
 
-/** The change that a card shows; undefined without an old text. Of a very long new text, only the removed lines. */
+/** The change for an approval card; undefined without an old text. Of a very long new text, only the removed lines. */
 async function changeOf(asked: Asked, content: string) {
   const current = await loadText(placeToOpen(asked)).catch(() => undefined);
   return current && diffLines(textBeside(current, 'utf-8'), isLong(content) ? '' : content);

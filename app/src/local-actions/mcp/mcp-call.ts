@@ -29,7 +29,7 @@ export const mcpCallRow: KindRow = {
 
   async card({ action: { payload }, request }) {
     const server = (await mcpServers()).get(textOrJson(payload.server));
-    // otherwise the card would show another command line than the one that the owner's answer confirms
+    // otherwise the approval card would show another command line than the one that the owner's answer confirms
     if (request.new_start && (!server || newStartOf(server) !== request.new_start))
       throw new Error(STARTS_ANEW);
     return {

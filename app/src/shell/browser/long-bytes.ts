@@ -48,7 +48,7 @@ function* piecesOf(long: Long): Generator<Uint8Array> {
   }
 }
 
-/** Reads a body into one buffer; `arrayBuffer` needs three times the memory. The bridge always sends the length. */
+/** Reads a body into one buffer; `arrayBuffer` needs three times the memory. The app's pages always send the length. */
 async function readWhole({ headers, body }: Request): Promise<Uint8Array> {
   const bytes = new Uint8Array(Number(headers.get('content-length')));
   let filled = 0;

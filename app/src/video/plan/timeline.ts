@@ -14,7 +14,7 @@ interface KeepOptions {
   outPoint?: number | null;
   cuts?: TimeRange[];
   silences?: TimeRange[];
-  /** Seconds of silence that are kept at each side. */
+  /** How many seconds of each silence are kept at its beginning and at its end. */
   keep?: number;
   minPiece?: number;
 }

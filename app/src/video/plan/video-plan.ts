@@ -46,7 +46,7 @@ export interface TimeRange {
 export interface SilenceRemoval {
   threshold_db: number;
   min_silence: number;
-  /** Seconds of silence that are kept at each side. */
+  /** How many seconds of each silence are kept at its beginning and at its end. */
   keep: number;
 }
 
@@ -72,7 +72,7 @@ export interface ImageScene {
   duration: number;
   motion: (typeof MOTIONS)[number];
   fit: Fit;
-  /** The scene's own grade; missing if it has none. */
+  /** The scene's own colour grade; missing if it has none. */
   grade?: VideoGrade;
 }
 
