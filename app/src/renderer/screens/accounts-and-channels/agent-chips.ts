@@ -117,7 +117,7 @@ export function agentChips(ctx: ScreenContext, access: Access) {
 
   const node = h('.conn-access', chips, trouble);
   const load = () => (rows ??= whenNear('300px')).watch(node, read);
-  access.agents().then(showUnread, () => {}); // `read` shows failures
+  access.agents().then(showUnread, () => {}); // ignore a failure here: `read` shows it to the owner
   load();
   return {
     node,

@@ -44,7 +44,7 @@ const readConnected = (entry: unknown) => {
   return { id: asText(id), name: asText(label) || asText(toolkit), toolkit: asText(toolkit) };
 };
 
-/** `answer[name]` is the list itself in some answers, and a record that contains the list in others. */
+/** In some of the platform's answers, `answer[name]` is the list itself, in others a record that contains the list. */
 const within = (answer: unknown, name: string) => listIn(asRecord(answer)[name], name);
 
 export function appsTab({ ctx, wait, line, clear, sayFailed }: Tab): AppsPane {

@@ -1,4 +1,4 @@
-// Chooses the Google Drive folders of a view, a part of the Drive that is shared with agents separately.
+// Lets the owner choose the folders of a Google Drive view. A view is a part of the Drive with agents of its own.
 import { route } from '../../../shared/platform-path.ts';
 import { button } from '../../shared/element.ts';
 import { inOwnDirection } from '../../words/isolate.ts';
@@ -110,7 +110,7 @@ export function folderChooser(tab: Tab, { id, name, scope }: DriveView, { latest
       if (!whole.checked && !chosen.size) throw new Unready(t('acc_channels_choose_folder'));
       const saved = await saveOver<Values, unknown>(kept, {
         read: async (): Promise<Values> => ({ covered: inOrder((await latest()) ?? scope) }),
-        // `saveOver` has already merged what others changed into the form
+        // before this, `saveOver` has updated the form with the changes that others have saved
         write: () =>
           ctx.api('PUT', route`/api/connections/instances/${id}`, {
             scope: { all_drive: whole.checked, folders: whole.checked ? [] : [...chosen.values()] },

@@ -48,7 +48,7 @@ export function connectionEditor(tab: Tab, { one, latest, isMcp, onSaved }: Edit
   /** The platform takes an empty list of accounts to mean "all", so `isAll` tells "all" from "none" here. */
   const cover: Cover = { covered, isAll: !!one && !covered.size };
   const isNone = () => !isMcp && !cover.isAll && !covered.size;
-  /** The new connection's id: after a failed save, a retry updates it instead of creating a second. */
+  /** The connection's id. Once a new connection has one, saving again updates it instead of creating a second. */
   let id = one?.id;
   const missing = new Set(isMcp ? ['agents'] : ['agents', 'accounts']);
   function isRead(part: string) {

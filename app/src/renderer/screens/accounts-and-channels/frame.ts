@@ -44,7 +44,7 @@ export function openSharedLists(ctx: ScreenContext) {
     /** All agents except the agent manager. */
     workers: async () => (await agents()).filter(({ isManager }) => !isManager),
     apps: () => once('apps', () => readOwnedApps(ctx)),
-    /** Limits how many rows read their access at the same time. */
+    /** Limits how many rows ask the platform at the same time who has access. */
     inTurn: inTurns(4),
     forget: () => held.clear(),
   };

@@ -5,7 +5,7 @@ import { errorText, fill, h, type ScreenContext } from '../host/index.ts';
 import { status } from '../kits/account/index.ts';
 import { t } from './words.ts';
 
-/** All tabs share `awaited`: when the owner returns to the window, only the latest wait is checked. */
+/** `awaited` is shared by all tabs and holds the latest wait: only this one is checked when the owner returns. */
 export function signInWait(
   ctx: ScreenContext,
   line: HTMLElement,

@@ -45,7 +45,7 @@ export function linkChanges(agents: Agent[], account: Account) {
 type Caller = Pick<ScreenContext, 'get' | 'api'>;
 
 export const socialAccounts = (ctx: Caller, pools: Pick<SharedLists, 'workers' | 'forget'>) => ({
-  /** `known` are the slots read before; they are used if the new answer has none. */
+  /** `known` are the slots read before. They are used if the platform's new answer has no slots. */
   async read(known: Slots) {
     const [answer, agents] = await Promise.all([
       ctx.get('/api/connections/zernio/status?refresh=true'),

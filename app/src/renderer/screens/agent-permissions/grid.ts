@@ -1,6 +1,7 @@
-// A table of switches with a column for each agent. It is built once for each answer; a click only updates cells. For
-// the keyboard it is one Tab stop: arrows move, Space and Enter switch. 300 agents with as many connections make ninety
-// thousand cells, so rows and columns are added as they are scrolled to, and only rows near the visible part have cells.
+// A table of switches with a column for each agent. It is built anew when its data was read again; a click only updates
+// cells. For the keyboard it is one Tab stop: arrows move, Space and Enter switch. 300 agents with as many connections
+// make ninety thousand cells, so rows and columns are added as the owner scrolls, and only rows near the visible part
+// have cells.
 import { firstColumns, firstRows, grownList } from '../../shared/long-list.ts';
 import { nearnessObserver } from '../../shared/when-near.ts';
 import { runStatusText } from '../../words/run-words.ts';

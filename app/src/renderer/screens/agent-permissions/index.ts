@@ -197,7 +197,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     isSaving = false;
     frame.node.inert = discard.disabled = false;
     fill(save, t('save_changes'));
-    paint(matrix); // shows the saved values until the new answer arrives
+    paint(matrix); // shows the saved values until `load` has read them again
     ctx.forget('matrix');
     await load();
   }

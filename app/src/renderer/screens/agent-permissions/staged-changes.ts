@@ -36,7 +36,7 @@ export function chooseHandler({ groups }: Staged, jid: string, agentId: string, 
   else groups[jid] = agentId;
 }
 
-/** Keeps the staged changes that still differ from a new answer. */
+/** Returns the staged changes that still differ from the platform's values, after these were read again. */
 export function stillStaged(staged: Staged, matrix: Matrix): Staged {
   const left = nothingStaged();
   const agents = new Set(matrix.agents.map(({ id }) => id));

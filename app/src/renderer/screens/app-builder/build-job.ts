@@ -1,4 +1,4 @@
-// Follows a build to its end. When the event stream breaks, it is opened again after the last event received.
+// Follows a build to its end. When the event stream breaks, it is opened again and continues with the next event.
 import { asRecord, asText } from '../host/index.ts';
 import type { MakingContext } from '../kits/making/index.ts';
 import type { AppRoutes } from './routes.ts';

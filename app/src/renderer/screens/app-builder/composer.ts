@@ -1,4 +1,4 @@
-// The message box of the app builder. A draft is kept for each app until it was sent.
+// The message box of the app builder. Unsent text is kept, separately for each app.
 import { route } from '../../../shared/platform-path.ts';
 import { choiceButtons } from '../../controls/choice-buttons.ts';
 import { copiesIn } from '../../controls/working-copy.ts';
@@ -106,7 +106,7 @@ export function composer(ctx: MakingContext, { app, style, mode, onMode, send }:
       box.value = '';
       return done;
     },
-    /** Takes over another id that the platform has given the app. */
+    /** Call this when the platform has given the app another id: the unsent text moves to that id. */
     move(id: string) {
       drafts.delete(app.id);
       app.id = id;

@@ -23,7 +23,7 @@ interface Around {
 }
 
 interface Conversation extends TabView {
-  /** Shows the messages in the answer to a restore, if there are any, then reads the stored ones. */
+  /** Call this after a restore. Shows `messages`, if the platform sent any with its answer, then reads all again. */
   replace(messages: BuildMessage[] | undefined): Promise<void>;
   focus(): void;
   leave(): void;
@@ -123,7 +123,7 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
     const history = messages;
     const style = app.isNew ? around.style() : undefined;
 
-    begin(); // drops a read under way: its answer wouldn't include this message
+    begin(); // ignores the result of a read that has already begun: it wouldn't include this message
     isAtEnd = true;
     const job = begun(newJob('', t('w:studio.thinking')));
     show([...history, { role: 'user', content: text, shown: text }]);

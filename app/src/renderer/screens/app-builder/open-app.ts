@@ -6,7 +6,7 @@ export interface OpenApp {
   id: string;
   /** Whether the app is so new that the platform doesn't know it yet. */
   isNew: boolean;
-  /** The calls for this app, even if another app is opened before an answer arrives. */
+  /** Calls the platform for this app, even if the owner has opened another app by then. */
   routes: AppRoutes;
   /** Whether this app is still the open one. Check this after every wait. */
   isOpen(): boolean;

@@ -2,7 +2,7 @@
 // An outside tool may save many versions within a minute, which are grouped into one entry.
 import type { AppSnapshot } from './routes.ts';
 
-/** The longest gap between two outside changes of one group. */
+/** Two versions that an outside tool saved within this time belong to the same group. */
 const BURST_GAP_MS = 150_000;
 
 type VersionKind =
@@ -50,7 +50,7 @@ export interface VersionEntry {
   first: VersionItem;
 }
 
-/** The first sentence of an answer, without its markdown. */
+/** The first sentence of the builder's answer, without its markdown. */
 export function versionSentence(text: string, limit = 140): string {
   const plain = text.replace(/<[^>]{1,40}>.*$/s, ' ').replace(/[`*_#>]+/g, ' ');
   const line =
@@ -62,7 +62,7 @@ export function versionSentence(text: string, limit = 140): string {
   return sentence.length > limit ? `${sentence.slice(0, limit - 1).trimEnd()}…` : sentence;
 }
 
-/** Patterns for the lines that outside tools store. The first match counts; its capture group names what changed. */
+/** Patterns for the summaries of outside tools. The first match counts; its capture group names what changed. */
 const outside: [line: RegExp, kind: VersionKind][] = [
   [/^MCP before file (?:write|patch|restore)\b/, 'file'],
   [/^MCP before file rename\b/, 'rename'],

@@ -10,7 +10,7 @@ import { dayKey, dayTitle, entriesOf, textOfEntry, timeOf, titleOf, touched } fr
 import { t } from './words.ts';
 
 interface Around {
-  /** A restore changes the app and its conversation. `left` holds the remaining messages, if the answer had them. */
+  /** Called after a restore, which also removes messages. `left` are the remaining ones, if the platform sent them. */
   onRestored(left: BuildMessage[] | undefined): Promise<void>;
 }
 

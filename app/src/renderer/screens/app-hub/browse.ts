@@ -51,7 +51,7 @@ export function browseSection(hub: Hub, onCount: (count: number) => void): Loade
   return { ...list, node: h('.app-hub-browse', h('p.muted', t('acc_hub_intro')), tiles, list.node) };
 }
 
-/** Before the first answer, empty tiles reserve the space. */
+/** Until the statistics are read, empty tiles reserve the space. */
 const tilesOf = (stats?: AppHubStats) => [
   tile(stats?.total_tenders, t('acc_hub_stat_total')),
   tile(stats?.open_tenders, t('acc_hub_stat_open')),

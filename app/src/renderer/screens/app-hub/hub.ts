@@ -11,6 +11,6 @@ export interface Hub {
   /** Selects a section and focuses its tab. */
   goTo(section: Section): void;
   openTender(tender: AppTender): void;
-  /** Call after a change: reloads every list and forgets remembered answers. */
+  /** Call after a change: reads every list again, and drops what was remembered of the platform's answers. */
   changed(): void;
 }

@@ -47,7 +47,7 @@ export async function askForKey({ ctx, routes }: Library): Promise<boolean> {
     actions: [button(t('close'), () => dialog.close(), { kind: 'plain' }), confirm],
     onSubmit() {
       confirm.click();
-      return attempt; // the key can't be changed until the answer comes
+      return attempt; // the key can't be changed until the platform has accepted or refused it
     },
   });
   await dialog.closed;

@@ -17,7 +17,7 @@ interface Memory extends AvatarList {
   /** The avatar in the editor. */
   open?: OpenAvatar;
   query: string;
-  /** How often the list was requested; only the newest answer counts. */
+  /** How often the list was requested. Only the answer to the latest request is used. */
   reads: number;
   /** Paints the mounted screen. */
   paint(): void;

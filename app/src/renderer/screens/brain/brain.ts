@@ -12,7 +12,7 @@ export interface NotebookLink {
 
 export interface Brain {
   ctx: ScreenContext;
-  /** The element that sheets cover. */
+  /** The element that this screen's dialogs (sheets) cover. */
   box: HTMLElement;
   routes: BrainRoutes;
   library: {
@@ -31,6 +31,6 @@ export interface Brain {
   show(tab: ScreenTab): void;
   /** Shows the note about an unsaved recording, or hides it when there is none. */
   offerRecording(): void;
-  /** Runs `act`. A failure is shown as a toast, and the answer is false. */
+  /** Runs `act`. If it fails, shows the failure as a toast and returns false. */
   attempt(act: () => unknown): Promise<boolean>;
 }

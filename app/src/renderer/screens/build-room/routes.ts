@@ -20,7 +20,7 @@ export interface Opening {
   agentId: string;
   conversation?: Summary;
   conversations?: Summary[];
-  /** The plan and the tasks of the conversation. Undefined if the answer has none. */
+  /** The plan and the tasks of the conversation. Undefined if the platform sent none. */
   workspace?: Workspace;
   messages: Message[];
   events: unknown[];
@@ -40,7 +40,7 @@ interface Sending {
 export interface Attachment {
   kind: string;
   filename: string;
-  /** What the platform has read out of the file. */
+  /** The text that the platform has found in the file. */
   text: string;
   imageRef: string;
 }

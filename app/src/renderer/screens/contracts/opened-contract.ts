@@ -90,7 +90,7 @@ export function openedContract({ ctx, api, state, draw, fail, canSend, endSelect
     await openDetail(id, { links, share: true });
   }
 
-  /** Reads the shown contract again. A late or failed answer changes nothing. */
+  /** Reads the shown contract again. If that fails, or another contract is open by then, nothing changes. */
   async function refreshDetail() {
     const shown = state.screen === 'detail' ? state.detail : undefined;
     if (!shown) return;

@@ -345,7 +345,7 @@ export function contractsApi(ctx: MakingContext) {
         },
       ),
     archive: (of: string, archived: boolean) => set(contract(of, '/archive'), { archived }),
-    /** The content for a copy of the contract; undefined if the answer has none. */
+    /** The content for a copy of the contract; undefined if the platform sent none. */
     async copy(of: string): Promise<Spec | undefined> {
       const { spec } = asRecord(await ask(contract(of, '/copy')));
       return spec ? readSpec(spec) : undefined;
@@ -536,7 +536,7 @@ export function contractsApi(ctx: MakingContext) {
           revoked_at: asText(key.revoked_at),
         };
       }),
-    /** Returns a new key, told only this once; empty if the answer was lost, though the key may exist. */
+    /** Creates a key and returns it: later it can't be read again. Empty if the answer was lost; the key may exist. */
     createKey: (wid: string, name: string) =>
       orFound(
         BASE + space(wid, '/api-keys'),

@@ -7,11 +7,11 @@ interface Versions<Answer, Newer> {
   newer(): Promise<Newer>;
   /** Saves the owner's version over the newer one. */
   mine(newer: Newer): Promise<Answer>;
-  /** The working copy of what the owner has begun. The copy ends if the owner takes the newer version. */
+  /** The owner's unsaved changes, as they are stored. They are deleted if the owner takes the newer version. */
   copy?: { clashes(): string[]; end(): void };
   /** Puts the owner's changes over the newer version. Asks only if both changed the same field. */
   merge?(newer: Newer): unknown;
-  /** Whether the owner has changed anything. Only needed without a working copy. */
+  /** Whether the owner has changed anything. Only needed if there is no `copy`. */
   isBegun?(): boolean;
   /** Shows the newer version instead of the edited one. */
   theirs(newer: Newer): unknown;

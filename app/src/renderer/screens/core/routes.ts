@@ -27,7 +27,7 @@ export interface Message {
   content: string;
   run: string;
   at: number;
-  /** Whether the message is a remark on the way, which the final answer replaces. */
+  /** Whether the message is a remark made during the work, which the final answer replaces. */
   isNote: boolean;
 }
 

@@ -26,7 +26,7 @@ export function readPage(answer: unknown, page: number) {
   };
 }
 
-/** Whether the answer holds the conversation that was asked for. */
+/** Whether `detail`, the platform's answer, is about this conversation. */
 export const isOf = (detail: unknown, { id }: Conversation) =>
   asText(asRecord(asRecord(detail).conversation).id) === id;
 

@@ -35,7 +35,7 @@ export interface Case {
 export interface Report {
   cases: Case[];
   totals: { cases: number; contacts: number; failures: number; needsAttention: number };
-  /** The true figures may be higher than these. */
+  /** Whether the true figures may be higher than those in this report. */
   isPartial: boolean;
   /** Some contacts are in an older format, which `totals.contacts` leaves out. */
   hasLegacyContacts: boolean;

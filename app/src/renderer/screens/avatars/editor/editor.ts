@@ -38,7 +38,7 @@ export function makeEditor(library: Library) {
     memory.paint();
   }
 
-  /** Stores the unsaved changes by avatar id. The first save gives a new avatar its id, so that the changes move. */
+  /** Stores the unsaved changes under the avatar's id, which a new avatar gets at its first save. */
   function keep(of: OpenAvatar) {
     const { copyOf } = ctx.host;
     const place = copyOf('avatar', of.avatar.id, addressOf(of.avatar));

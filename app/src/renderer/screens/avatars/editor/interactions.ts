@@ -109,7 +109,7 @@ export function interactionsTab(editor: Editor) {
 
   function capture() {
     const now = block();
-    /** The buttons read the fields when pressed, since typing doesn't redraw the list. */
+    /** The current fields. Buttons call this when pressed, since the list isn't redrawn while the owner types. */
     const fieldsNow = () => asList(block().capture_fields) as CaptureField[];
     const fields = fieldsNow();
     const card = [

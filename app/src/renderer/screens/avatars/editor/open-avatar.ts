@@ -33,7 +33,7 @@ export interface OpenAvatar {
   problem?: Problem;
   /** A version saved elsewhere while the owner was editing. The owner decides which version stays. */
   newer?: Avatar;
-  /** If the answer to the first save was lost: what was sent, and the ids of the avatars from before. */
+  /** If the answer to the first save was lost: what was sent, and the ids of the avatars that existed before. */
   lost?: { sent: Config; known: string[] };
   recording: Recording;
   attempt?: Attempt;

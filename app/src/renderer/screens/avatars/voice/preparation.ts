@@ -33,7 +33,7 @@ interface Observed {
   status: string;
   name: string;
   createdAt: string;
-  /** When the last good answer came. */
+  /** When the platform last told the state. */
   checkedAt?: number;
   hasFailed: boolean;
   isChecking: boolean;

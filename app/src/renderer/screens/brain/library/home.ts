@@ -28,7 +28,7 @@ export function libraryHome(brain: Brain, changes: Changes, acts: HomeActs) {
   const { ctx, routes, library } = brain;
   const batches = homeBatches(brain, changes);
 
-  /** Titles prepared for the search, once for each answer instead of at each keystroke. */
+  /** Titles prepared for the search when the library is read, not at each keystroke. */
   let titles: { notebook: Notebook; title: string }[] = [];
 
   const path = h('nav.brain-path', { ariaLabel: t('folder_path') });

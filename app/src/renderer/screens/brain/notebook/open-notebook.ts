@@ -40,7 +40,7 @@ export function openNotebookState(brain: Brain, notebook: NotebookLink) {
     showSource() {},
   };
 
-  /** Reads the notebook. `show` runs for each answer that brings changes, and returns what to display. */
+  /** Reads the notebook. `show` runs whenever the notebook has changed, and returns what to display. */
   function start(show: () => Child) {
     let node: Child;
     view = loadedView(ctx, {
@@ -77,7 +77,7 @@ export function openNotebookState(brain: Brain, notebook: NotebookLink) {
     else if (stopPoll) {
       stopPoll();
       stopPoll = undefined;
-      void view?.reload(); // replaces the remembered answer, which is from before the work ended
+      void view?.reload(); // replaces what is remembered for the next visit, which is from before the work ended
     }
   }
 

@@ -36,7 +36,7 @@ export function sourcesPanel({ brain, book }: TabParts): TabView {
   const choosing = h('.ns-stack');
   let selected = '';
   let detail: ReturnType<typeof sourceDetail> | undefined;
-  /** The texts to search, prepared once for each answer instead of at each keystroke. */
+  /** The texts to search, prepared when the sources are read, not at each keystroke. */
   let haystack: { row: Row; text: string }[] = [];
 
   const search = panelSearch({

@@ -33,7 +33,7 @@ export function brainCalls(ctx: ScreenContext) {
 
   return {
     scope,
-    /** The address of a record, for its working copy. Undefined until the brain's id is known. */
+    /** Where to read a record, to find out whether it still exists. Undefined until the brain's id is known. */
     recordAt: (path: Route): RecordAddress | undefined =>
       known ? { business: ctx.business, path, headers: { 'X-App-Id': known } } : undefined,
     api,
@@ -51,7 +51,10 @@ async function readScope(ctx: ScreenContext) {
   return scopeOf(answer, shared_brain_identities);
 }
 
-/** The id of the user's brain. `answer` is or has their record; users in `sharing` (email addresses) share one. */
+/**
+ * The id of the user's brain. `answer` is the user's record, or has it as `user`. All users whose email addresses are
+ * in `sharing` use the same brain.
+ */
 export function scopeOf(answer: unknown, sharing: string[]): string {
   const user = asRecord(asRecord(answer).user ?? answer);
   const plain = (address: unknown) => asText(address).trim().toLowerCase();

@@ -63,7 +63,7 @@ export function libraryRoutes({ api, get, recordAt }: BrainCalls) {
   }
 
   return {
-    /** The addresses of records on the platform, for working copies of what the owner types into the records. */
+    /** Where to read a record. The app looks there whether a record with unsaved changes still exists. */
     notebookAt: (id: string) => recordAt(route`/api/kb/notebooks/${id}/documents`),
     sourceAt: (notebook: string, id: string) =>
       recordAt(route`/api/kb/notebooks/${notebook}/documents#${id}`),

@@ -14,7 +14,7 @@ import { t } from '../words.ts';
 
 export function openWebhooks(brain: Brain, changes: Changes) {
   const { ctx, box, routes, library, attempt } = brain;
-  // no `key`, so that the answer isn't remembered: the addresses are secret
+  // no `key`, so that the list isn't remembered for the next visit: the addresses are secret
   const view = loadedView(ctx, {
     load: routes.listWebhooks,
     failed: t('webhooks_failed'),

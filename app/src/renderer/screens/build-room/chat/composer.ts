@@ -1,4 +1,4 @@
-// The message box of the build room. A draft is kept for each conversation until it is sent.
+// The message box of the build room. Unsent text is kept, separately for each conversation.
 import { isComposing } from '../../../shared/keys.ts';
 import { h, takeFilesIn } from '../../host/index.ts';
 import { button, pickFiles, toast } from '../../kits/making/index.ts';

@@ -1,4 +1,4 @@
-// Unsent drafts for each conversation, and the id of the last open one, which survive a sign-out.
+// The unsent text of each conversation, and which conversation was open last. Both are still there after a sign-out.
 import { storeChoice, storedChoice, storedList } from '../../../shared/stored-choices.ts';
 
 /** A message that the platform hasn't confirmed. Sent again with the same id, even after a restart, it arrives once. */
@@ -29,7 +29,7 @@ export function drafts(account: string) {
     giveBack(conversation: string, texts: string[]) {
       if (texts.length) write(conversation, [...texts, read(conversation)].filter(Boolean).join('\n\n'));
     },
-    /** Moves the draft and the unanswered messages of a new conversation to its new id. */
+    /** Call this when a new conversation has got its id: its draft and its unconfirmed messages are stored under it. */
     move(conversation: string) {
       const text = read('');
       write('', '');

@@ -14,7 +14,7 @@ interface Outgoing {
   product(): string;
 }
 
-/** The ids of messages being sent, also in conversations that were left. */
+/** The ids of messages being sent, also in conversations that the owner has left. */
 const underWay = new Set<string>();
 
 export function outbox(core: Core, runs: RunFollower) {
@@ -73,7 +73,7 @@ export function outbox(core: Core, runs: RunFollower) {
       if (core.signal.aborted) return;
       core.named(answer.conversation);
       core.takeMessages(answer.messages);
-      // the answer may not include the message itself
+      // the platform's answer may lack the message itself, so the local copy is marked as sent
       const own = state.messages.find((one) => one.key === key);
       if (own?.sent) replace({ ...own, state: 'sent' });
       void runs.follow(answer.runId);

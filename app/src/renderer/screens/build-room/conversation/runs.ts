@@ -28,9 +28,9 @@ export const isRefused = (failure: unknown) => [401, 403].includes(readFailure(f
 export function runFollower(core: Core) {
   const { state, room } = core;
   const followed = new Map<string, Followed>();
-  /** Runs that wait or have ended, and aren't followed again until something happens in them. */
+  /** The ids of runs that wait for the owner or have ended. They are followed again only after a new event. */
   const held = new Set<string>();
-  /** The ids of each run's applied events, the latest last. */
+  /** By run: the ids of the events that have already been used, the latest last. */
   const applied = new Map<string, Set<string>>();
   /** The sequence number of each reply's latest piece. */
   const pieces = new Map<string, number>();

@@ -153,7 +153,7 @@ function mergeCard(held: WorkCard, next: WorkCard): WorkCard {
   };
 }
 
-/** Updates the cards by the events, and adds cards for new work. A request that the owner has decided stays decided. */
+/** Updates the cards with the events, and adds cards for new work. A request that was decided isn't asked again. */
 export function withEvents(cards: WorkCard[], events: ToldEvent[]): WorkCard[] {
   const all = new Map(cards.map((card) => [card.id, card]));
   for (const event of events) {

@@ -41,7 +41,7 @@ const DUTIES = { open: 'Open', done: 'Done', waived: 'Waived' };
 const optionsOf = (words: Record<string, string>) =>
   Object.entries(words).map(([value, word]) => ({ value, label: t(word) }));
 
-/** The form is built once. It only changes when it is saved, or when the owner takes a newer version. */
+/** The form is built once. It only changes when it is saved, or when the owner accepts what somebody else has saved. */
 export function trackingSection(shell: Shell, shown: () => Contract): HTMLElement {
   return keptSection(
     shell.state,

@@ -15,7 +15,7 @@ export async function composeDialog({ shell, editor, changed }: Editing) {
   const { ctx, api } = shell;
   let area: AgreementArea | undefined;
 
-  /** Keeps the text with the editor, so that it is still there if the owner leaves the screen with the dialog open. */
+  /** Stores the text with the contract, so that the owner can leave the screen and go on writing later. */
   function keep() {
     editor.writing = { title: title.value, text: area?.content() ?? editor.writing?.text };
     shell.storeEditor(editor);

@@ -32,7 +32,7 @@ export function bulkWizard(shell: Shell, template: () => Template): HTMLElement 
   const { api } = shell;
   // kept while the window is open, since the results of creating the drafts are stored nowhere else
   const work = shell.ctx.host.begun<Work>(`bulk:${template().id}`, { mapping: {}, requestKey: newId() });
-  /** A working copy, so that the file and its columns are still there after the window was closed. */
+  /** Stores the chosen file and its columns, so that they are still there after the window was closed. */
   const copy = openCopy<Partial<Pick<Work, 'sheet' | 'mapping' | 'requestKey'>>>(
     shell.ctx.host.copyOf(
       'template',

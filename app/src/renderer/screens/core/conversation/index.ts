@@ -168,7 +168,7 @@ export function openConversation(parts: Parts, news: CoreNews) {
     return send(text, { isLive: true });
   }
 
-  /** Adds the answers that have arrived since the last reading, whichever run wrote them. */
+  /** Reads the conversation again, and adds the manager's new answers, whichever run wrote them. */
   async function sync() {
     const own = current;
     const agent = manager.now()?.id;

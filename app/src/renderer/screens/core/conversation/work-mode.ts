@@ -55,7 +55,7 @@ export function workMode(ctx: ScreenContext, calls: Calls, changed: () => void) 
       if (isWanted()) paint(answer, true);
     } catch (failure) {
       if (!isWanted()) return;
-      paint(before, false); // the change may have taken effect all the same
+      paint(before, false); // unconfirmed: although the call failed, the platform may have changed the mode
       ctx.toastFailure(failure);
       await load();
     } finally {
@@ -76,7 +76,7 @@ export function workMode(ctx: ScreenContext, calls: Calls, changed: () => void) 
       const answer = await calls.workMode();
       if (isWanted() && !(isConfirmed && answer === mode)) paint(answer, true);
     } catch {
-      if (isWanted()) paint(mode, false); // while `mode` is unconfirmed, even a press on the marked mode is sent
+      if (isWanted()) paint(mode, false); // unconfirmed, so that the owner can also choose the mode that is marked
     }
   }
   /** Reads the mode again, since a colleague may have changed it. */

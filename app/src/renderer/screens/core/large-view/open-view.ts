@@ -29,7 +29,7 @@ interface Work {
   memberOf(agentId: string): Member | undefined;
 }
 
-/** The view that opens, with its way back. Undefined for anything but a web address. */
+/** The view that opens, with the view to go back to. Undefined for a link that is no web address. */
 export function largeViewOf(
   wanted: Wanted,
   before: LargeView | undefined,

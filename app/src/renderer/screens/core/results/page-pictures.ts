@@ -1,4 +1,4 @@
-// Pictures of the pages that agents build, asked for seldom: the main process takes one after another.
+// Pictures of the pages that agents build. They are requested seldom, since the main process takes only one at a time.
 import { qv2 } from '../../../shared/qv2.ts';
 import { h, type ScreenContext } from '../../host/index.ts';
 import { drawingOfWork } from '../board/work-drawings.ts';
@@ -19,7 +19,7 @@ export function pagePictures(
   { changed }: CoreNews,
 ) {
   const shots = new Map<string, string>();
-  /** Pages that have never given a picture. */
+  /** The addresses of pages of which no picture could be taken so far. */
   const blank = new Set<string>();
   const due = new WeakMap<HTMLElement, number>();
   const asking = new WeakSet<HTMLElement>();

@@ -117,7 +117,7 @@ export function openProducts(site: SiteAddresses, systems: ReadonlyMap<string, B
     return products.sort((one, other) => rank(one) - rank(other));
   }
 
-  /** Posts and a phone agent leave no files: they stand in the record of their business system. */
+  /** The result of work on posts or on a phone agent. It is no file, but a part of the business system's record. */
   function inRecord({ id }: Card, kind: WorkKind): Product | undefined {
     if (kind !== 'social' && kind !== 'phone') return undefined;
     const system = [...systems.values()].find(({ parts }) => parts.some(({ handoff }) => handoff === id));

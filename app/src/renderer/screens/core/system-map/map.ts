@@ -29,7 +29,7 @@ interface Events {
   open(product: Product, from: HTMLElement): void;
 }
 
-/** The map lives as long as the large view shows that system. */
+/** Makes the map of the system `id`. It is used as long as the large view shows this system. */
 export function systemMap(
   { ctx, systems, systemCalls, phone, views }: MapParts,
   id: string,

@@ -22,7 +22,7 @@ export function phoneCalls(ctx: ScreenContext, systemCalls: SystemCalls, systems
   const pause = (ms: number) => new Promise<void>((go) => void ctx.later(ms, go));
   const agentName = (id: string) => systems.of(id)?.phone?.name || t('sysPhone');
 
-  /** Shows a step that the owner has to do first. `then` repeats the request that needs this step. */
+  /** Shows a step that the owner has to do before a call. `then` repeats the request that needs this step. */
   function dial(id: string, first: Step, then?: () => unknown) {
     const heading = h('span');
     const body = h('div.core-phone');

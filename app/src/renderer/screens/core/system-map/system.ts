@@ -79,7 +79,7 @@ export interface BusinessSystem extends SystemRow {
 
 const readRow = (entry: unknown): SystemRow => texts(entry, 'id', 'name');
 
-/** Reads the list of systems. Returns undefined if the answer holds no list. */
+/** Reads the list of systems from the platform's answer. Returns undefined if the answer holds no list. */
 export const readSystems = (answer: unknown) =>
   Array.isArray(asRecord(answer).systems)
     ? listIn(answer, 'systems')

@@ -107,7 +107,7 @@ export function openSystems(
     works.set(handoff, { isEarlier: true, products: products.of(card, kind as WorkKind) });
   }
 
-  /** What the WhatsApp agent and the open person wrote to each other. */
+  /** Reads what the WhatsApp agent and the customer whose entry is open wrote to each other. */
   async function readChat({ customers, whatsapp }: BusinessSystem) {
     const own = person;
     const steps = customers.find(({ id }) => id === own)?.steps ?? [];
