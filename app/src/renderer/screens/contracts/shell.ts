@@ -173,7 +173,7 @@ function actionsOfView(ctx: MakingContext, title: () => string, why = errorWords
         return false;
       }
     },
-    /** Saves one of the platform's files where the owner says. */
+    /** Downloads a file from the platform to a place that the owner chooses. */
     async save(path: string, name: string, body?: unknown) {
       try {
         if (await api.saveFile(path, name, body)) toast(t('Saved'), 'ok');

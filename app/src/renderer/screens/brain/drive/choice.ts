@@ -16,7 +16,7 @@ export function driveChoice(most: number) {
     return true;
   }
 
-  /** Adds the importable files of a folder, five levels deep. False if the choice was full before that. */
+  /** Adds the importable files of a folder and its subfolders, five levels deep. False if not all of them fitted. */
   async function addFolder(folder: string, list: (wanted: DriveListing) => Promise<DrivePage>) {
     const entered = new Set<string>();
     let isAll = true;

@@ -11,7 +11,7 @@ import { uploadFile, type Upload } from './upload.ts';
 
 export interface ProgressRow {
   node: HTMLElement;
-  /** `share` is from 0 to 1. Without `text` the line keeps its text. */
+  /** Shows how much is done: `share` is from 0 to 1. Without `text` the line keeps its text. */
   set(share: number, text?: string): void;
   fail(text: string): void;
 }

@@ -53,7 +53,7 @@ const KEY_NAMES = [
   'id',
 ];
 
-/** `origin` is the platform's origin. Undefined unless `given` is a plain web address. */
+/** `given` is a web address, or a path on the platform, whose origin is `origin`. Undefined for anything else. */
 function resultAt(origin: string, given: string, title = ''): Result | undefined {
   if (!given || /[\0-\x1f\\]/.test(given) || given.startsWith('//') || !URL.canParse(given, origin))
     return undefined;

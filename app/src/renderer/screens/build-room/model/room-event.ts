@@ -6,7 +6,7 @@ import { firstText, reader, text, token, type Fields } from './fields.ts';
 import { asksOwner, endsRun, hasEnded, progressOf, resolves, statusOf, type Status } from './status.ts';
 
 export interface RoomEvent {
-  /** The platform's id of the event, after which a broken stream is continued; may be empty. */
+  /** The platform's id of the event; may be empty. After a break, the stream continues from the last such id. */
   ownId: string;
   /** `ownId`, or an id made from the event's content, so that repeated events are recognised. */
   id: string;

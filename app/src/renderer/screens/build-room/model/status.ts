@@ -68,7 +68,7 @@ const spelled = new Map(
   SPELLINGS.flatMap(([status, list]) => words(list).map((word) => [word, status] as const)),
 );
 
-/** Guesses the status from an event type when neither type nor status is known. The first match counts. */
+/** Guesses the status from words in the event's type, if the tables above have no status. The first match counts. */
 const HINTS: [RegExp, Status][] = [
   [/(?=.*approval)(?=.*request)/, 'awaiting_approval'],
   [/(?=.*input)(?=.*(request|await))/, 'awaiting_input'],

@@ -9,7 +9,7 @@ export interface Card extends Handoff {
   kind?: WorkKind;
   /** What the card's agent does now, in a few words. */
   now: string;
-  /** Whether a tool is running. */
+  /** Whether the agent is using a tool at the moment. */
   isDoing: boolean;
   steps: Step[];
   made: Made[];

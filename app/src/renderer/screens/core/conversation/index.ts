@@ -123,7 +123,7 @@ export function openConversation(parts: Parts, news: CoreNews) {
       if (own !== current) return false;
       const { status, code } = readFailure(failure);
       plans.drop();
-      const goesOn = !isLive && follower.resume(); // an earlier request may still be at work, and shows again
+      const goesOn = !isLive && follower.resume(); // if an earlier request is still in work, its progress shows again
       if (goesOn && planned) {
         plans.begin();
         plans.change(planned);
@@ -207,7 +207,7 @@ export function openConversation(parts: Parts, news: CoreNews) {
   function addNew(rows: Message[]) {
     const isWorkOn = work.runs().size > 0;
     const oldest = work.since() - CLOCKS_APART_MS;
-    // after an approval or a report the same request goes on in another run
+    // once the owner has approved something or an agent has reported, the manager goes on with the request in a new run
     if (isWorkOn) for (const { run, at } of rows) if (run && at >= oldest) work.join(run);
     for (const { id, at, content } of rows) {
       if (said.has(id)) continue;

@@ -1,4 +1,4 @@
-// The results of an agent's work, with their names. What was asked for comes first.
+// The results of an agent's work, with their names. The kind of result that the owner asked for comes first.
 import { isDoc } from '../../../../shared/document-blocks.ts';
 import { decoded } from '../../../../shared/web-address.ts';
 import { hasEnded, kindWord, type Card, type WorkKind } from '../board/card.ts';
@@ -30,7 +30,7 @@ export interface Product {
   kind?: WorkKind;
 }
 
-/** Changes when a result must be drawn again: parts of a system may change without a new address. */
+/** A key that changes when a result must be drawn again: parts of a system may change without a new address. */
 export const redrawKey = ({ url, text, system, type }: Product) => [
   url,
   text?.length,
