@@ -239,7 +239,7 @@ test('by keyboard alone, in Hebrew, a post moves towards what is seen and beyond
   const from = slots.find((slot) => slot.id === id)!.scheduled_at;
   await chip.focus();
   await page.keyboard.press('Space');
-  await app.text('.gantt-told').not.toBe('');
+  await app.text('p.gantt-told').not.toBe('');
   for (let day = 0; day < 9; day++) await page.keyboard.press('ArrowLeft');
   await expect.poll(() => page.locator('.shown .drop').getAttribute('data-gives')).toBe(clock(from));
   await page.keyboard.press('Enter');
