@@ -67,9 +67,9 @@ export async function isSameFolder({ point, folder }: Restorable): Promise<boole
 }
 
 /**
- * Lists every file that a restore would change, and marks those that the owner may have changed. If an agent deleted
- * the owner's work from after the point, that comes back too: `newer` says where the copies are. `narrowed` has the
- * modes of files that the owner has closed to others since.
+ * Lists every file that a restore would change, and marks those that the owner may have changed. `newer` has copies of
+ * work that the owner did after the restore point and an agent deleted: a restore brings this work back too. `narrowed`
+ * has the stricter permissions that the owner has given to files since the restore point: a restore keeps them.
  */
 export async function planRestore(target: Restorable) {
   const { point, folder } = target;

@@ -60,7 +60,7 @@ export function drawsPath({ routes }: ScreenPaths, path: string): boolean {
   });
 }
 
-/** Where a path leads. "nowhere" means the website's start page, for which the window itself stands. */
+/** Where a path leads. "nowhere" means the website's start page: the app's main window replaces that page. */
 export type Way = { screen: ScreenName; path?: string } | 'nowhere' | 'platform page';
 
 /** `rows` are the screens that the owner can open. */

@@ -11,7 +11,7 @@ export function startPermissions() {
   const openPermissions = () => panel.open((it) => it.openPermissions());
   destinations.offer('btn-permissions', openPermissions);
   VIEW_REFRESH.permissions_title = openPermissions;
-  // this event also comes when a switch in the settings changes, which isn't part of the policy
+  // this event also comes when a switch is changed in the settings, so an open panel reads its switches again
   qv2.onPermissionsChanged(() => void panel.useIfRequested((it) => it.followCapabilities()));
   loadAtIdle(panel);
 }

@@ -1,4 +1,4 @@
-// The platform's plans from its catalogue, and what follows from their ids.
+// The platform's catalogue of plans, and the name, rank and shortest task interval of each plan.
 import { asList, asRecord, asText } from '../../host/index.ts';
 import type { PlanWord } from './words.ts';
 
