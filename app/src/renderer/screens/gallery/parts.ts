@@ -41,7 +41,7 @@ export const remixCount = ({ remix_count: count }: PublicApp) =>
   t(count === 1 ? 'gallery.remix.count_one' : 'gallery.remix.count', { count: formatNumber(count) });
 
 export function openButton({ address }: PublicApp, look: string) {
-  const open = button(look, t('open'), () => openAddress(address));
+  const open = button(look, t('open_app'), () => openAddress(address));
   open.disabled = !address;
   return open;
 }
