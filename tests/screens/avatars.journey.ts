@@ -154,8 +154,9 @@ test(
     await page.locator('[name=voice_consent]').check();
     (await platform.area('avatars')).loseNextAnswer();
     // a lost answer to the save mustn't make a second avatar either
+    // by key, since the form may be drawn anew between a mouse button's press and its release
     const create = () =>
-      page.locator('.av-fold[data-fold=new-voice] button', { hasText: 'Create voice' }).click();
+      page.locator('.av-fold[data-fold=new-voice] button', { hasText: 'Create voice' }).press('Enter');
     await create();
     await app.text('.av-fold[data-fold=new-voice] .failure').not.toBe('');
     platform.answer('POST /api/avatars/{avatar}/voice', { cut: true, times: 1 });
