@@ -1,4 +1,4 @@
-// Clears what the window knows of an account when it ends: features delete their stored data, then the page reloads.
+// When the owner signs out or another account signs in, features delete what they stored, then the page reloads.
 import { storeChoice, storedChoice } from './stored-choices.ts';
 
 const lastUserKey = 'qv.account';
@@ -6,12 +6,12 @@ const openBusinessKey = 'qv.openBusiness';
 const clearings: (() => void | Promise<void>)[] = [];
 let ending: Promise<void> | undefined;
 
-/** Adds a function that runs when the account ends. `clear` deletes what a feature has stored for the account. */
+/** `clear` deletes what a feature has stored for the account. It's called when the account is signed out. */
 export function onAccountEnd(clear: () => void | Promise<void>) {
   clearings.push(clear);
 }
 
-/** Clears everything and reloads the page. A second call joins the first. */
+/** Deletes everything stored for the account, then reloads the page. A second call returns the same promise. */
 export function clearAndReload(): Promise<void> {
   return (ending ??= clearPage());
 }
@@ -25,7 +25,7 @@ async function clearPage() {
   location.reload();
 }
 
-/** Reloads a small window, such as the launcher, when the account ends. It stays open when the main window reloads. */
+/** For small windows, such as the launcher: reloads them at a sign-out, which itself reloads only the main window. */
 export function followAccount() {
   window.addEventListener(
     'storage',
@@ -33,7 +33,7 @@ export function followAccount() {
   );
 }
 
-/** Tells the small windows that another business was opened, by a change of the storage. */
+/** Tells the small windows that another business was opened. They hear it through the browser's `storage` event. */
 export function tellBusinessOpened(id: string) {
   storeChoice(openBusinessKey, id);
   storeChoice(openBusinessKey, null);
@@ -43,7 +43,7 @@ export function onBusinessOpened(hear: () => void) {
   window.addEventListener('storage', ({ key, newValue }) => key === openBusinessKey && newValue && hear());
 }
 
-/** Remembers the signed-in account. If it was another one before, returns false, and clears and reloads the page. */
+/** Remembers the signed-in account. Returns false, and clears and reloads the page, if another one was signed in. */
 export function noteAccount(userId: string): boolean {
   const last = storedChoice(lastUserKey);
   if (ending || (last && last !== userId)) {

@@ -5,7 +5,7 @@ let asked: ReturnType<typeof qv2.appInfo> | undefined;
 /** The last known info, for what never changes while the app runs, such as the version and the platform's address. */
 export const appInfo = () => asked ?? readAppInfo();
 
-/** Reads the info again: this computer may have a new name, or no access any more. A failed read isn't remembered. */
+/** Reads the info again: the owner may have renamed this computer or ended its access. A failure isn't remembered. */
 export function readAppInfo() {
   const own = (asked = qv2.appInfo());
   own.catch(() => asked === own && (asked = undefined));

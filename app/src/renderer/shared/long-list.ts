@@ -13,7 +13,7 @@ const BELOW = '0px 300px 300px';
 const ABOVE = '300px 300px 0px';
 const BESIDE = '300px';
 
-/** How many steps a list grows at first after the End key. The number doubles while a growth takes under `QUICK_MS`. */
+/** How many steps of rows the End key adds at first. The number doubles while adding them takes under `QUICK_MS`. */
 const STEPS_TO_END = 5;
 const QUICK_MS = 150;
 /** A list that hasn't grown for this long after the End key has reached its end. */
@@ -57,7 +57,7 @@ export function nearEnd(grow: (steps: number) => void, near = BELOW) {
   }
   const observer = nearnessObserver(onChange, near);
   return {
-    /** Watches `end`, the outermost drawn row. Without it the list is complete; with null it is still being drawn. */
+    /** Watches `end`, the outermost drawn row. Undefined or false: all rows are drawn. Null: they are being drawn. */
     watch(end?: Element | null | false) {
       observer.disconnect();
       if (end === null) return;
@@ -71,7 +71,7 @@ export function nearEnd(grow: (steps: number) => void, near = BELOW) {
 }
 
 interface GrownList<Item> {
-  /** `anew`: the items are another selection, so the list starts again with its first rows. */
+  /** `anew`: these are other items, as after a search, so the list starts again with its first rows. */
   show(items: readonly Item[], how?: { anew?: boolean }): void;
   /** Makes sure that the row of this item is drawn. */
   reach(isWanted: (item: Item) => boolean): void;
@@ -186,7 +186,7 @@ export function longList<Item extends { id: string }>(
     return row;
   }
 
-  /** Items with the same id have a row each: not every list of the platform has ids of its own. */
+  /** Items that share an id still get a row each: some of the platform's lists have no unique ids. */
   function rowsOf(items: readonly Item[]) {
     const counts = new Map<string, number>();
     return items.map((item) => {

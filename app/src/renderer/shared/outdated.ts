@@ -9,7 +9,7 @@ const AWAY_MS = 2000;
 
 const outdated = listeners<boolean>();
 
-/** The listener is told whether the owner has just come back, perhaps from a payment. Returns a function to stop it. */
+/** The listener gets true if the owner has just come back, perhaps from a payment. Returns a function to remove it. */
 export const onOutdated = outdated.add;
 /** Tells views to read again: after a new sign-in, or when a closed view has changed what another may have read. */
 export const readOutdated = () => outdated.tell(false);
@@ -32,7 +32,10 @@ export function startOutdated(toastVanishingErrors: (read: () => void) => void) 
   qv2.onKeyboard(follow);
 }
 
-/** Repeats a failed read when data may be outdated, while `note` shows. Not needed in views with `data-reads-again`. */
+/**
+ * Repeats a failed `read` when data may be outdated, if its error `note` is still shown. Does nothing in a view with
+ * `data-reads-again`, which reads all its data again itself.
+ */
 export function readAgainFor(note: Element, read: () => unknown) {
   const stop = onOutdated(() => {
     stop();

@@ -15,9 +15,9 @@ const told = listeners<HTMLElement | undefined>();
 export const onPress = told.add;
 
 /**
- * Start it once per page. The second half of a double click does nothing on a button, link or tab, so that nothing is
- * done twice, or by a control that has just appeared. On a switch or a field it counts only if the first half hit the
- * same control. A held key counts once.
+ * Start it once per page. The second half of a double click does nothing on a button, link or tab: it would repeat the
+ * action, or press a control that has just appeared under the pointer. On a switch or a field it counts only if the
+ * first half hit the same control. A held key counts once.
  */
 export function startClickGuard() {
   const target = (event: Event) => event.target as Element;

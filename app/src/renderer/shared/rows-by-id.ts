@@ -14,7 +14,7 @@ export interface RowsById<Item> {
   updateShown(items: readonly Item[]): number;
 }
 
-/** A list that keeps each item's row, with its focus. With `places`, removed rows stay while the owner is clicking. */
+/** A list in which each item keeps its row and the focus. `places` keeps removed rows while the owner is clicking. */
 export function rowsById<Item extends { id: string }>(
   list: HTMLElement,
   build: (item: Item) => LiveRow<Item>,

@@ -51,7 +51,7 @@ export function stayAtEnd(
 
   function pinToEnd(force = false) {
     if (force) follow(true);
-    // without a recent gesture, the position changed because content was higher for a moment, as when rows are measured
+    // only after the owner's own gesture: else the content's height has changed for a moment, and with it the position
     else if (following && performance.now() - lastGesture < gestureMs) noticeScroll();
     if (!following || (!force && isHeld())) return;
     scroller.scrollTop = scroller.scrollHeight;

@@ -19,7 +19,7 @@ export function withPlaces<Row>(before: readonly Row[], now: readonly Row[], key
 export interface SteadyRows {
   /** Draws the list now, or after the click that is under way. */
   draw(): void;
-  /** The rows that `list`, an element within the place, should show. The rows are recognised by `data-id`. */
+  /** The rows that `list`, an element within `place`, should show. The rows are recognised by `data-id`. */
   rowsFor(list: HTMLElement, rows: HTMLElement[]): HTMLElement[];
   /** Whether removed rows keep their place now. */
   isHeld(): boolean;
@@ -29,7 +29,7 @@ export interface SteadyRows {
 
 /** For a list without React, which must be drawn through the returned `draw`. React lists have `useSteadyRows`. */
 export function steadyRows(place: HTMLElement, drawList: () => void): SteadyRows {
-  /** True from a click until the pointer leaves the place. */
+  /** True from a click in `place` until the pointer leaves it. */
   let isHeld = false;
   let isPressing = false;
   let isDue = false;

@@ -4,7 +4,7 @@ import { parsed } from '../../shared/json-text.ts';
 /** Prefix of the keys for the screens' cached answers, which can all be read again. */
 export const ANSWERS_PREFIX = 'ns:';
 
-/** Prefix of the keys for what a screen opens next, such as the last app. Most are deleted at a sign-out. */
+/** Prefix of the keys for the app or conversation that a screen opens next. Most are deleted at a sign-out. */
 export const MAKING_PREFIX = 'ck:';
 
 /** Prefix of the `MAKING_PREFIX` keys that contain the account's id, and therefore survive a sign-out. */

@@ -7,7 +7,7 @@ import { qv2 } from './qv2.ts';
 const codeOf = (failure: unknown) => Object(failure).code ?? MARK.exec(messageOf(failure))?.[2];
 
 export const isUnanswered = (failure: unknown) => codeOf(failure) === NO_ANSWER;
-/** Whether it is unknown if a change was made. Also true if the owner wants to check that before repeating it. */
+/** Whether it's unknown if a change was made: no answer came, or the owner wants to check on an earlier try first. */
 export const isUnsure = (failure: unknown) => [NO_ANSWER, CHECK_FIRST].includes(codeOf(failure));
 /** Whether an approval or refusal wasn't sent, because an earlier, different decision about the request was done. */
 export const isDecidedBefore = (failure: unknown) => codeOf(failure) === DECIDED_BEFORE;
@@ -41,7 +41,8 @@ export async function orFound<Answer>(
 }
 
 /**
- * The longest wait for an answer to pausing a campaign. People are still called, so the owner must be able to retry.
+ * The longest wait for an answer to pausing a campaign. Until it is paused, the campaign goes on calling people, so the
+ * owner must soon be able to try again.
  */
 export const PAUSE_LIMIT_MS = 20_000;
 

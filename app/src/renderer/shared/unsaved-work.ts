@@ -84,7 +84,7 @@ export const mayChangeLanguage = askedOnce(() => [...held].filter((work) => isOf
 
 export const holdsWorkIn = (box: Element) => [...held].some((work) => work.box === box);
 
-/** Whether a web screen's editor holds the work. A sign-out then lists its working copy instead, if it hasn't ended. */
+/** Whether a web screen's editor holds the work. A sign-out asks about the editor's stored working copy instead. */
 const isOfCopy = ({ box, isStored }: UnsavedWork) => !!box && !!isStored;
 
 const isEdited = ({ kind }: UnsavedWork) => !kind;
@@ -104,7 +104,7 @@ export const mayDropThis = (work: UnsavedWork) => (held.has(work) ? settle([work
 /** Asks the owner before unfinished text is replaced, for text that isn't registered here because its form keeps it. */
 export const mayReplace = (name: string) => question({ unsaved: [name], coming: [], uncopied: [] });
 
-/** Saves drafts and asks about the rest. If work is being sent, only asks whether to leave before the answer. */
+/** Saves drafts and asks about the rest. If the rest is being sent, asks only whether to leave before that is done. */
 async function settle(all: UnsavedWork[]): Promise<boolean> {
   const before = new Set(held);
   // saving one piece of work may have saved others too

@@ -106,7 +106,7 @@ function* links(text: string): Iterable<Taken> {
   }
 }
 
-/** Files of the platform, alone or in angle brackets. Punctuation after the address isn't part of it. */
+/** Finds addresses of files on the platform, alone or in angle brackets. Punctuation after them isn't included. */
 function* bareMedia(text: string): Iterable<Taken> {
   if (!text.includes('/api/')) return;
   const addresses = /(?<=^|[\s(:<])(?:https:\/\/|\/api\/)[^\s<>()"'`\]\ufffc]*/g;

@@ -84,7 +84,7 @@ interface Props {
   senders: WhatsAppNumber[];
   workflows: (Named & { status: string })[];
   hasWorkflows: boolean;
-  /** Whether sending is switched off for the whole audience. */
+  /** Whether marketing messages are switched off, by the owner or by the platform. */
   disabled?: boolean;
   /** The composer sets this to a function that asks whether another campaign may take its place. */
   mayLeave?: RefObject<() => Promise<boolean>>;
@@ -108,7 +108,7 @@ export default function CampaignComposer(props: Props) {
     const form = { ...campaignFormDefaults(channel, initial, { speech, isEditing }), ...changes };
     return channel ? form : { ...form, channel: '' };
   });
-  // a new campaign is a draft on the platform; changes to a planned send are kept in a working copy here
+  // a new campaign is stored as a draft on the platform; changes to a planned send are stored on this computer
   const { copyOf } = useScreen();
   const copy = useWorkingCopy(
     copyOf(
@@ -174,7 +174,7 @@ export default function CampaignComposer(props: Props) {
   }
   const takeDefaultSender = (next: CampaignForm) =>
     isEditing ? copy.mergeRecord({ ...opened, app_id: next.app_id }) : setWritten(next);
-  /** Where working copies for this campaign are kept, such as that of a test message. */
+  /** Where this computer stores unsaved forms that belong to the campaign, such as that of a test message. */
   const place = isEditing ? copy.place : copyOf('draft', keeper.id);
   const audience = useAudienceCount(api, form);
   const { templates, ...loading } = useSenderTemplates(api.writing, form);

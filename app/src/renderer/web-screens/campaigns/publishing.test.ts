@@ -31,7 +31,7 @@ function platform() {
   };
 }
 
-// each try: the campaign's name at that time, and what becomes of its save and its confirmation
+// each try: the campaign's name at that time, and how its save and its confirmation fail, if they do
 test.each<[string, [name: string, save?: string, confirm?: string][], outcome: string, published: string]>([
   ['answered at once', [['One']], 'as it is', 'One'],
   ['sent again as it was', [['One', '', 'lost'], ['One']], 'as it is', 'One'],

@@ -180,8 +180,8 @@ function FlowChoice(props: Props) {
   }
 
   /**
-   * Opening the flow that is already chosen changes nothing. Another flow becomes the campaign's flow or, if it isn't
-   * approved yet, the campaign's draft of a flow.
+   * Opening the flow that is already chosen changes nothing. Another flow takes its place. As long as that flow isn't
+   * approved, the campaign itself stores it.
    */
   function take(next: OpenFlow | undefined) {
     setFlow(next);

@@ -89,7 +89,7 @@ function build(Page: ComponentType, made: ScreenContext, first: string) {
   const paths = made.paths ?? { home: '/', routes: ['/'] };
   const isOwn = (path: string) => drawsPath(paths, path);
   let ctx = made;
-  /** Deferred: opening another screen may end this one while it is being drawn. */
+  /** Deferred, because opening another screen may end this one while React is still drawing it. */
   const leave = (path: string) => queueMicrotask(() => void ctx.window.openPath(path));
   const history = openRouteHistory(isOwn(first) ? first : paths.home, isOwn, leave);
 

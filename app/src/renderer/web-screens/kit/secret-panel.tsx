@@ -4,7 +4,7 @@ import { useScreen } from '../runtime/index.ts';
 
 type Panel = ReturnType<typeof secretPanel>;
 
-/** `secretPanel` as a hook: draw `secrets` where they are to be shown, at once or on the owner's next visit. */
+/** `secretPanel` as a hook. Draw `secrets` where the panel belongs. Secrets made while the owner was away are shown too. */
 export function useSecretPanel(key: string, title: string) {
   const ctx = useScreen();
   const [box, setBox] = useState<HTMLDivElement | null>(null);

@@ -49,7 +49,7 @@ export function whatsAppAccounts(request: Request) {
   async function change(path: Route, options: Parameters<Request>[1]) {
     const turn = ++begun;
     const answer = read(await request(path, options));
-    if (turn < answered) return numbers().catch(() => undefined); // if this fails, the change was made all the same
+    if (turn < answered) return numbers().catch(() => undefined); // if this read fails, the change was still made
     answered = turn;
     return answer;
   }

@@ -178,7 +178,7 @@ export function audienceApi(request: Requester) {
     canReply: async (key: string) =>
       asRecord(await request(route`/api/audience/whatsapp/conversation-actions?key=${key}`)).can_reply ===
       true,
-    /** True if this contact may only get answers on WhatsApp, because they opted out or are blocked. */
+    /** True if this contact opted out or is blocked: on WhatsApp, only their own messages may then be answered. */
     async hasOptedOut(phone: string) {
       if (!phone) return false;
       const { contacts } = asRecord(

@@ -22,8 +22,9 @@ export interface RequestOptions {
 }
 
 /**
- * Returns the JSON of a successful answer. Otherwise throws one sentence in the screen's language; after a refusal with
- * its `status`, the platform's `detail`, and its own words as `said`.
+ * Returns the JSON of a successful answer. Otherwise throws an error whose message is one sentence in the screen's
+ * language. If the platform refused, the error also has the HTTP `status`, and from the platform's answer its `detail`
+ * and its untranslated sentence (`said`).
  */
 export type Requester = (path: Route, options?: RequestOptions) => Promise<unknown>;
 

@@ -114,7 +114,7 @@ export function CampaignAudienceFields({ value, onChange, filters, recount }: Au
           onAdded={async (message) => {
             setPanel('');
             setNotice(message);
-            set({}); // changes nothing, but stores the draft again
+            set({}); // counts as an edit of the campaign, so that its draft is stored
             await reload();
           }}
         />
@@ -247,7 +247,7 @@ interface ConditionProps {
   tags: string[];
 }
 
-/** Restrictions of the recipients that were set where the campaign was begun. This form can only remove them. */
+/** Restrictions with which the campaign began, such as a single contact. This form can remove them, but not add any. */
 const restrictionNames = (say: Speech['say']): Record<string, string> => ({
   contact_id: say('One previously selected contact'),
   contact_ids: say('Previously selected contacts'),

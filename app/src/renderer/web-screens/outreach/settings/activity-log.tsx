@@ -49,7 +49,7 @@ export default function AudienceActivityLog() {
     setOlderError('');
     try {
       const older = await api.activity(isForAll, status, source, shown.nextBefore);
-      // ignored if the list was read again meanwhile
+      // dropped if the list was read again while these older entries were loading
       if (latest.current === shown) read.put({ ...older, attempts: [...shown.attempts, ...older.attempts] });
     } catch (failure) {
       if (latest.current === shown) setOlderError(Object(failure).message);

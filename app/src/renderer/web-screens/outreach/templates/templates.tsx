@@ -111,7 +111,7 @@ export default function Templates() {
   }
   useEffect(() => {
     if (!open || !copy.current) return;
-    // a new template gets its key with the first save, and with the key another working copy
+    // the first save gives a new template its key, and its edits move to the working copy with that key
     if (copy.current.place.id !== placeOf(selected || undefined).id) {
       copy.current.end();
       openCopyOf(selected || undefined, open.base);

@@ -65,7 +65,7 @@ export interface TurnAnswer {
   speech: string;
   receipt?: Receipt;
   trace?: { from: string; path: string[] };
-  /** Why the model's decision was rejected. */
+  /** Why the platform rejected the language model's decision. */
   rejection?: string;
 }
 

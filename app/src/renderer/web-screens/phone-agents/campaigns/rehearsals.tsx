@@ -39,7 +39,7 @@ function voiceMovedExplanation({ why, to }: NonNullable<RehearsalCall['voice_mov
   );
 }
 
-/** The campaign's test calls to the owner. The first one is open. */
+/** The campaign's test calls to the owner. All but the first are folded. */
 export function RehearsalCallsPanel({ calls }: { calls: RehearsalCall[] }) {
   const { say, lang } = useI18n();
   if (!calls.length) return null;

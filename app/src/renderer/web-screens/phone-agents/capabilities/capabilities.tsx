@@ -80,7 +80,7 @@ function CapabilityForm({ api, fresh, catalog, onDirty, onTest, onDesign }: Form
     setState(next);
     copy.mergeRecord(heldIn(next));
   }
-  // the effect also runs when the owner comes back to this screen: the state read before may be older than a save
+  // the effect also runs when the owner comes back to this screen, but each read counts once: a save may be newer
   const heard = useRef(fresh);
   const hear = useEffectEvent(() => {
     if (heard.current !== fresh) refresh(fresh);

@@ -13,7 +13,7 @@ export default function TestCallDialog(props: TestCallProps) {
   const { say } = useI18n();
   const { data: options, error: unread } = useRead('options', testingApi.phoneOptions);
   const [picked, setPicked] = useState<{ line?: string; engine?: string }>({});
-  // a test call costs money and may have started without an answer: the owner is asked to look before trying again
+  // a failed request may still have begun a call, which costs money: the owner is asked to check before trying again
   const { busy, error, run } = useOneAction(
     (failure) =>
       `${phoneErrorText(failure, say)} ${say('If dialing has started, check live calls before trying again.')}`,
