@@ -1,6 +1,6 @@
-// The buttons beside a connection, one for each agent: a press shares the connection with the agent, or stops that.
-// The buttons are disabled until the platform has said who has access. It is asked only when the connection's row comes
-// into sight, since a large account has thousands of connections.
+// The buttons beside a connection, one for each agent: a press gives the agent access to the connection, or takes it
+// away. The buttons are disabled until the platform has said which agents have access. The app asks the platform only
+// when the connection's row comes into sight, since a large account has thousands of connections.
 import { busyButton } from '../../controls/busy-button.ts';
 import { firstRows, grownList } from '../../shared/long-list.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
@@ -46,7 +46,6 @@ export function agentChips(ctx: ScreenContext, access: Access) {
 
   function paint() {
     const all = agents ?? [];
-    // rebuild the buttons only when the team has changed
     if (agents)
       ifDifferent(
         all.map(({ id, name }) => [id, name]),

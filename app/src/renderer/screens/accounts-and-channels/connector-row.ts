@@ -20,7 +20,7 @@ import { t } from './words.ts';
 export interface ConnectorActions {
   share(account: ConnectionInstance): void;
   disconnect(account: ConnectionInstance): Promise<void>;
-  /** `close` closes the form that is being opened. Any other open form is closed first. */
+  /** Call this before opening a form. Closes any other open form. `close` later closes the one now being opened. */
   openForm(owner: object, close: () => void): void;
   reload(): Promise<void>;
   connectInApps(slug: string, name: string): Promise<void>;

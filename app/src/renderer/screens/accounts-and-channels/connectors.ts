@@ -17,7 +17,7 @@ import { t } from './words.ts';
 /** Providers that this list leaves out, because they have a tab or a section of their own. */
 const ELSEWHERE = ['facebook', 'google_drive', 'gmail_composio', 'imap', 'mcp'];
 
-/** About one window full. More rows are shown as the end of the list is scrolled near. */
+/** About as many rows as a window shows. More are added as the owner scrolls towards the end of the list. */
 const ROWS_AT_ONCE = 14;
 
 export function connectorsTab(tab: Tab, connectInApps: ConnectorActions['connectInApps']): TabPane {

@@ -26,7 +26,7 @@ interface Around {
   onSaved(): unknown;
 }
 
-/** Sorted by id, so that the order of ticking makes no difference when scopes are compared. */
+/** Sorts the folders by id: two scopes with the same folders must be equal, in whatever order the owner ticked them. */
 const inOrder = ({ isWhole, folders }: DriveScope): DriveScope => ({
   isWhole,
   folders: folders.toSorted((one, other) => (one.id < other.id ? -1 : 1)),
@@ -110,7 +110,7 @@ export function folderChooser(tab: Tab, { id, name, scope }: DriveView, { latest
       if (!whole.checked && !chosen.size) throw new Unready(t('acc_channels_choose_folder'));
       const saved = await saveOver<Values, unknown>(kept, {
         read: async (): Promise<Values> => ({ covered: inOrder((await latest()) ?? scope) }),
-        // before this, `saveOver` has updated the form with the changes that others have saved
+        // `saveOver` calls this after putting what colleagues have saved meanwhile into the form
         write: () =>
           ctx.api('PUT', route`/api/connections/instances/${id}`, {
             scope: { all_drive: whole.checked, folders: whole.checked ? [] : [...chosen.values()] },

@@ -14,7 +14,7 @@ export interface DriveScope {
 
 export interface DriveView {
   id: string;
-  /** The name as the owner typed it. If the owner typed none, `name` holds a placeholder. */
+  /** The name that the owner typed; may be empty. `name` is never empty: it then holds a placeholder. */
   label: string;
   name: string;
   scope: DriveScope;

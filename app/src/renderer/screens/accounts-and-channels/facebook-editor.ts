@@ -119,7 +119,7 @@ export function connectionEditor(tab: Tab, { one, latest, isMcp, onSaved }: Edit
     try {
       await agents.save({ forNobody: isNone() });
     } catch (failure) {
-      void onSaved(); // the list must show the connection, which was saved without its sharing
+      void onSaved(); // the connection itself was saved, only its agents weren't, so the list has to show it
       throw failure;
     }
     return true;
@@ -247,7 +247,7 @@ function adAccountChoice(
     cover.isAll = !Array.isArray(ids);
     for (const id of cover.isAll ? [] : (ids as string[])) covered.add(id);
     for (const { id, box } of rows) box.checked = covered.has(id);
-    queueMicrotask(paintTitle); // `set` may run while the dialog is still being built
+    queueMicrotask(paintTitle); // not at once: `set` may run while the dialog's other parts are still being built
   }
 
   queueMicrotask(paintTitle);

@@ -67,7 +67,7 @@ function readAgent(entry: unknown): Agent {
 
 export type Tab = ReturnType<typeof tabGround>;
 
-/** What a tab is built with. `reload` runs when a sign-in in the browser has ended. */
+/** What a tab is built with. `reload` reads the tab's data again, once a sign-in in the browser has ended. */
 export function tabGround(
   ctx: ScreenContext,
   shared: SharedLists,
@@ -77,7 +77,7 @@ export function tabGround(
   const line = statusLine();
   const wait = signInWait(ctx, line, awaited, reload);
 
-  /** Opens an address from the platform's answer in the browser. */
+  /** Opens an address that the platform has named in the browser. Throws if it isn't a secure web address. */
   async function openOutside(address: unknown) {
     const url = asText(address);
     if (!isWebAddress(url) || !/^https:/i.test(url)) throw new Error(t('socialConnect.card.errStart'));

@@ -18,7 +18,7 @@ export function mcpServers({ ctx }: Tab, around: ConnectorActions) {
     placeholder: t('connectorsCard.mcpUrlPlaceholder'),
   });
   const name = h('input', {
-    // an unsent name isn't stored: the address beside it isn't either, since it may contain a key
+    // the name isn't kept as a draft, because the address isn't kept either: it may contain a key
     ...{ autocomplete: 'off', dir: 'auto', 'data-passing': '' },
     placeholder: t('connectorsCard.mcpNamePlaceholder'),
   });

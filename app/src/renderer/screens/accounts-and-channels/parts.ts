@@ -17,7 +17,7 @@ export const head = (title: Child, about: Child, ...actions: Child[]) =>
     actions.some(Boolean) && h('.ns-row.ns-end', actions),
   );
 
-/** The choice of who may use a connection. `whenRead` runs once the present access is known, which saving needs. */
+/** The choice of who may use a connection. `whenRead` runs once it is known who may use it now; saving needs that. */
 export function grantChoice(
   { ctx, sharedLists }: Tab,
   id: string,

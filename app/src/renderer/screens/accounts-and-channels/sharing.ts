@@ -152,7 +152,7 @@ export function sharingTab({ ctx, sharedLists, line, clear, sayFailed }: Tab): T
     );
   }
 
-  /** Lists the agents that may use a connection: only they can watch one and tell the owner about news unasked. */
+  /** Lists the agents that may use a connection: only these can tell the owner news from it without being asked. */
   function paintInitiative() {
     const able = roster.filter(({ id }) => [...granted.values()].some((agents) => agents.has(id)));
     const shown = able.map(({ id }) => id).join();

@@ -5,7 +5,7 @@ import { errorText, fill, h, type ScreenContext } from '../host/index.ts';
 import { status } from '../kits/account/index.ts';
 import { t } from './words.ts';
 
-/** `awaited` is shared by all tabs and holds the latest wait: only this one is checked when the owner returns. */
+/** All tabs share `awaited`, the latest wait. When the owner returns to the window, only this wait is checked. */
 export function signInWait(
   ctx: ScreenContext,
   line: HTMLElement,
@@ -70,7 +70,7 @@ export function signInWait(
 
   return {
     node,
-    /** The progress of this sign-in can't be followed, so the wait ends when the owner returns to the window. */
+    /** For a sign-in whose progress the app can't follow: the wait ends when the owner returns to the window. */
     begin: (cancel: () => Promise<unknown> = () => Promise.resolve()) => open({}, cancel),
     beginPayment: () => open({}, () => Promise.resolve(), t('acc_channels_paying')),
     /** A sign-in that the main process starts and verifies. */

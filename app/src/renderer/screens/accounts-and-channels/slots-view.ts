@@ -16,7 +16,7 @@ export const upgradeCard = ({ upgradeSlots, upgradePlan }: Slots, openPlans: () 
     h('span', badge(t('upgrade'), 'accent')),
   );
 
-/** The view keeps the chosen quantity when it is repainted. */
+/** Made once and then only repainted, so that the quantity the owner has chosen stays. */
 export function slotsView(buy: (quantity: number) => Promise<unknown>) {
   let quantity = 1;
 

@@ -18,7 +18,7 @@ test('only agents whose box was changed are saved, together with the accounts th
     ['noa', false],
     ['omar', true],
   ]);
-  // meanwhile a colleague has given Omar another page, and taken this page from Noa
+  // meanwhile a colleague has given Omar another Facebook page, and taken this one from Noa
   const now = [agent('noa', 'fb2'), agent('omar', 'fb2'), agent('eli')];
   const api = vi.fn(async () => ({}));
   const pools = { workers: async () => now, forget: vi.fn() };

@@ -45,7 +45,7 @@ export function linkChanges(agents: Agent[], account: Account) {
 type Caller = Pick<ScreenContext, 'get' | 'api'>;
 
 export const socialAccounts = (ctx: Caller, pools: Pick<SharedLists, 'workers' | 'forget'>) => ({
-  /** `known` are the slots read before. They are used if the platform's new answer has no slots. */
+  /** `known` are the slots as last read, for an answer that doesn't mention slots. */
   async read(known: Slots) {
     const [answer, agents] = await Promise.all([
       ctx.get('/api/connections/zernio/status?refresh=true'),

@@ -7,7 +7,7 @@ import type { Matrix } from './matrix.ts';
 import { chooseHandler, isCapable, toggle, valueOf, type Staged } from './staged-changes.ts';
 import { t } from './words.ts';
 
-/** `staged` returns the unsaved changes. Don't store the result: each save and each reload makes a new object. */
+/** `staged` returns the unsaved changes. Call it each time: each save and each reload makes a new object. */
 export function gridRows(matrix: Matrix, staged: () => Staged, changed: () => void) {
   const press = (change: () => void) => () => {
     change();

@@ -110,7 +110,7 @@ export function grid(
     return { line, widen, setNear, paint: () => own.forEach(mark) };
   }
 
-  /** `own` holds the cells of the row: a click can only change these. */
+  /** `own` holds all cells of the row. Each click repaints them, since one switch may turn off another in its row. */
   function cellOf({ title, isOff = false, state, press }: Switch, agent: MatrixAgent, own: Cell[]) {
     const button = h('button.perm-cell', {
       type: 'button',

@@ -149,7 +149,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     changed();
   }
 
-  /** Shows one failure above all grids, rather than one in each grid. */
+  /** While the data can't be read, one message above the tabs says so, and the grids stay without one. */
   function showFailed(isSo: boolean) {
     hasFailed = isSo;
     for (const { build } of shown.values()) build();

@@ -60,7 +60,7 @@ export function systemEditing(ctx: ScreenContext, groups: () => Group[]) {
 
   const showAll = () => shows.forEach((show) => show());
 
-  /** What both tabs show while there is no app to show. */
+  /** What both tabs show as long as there is no app to choose; null after that. */
   function gate() {
     if (failed)
       return h(

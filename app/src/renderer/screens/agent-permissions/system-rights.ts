@@ -15,7 +15,7 @@ import { readNamed, type Named } from '../kits/account/index.ts';
 export const SCOPES = ['global', 'group', 'agent'] as const;
 export type Scope = (typeof SCOPES)[number];
 
-/** The right that the form asks for. */
+/** What the owner has filled into the form: who shall get the right to edit which app, and where. */
 export interface Wish {
   appId: string;
   phone: string;

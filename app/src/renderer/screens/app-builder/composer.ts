@@ -100,7 +100,7 @@ export function composer(ctx: MakingContext, { app, style, mode, onMode, send }:
       h('.ns-row', modes.node, h('span.ns-faint.ns-grow', t('w:studio.sendHint')), go),
     ),
     setReady: (isReady: boolean) => void (go.disabled = !isReady),
-    /** Empties the box while `run` sends. If `run` returns false, the draft returns at the next visit. */
+    /** Empties the box and runs `run`, which sends the text. If `run` returns false, the text comes back as a draft. */
     whileSent(run: () => Promise<boolean>) {
       const done = drafts.send(app.id, run);
       box.value = '';
@@ -113,8 +113,8 @@ export function composer(ctx: MakingContext, { app, style, mode, onMode, send }:
       keep();
     },
     /**
-     * Puts an unsent text back before what was typed since. `back` is the text's request id; without `back`
-     * the text counts as a new request.
+     * Puts an unsent text back into the box, in front of what was typed since. `back` is the text's request id;
+     * without `back` the text counts as a new request.
      */
     giveBack(text: string, back = newRequestId()) {
       request = box.value ? newRequestId() : back;

@@ -23,7 +23,7 @@ interface Around {
 }
 
 interface Conversation extends TabView {
-  /** Call this after a restore. Shows `messages`, if the platform sent any with its answer, then reads all again. */
+  /** Call this once an earlier version was restored. Shows `messages`, if there are any, then reads them all again. */
   replace(messages: BuildMessage[] | undefined): Promise<void>;
   focus(): void;
   leave(): void;
@@ -142,7 +142,7 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
       isRefused = !job.id && isAnswer(failure);
       // the answer was lost, but the build may have started
       if (!job.id && !isRefused) job.id = await app.routes.activeBuild().catch(() => '');
-      return !!job.id || app.isOpen(); // if the app is still open, `giveBack` below returns the text
+      return !!job.id || app.isOpen(); // if the app is still open, `giveBack` below puts the text into the box
     });
     if (job.id) {
       if (app.isNew) {

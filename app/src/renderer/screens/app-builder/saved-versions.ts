@@ -44,7 +44,7 @@ export interface VersionItem {
 
 export interface VersionEntry {
   key: string;
-  /** The versions of the entry, newest first. Several versions are a group of outside changes. */
+  /** The entry's versions, newest first. If there are several, an outside tool saved them shortly after one another. */
   items: VersionItem[];
   last: VersionItem;
   first: VersionItem;

@@ -10,7 +10,7 @@ import { dayKey, dayTitle, entriesOf, textOfEntry, timeOf, titleOf, touched } fr
 import { t } from './words.ts';
 
 interface Around {
-  /** Called after a restore, which also removes messages. `left` are the remaining ones, if the platform sent them. */
+  /** Restoring a version also removes messages of the conversation. `left` are the others, if the platform sent any. */
   onRestored(left: BuildMessage[] | undefined): Promise<void>;
 }
 

@@ -4,7 +4,7 @@ import type { AppTender } from './tenders.ts';
 
 export type Section = 'browse' | 'create' | 'mine' | 'proposals';
 
-/** What the sections and the tender's sheet may use of the screen. */
+/** What the screen offers to its sections, and to the sheet that shows one tender. */
 export interface Hub {
   ctx: ScreenContext;
   routes: ReturnType<typeof hubRoutes>;

@@ -3,7 +3,7 @@ import { appInfo } from '../../shared/app-info.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import type { MakingContext } from '../kits/making/index.ts';
 
-/** Filled before the screen is mounted. */
+/** `learnSite` fills this before the screen is mounted. */
 export const site = { playerScript: '', providerConsole: '' };
 
 export async function learnSite() {

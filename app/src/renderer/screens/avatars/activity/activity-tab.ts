@@ -12,7 +12,7 @@ type View = keyof typeof panels;
 
 export function activityTab({ library, open, redraw }: Editor) {
   let view: View = 'requests';
-  /** The panel on display, reused until another one is chosen, so that drawing the tab again causes no new calls. */
+  /** The panel on display. It is reused until the owner chooses another one, so that a redraw reads nothing again. */
   let shown: { key: string; node: HTMLElement } | undefined;
   return {
     draw() {

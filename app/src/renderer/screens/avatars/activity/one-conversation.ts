@@ -34,7 +34,7 @@ export function oneConversation(
   { mode, choose, back, search }: Around,
 ) {
   const begin = ctx.newest();
-  /** The conversation as the platform sent it. It stays unchanged because the owner can save it as a file. */
+  /** The platform's whole answer, since that is what the owner can save as a file. */
   let detail: unknown;
   let isLoading = false;
   let hasFailed = false;

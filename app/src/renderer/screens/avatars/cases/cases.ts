@@ -126,7 +126,7 @@ export function casesShown(cases: readonly Case[], query: string, filter: CaseFi
 
 export const stateWord = (status: string) => word(`a:operationsCopy.${status}`);
 
-/** A table file with a column for each label. If a case has several values for a label, the first one counts. */
+/** A table file with a column for each label. If a case has several values for a label, the file has only the first. */
 export function casesCsv(cases: readonly Case[]): Blob {
   const rows = cases.map((one) => ({ one, captured: capturedIn(one) }));
   const labels = [...new Set(rows.flatMap(({ captured }) => captured.map(([label]) => label)))];

@@ -44,7 +44,7 @@ export function voiceList(editor: Editor, preparation: Preparation, onChoice: ()
     paint,
   );
 
-  /** `preparation` knows the state of the avatar's own voice better than the list. */
+  /** For the voice that the avatar uses, `preparation` has a newer state than this list. */
   function statusOf({ id, isOwn, status }: Voice) {
     const seen = preparation.observed();
     if (!isOwn || !seen || seen.voiceId !== id || seen.hasFailed) return status;

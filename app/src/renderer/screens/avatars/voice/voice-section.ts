@@ -87,7 +87,7 @@ export function voiceSection(editor: Editor, preparation: Preparation) {
           : note(t('a:avatarCopy.connection_required'), 'warn'),
       );
     },
-    /** Called while the tab is shown, for changes of the voice's state and the like. */
+    /** Called while the tab is shown, after a change outside the tab, such as a new state of the voice. */
     update() {
       seen(preparation.observed(), () => {
         paint();
