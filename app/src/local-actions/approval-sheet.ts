@@ -201,7 +201,7 @@ export function showWaitingCard() {
   if (queue.length) showHead();
 }
 
-/** Updates the card's list of actions that it waits for. Call when such an action has begun or ended. */
+/** Updates the list of running actions on the shown card. Call when an allowed action has begun or ended. */
 export function tellWaits() {
   if (queue[0]?.waitsFor) pushState();
 }
@@ -223,7 +223,10 @@ function showHead() {
   pushState();
 }
 
-/** Builds the first approval card again: the last allowed action may have changed its files, or a rule settle it. */
+/**
+ * Builds the approval card again before it is shown. While it waited, another action may have changed the files that it
+ * names, or the owner may have made a rule that decides the request.
+ */
 async function renewed(entry: Entry) {
   if (entry.isRenewing) return;
   entry.isRenewing = true;
@@ -315,7 +318,7 @@ function tell(event: SheetEvent) {
   attempt(() => attention?.(event));
 }
 
-/** Runs a step that uses a window or a listener. A failure is only logged: the asking action must go on. */
+/** Runs a step that uses a window or a listener. A failure is only logged: the waiting action must get its answer. */
 function attempt(step: () => void): boolean {
   try {
     step();

@@ -65,8 +65,8 @@ export interface OwnerFiles {
   /** Why the conversation may not do what it asks for, whatever the policy says; undefined if it may. */
   refusal?(origin: ActionOrigin, request: PolicyRequest): string | undefined;
   /**
-   * Takes a restore point of the work folder that holds `folder`. The effect waits for it, and also runs if none could
-   * be taken. The returned function is called after the effect.
+   * Takes a restore point of the work folder that holds `folder`, before the action takes effect. The action goes on
+   * even if none could be taken. The returned function is called after the effect.
    */
   restorePoint?(
     folder: string,
@@ -139,8 +139,8 @@ const conversationOf = ({ conversation_id, agent_id }: Partial<OutboxAction>) =>
   conversation_id || agent_id || '';
 
 /**
- * Claims an action. A refused claim leaves no trace, since the platform lists the action again. One without an answer
- * may have succeeded: the journal keeps the action, and `outbox-loop.ts` claims it again.
+ * Claims an action. A refused claim leaves no trace, since the platform lists the action again. If the platform doesn't
+ * answer, the claim may have succeeded: the journal keeps the action, and `outbox-loop.ts` claims it again.
  */
 async function claimAction(
   listed: OutboxAction | Reclaimed,
@@ -168,8 +168,8 @@ async function claimAction(
 }
 
 /**
- * Sends the claim; undefined if no answer came. A stop doesn't abort it: the claim might succeed unseen, and the agent
- * would wait for a report that never comes.
+ * Sends the claim; undefined if the platform doesn't answer. Goes on when the action service stops: an aborted claim
+ * might still succeed, and the agent would wait for a report that never comes.
  */
 async function askForClaim(id: string, device_id: string): Promise<ClaimAnswer | undefined> {
   try {
@@ -226,7 +226,10 @@ async function judgeAndRun(claim: Claim): Promise<Outcome> {
   }
 }
 
-/** Waits for earlier edits of the conversation: if they changed the card's files, the owner would be asked again. */
+/**
+ * Waits until the same conversation's earlier actions have written their files. If they changed a file that the
+ * approval card names, the owner would have to be asked again.
+ */
 async function earlierEdits({ editOrder }: Claim, { dependsOn }: KindRow) {
   if (dependsOn) await inTime(EDITED_WITHIN_MS, Promise.all(editOrder.earlierIdle()));
 }

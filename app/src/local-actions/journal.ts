@@ -55,7 +55,7 @@ export const outcomeUnknown: Outcome = {
     'outcome_unknown: the desktop app restarted while this was executing; the effect was not verified, check before retrying',
 };
 
-/** The outcome of an action whose claim had no answer. If this computer got the action, it isn't listed again. */
+/** For an action whose claim had no answer: if the claim succeeded, the platform doesn't list the action again. */
 const neverBegun: Outcome = {
   status: 'cancelled',
   result: { code: 'not_started' },
@@ -119,7 +119,7 @@ export function reportNeverBegun(id: string, claim_token: string) {
   change((journal) => update(journal, id, () => ({ state: 'result_pending', claim_token, ...neverBegun })));
 }
 
-/** Notes that the effect begins. Throws if the claim is missing: after a crash the platform would never hear of it. */
+/** Notes that the effect begins. Throws if the claim isn't in the journal: a crash would then never be reported. */
 export function markExecuting(id: string) {
   change((journal) => {
     if (!journal.actions.has(id)) throw new Error('the journal no longer holds this action');

@@ -128,7 +128,7 @@ function mayLoad(folder: string, ending: string, path: string): boolean {
   return around === folder || (/^(__init__|index)\./.test(basename(path)) && dirname(around) === folder);
 }
 
-/** The words of a whole command line. A single argument stays as it is. */
+/** Splits an argument into words if it is a command line, as in "sh -c 'node a.js'". Any other stays as it is. */
 function wordsIn(text: string): string[] {
   if (!/\s/.test(text) || isUnseenPlace(text) || existsSync(named(text))) return [text];
   const words = readLine(text).flatMap(wordsOf);

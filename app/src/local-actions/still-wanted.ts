@@ -1,4 +1,4 @@
-/** Asks whether an agent's run still waits for an action. Only the owner's Stop or a clear "no" ends the action. */
+/** Asks the platform whether a run still waits for its action. Only a clear "no" or the owner's Stop ends an action. */
 import { setTimeout as pause } from 'node:timers/promises';
 import { news } from '../foundation/event-hub.ts';
 import { api, type PlatformError } from '../platform/client.ts';

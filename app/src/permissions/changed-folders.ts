@@ -1,5 +1,5 @@
-// Finds the folders in which a command line plainly works or writes, to save them before it runs. Not those that it
-// only reads: an ordinary "ls ../photos" must not wait for a copy of all photos.
+// Finds the folders in which a command line plainly works or writes, so that a restore point can be taken before it
+// runs. Leaves out folders that are only read: "ls ../photos" must not wait for a copy of all photos.
 import { dirname } from 'node:path';
 import { isFolder } from '../foundation/file-errors.ts';
 import { foldersOf } from './command-guard.ts';
@@ -77,7 +77,7 @@ export function foldersChangedBy(command: string, cwd: string): string[] {
     ...places.map((place) => (named.includes(place) ? place : dirname(place))),
     ...(named.length > MANY ? named.map((folder) => dirname(folder)) : []),
   ];
-  // without `cwd`, the first folder in `entered` is the app's own, which the command doesn't change
+  // without `cwd`, `entered` begins with the folder in which this app was started, which the command doesn't change
   const worksIn = given.length ? entered.filter((folder) => cwd || folder !== process.cwd()) : [];
   const enteredToo = placesIn(entered, maybeEntered).map((place) =>
     isFolder(place) ? place : dirname(place),
@@ -120,7 +120,7 @@ function changesNothing(all: Word[], next: Command | undefined): boolean {
 
 const isInPlace = ({ text }: Word) => CHANGE_WITH.option.test(text);
 
-/** The places that a command's words name as changed or worked in. `fed`: words that it may get as input. */
+/** The files and folders that a command changes or works in, by its words. `fed`: words that it may get as input. */
 function placesGiven(words: Word[], fed: string[]): string[] {
   const texts = words.map(({ text }) => text.replace(WORKING_FOLDER, '.'));
   const given = texts.flatMap((text, index) => {

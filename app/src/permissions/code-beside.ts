@@ -1,4 +1,4 @@
-// Finds the code that a script may load. Only the script names it, but it is usually in the same folder.
+// Finds the code that a script may load. The script itself isn't read: such code is usually in or below its folder.
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, extname, join } from 'node:path';
@@ -14,7 +14,10 @@ const GUARDED = /^(\..*|node_modules|site-packages|__pycache__)$/;
 const MOST_FOLDERS = 500;
 const MOST_FILES = 2000;
 
-/** Finds code files in the script's language, nearest first; only beside the script if that is in the home folder. */
+/**
+ * Finds code files in the script's language, in its folder and the folders below, the nearest first. For a script right
+ * in the home folder, only the files beside it.
+ */
 export function codeBeside(script: string): string[] {
   const ending = extname(script);
   if (!existsSync(script) || isFolder(script) || (ending && !CODE.test(ending))) return [];

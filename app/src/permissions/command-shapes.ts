@@ -31,7 +31,7 @@ export function shapesIn(text: string): (shape: Shape) => boolean {
   const sections: Partial<Record<Gap, Uint32Array>> = {};
   return ({ gap, pieces }) => {
     const sectionAt = (sections[gap] ??= numberSections(text, BARRIERS[gap]));
-    // for each section, the first position where the next piece may begin; if undefined, it may begin anywhere
+    // for each section, the first position where the next piece may begin; undefined for the first piece of all
     let reached: Map<number | undefined, number> | undefined;
     for (const piece of pieces) {
       const ends = new Map<number | undefined, number>();

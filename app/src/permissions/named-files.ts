@@ -60,7 +60,7 @@ export function onlyReads(words: Word[]): boolean {
   return isHarmless && words.every((word, index) => !index || isKnown(word));
 }
 
-/** The full paths of all files that a command may run or read. Empty if it only reads: no file can change it. */
+/** The full paths of all files that may change what a command does: it may run or read them. Empty if it only reads. */
 export function placesNamedIn(command: string, cwd: string): string[] {
   const commands = commandsIn(command.slice(0, READ_BY_WORDS));
   const isLong = command.length > READ_BY_WORDS;

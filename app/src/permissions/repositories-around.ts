@@ -4,7 +4,7 @@ import { dirname, join, resolve } from 'node:path';
 import { isFolder } from '../foundation/file-errors.ts';
 
 const MARKS = ['.git', '.hg', '.svn', '.fslckout', '.bzr', '.jj'];
-/** The part of a second working tree within its repository. */
+/** The end of the path at which a repository keeps the data of a second working tree. */
 const OF_TREE = /[\\/]worktrees[\\/][^\\/]+[\\/]?$/;
 
 /**

@@ -52,9 +52,9 @@ export async function screenApi(asked: ScreenApiRequest): Promise<unknown> {
 }
 
 /**
- * Reads one record, for a path with `#id` from the list that the route returns. `record` is missing only if the
- * platform itself says that there is none. All other errors are thrown, also if an older platform doesn't have the
- * route.
+ * Reads one record. If the path ends in `#id`, the route returns a list, and the record with this id is taken from it.
+ * `record` is missing only if the platform itself says that there is none. All other errors are thrown, also if an
+ * older platform doesn't have the route.
  */
 export async function findRecord({ business, headers, until, ...at }: RecordAddress): Promise<FoundRecord> {
   const path = safePath(at.path);

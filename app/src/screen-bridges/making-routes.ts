@@ -26,7 +26,7 @@ const ALLOW = [
   row(METHODS, `/api/connections/zernio${tail}`),
   row(METHODS, `/api/avatars${tail}`),
   row(METHODS, `/api/voice-studio${tail}`),
-  // the app builder
+  // the screen “App builder”
   row(METHODS, `/api/generate${tail}`),
   row(METHODS, '/api/session'),
   row(METHODS, `/api/appfiles${tail}`),
@@ -38,7 +38,7 @@ const ALLOW = [
   row(METHODS, `/api/app-settings${tail}`),
   row(METHODS, `/api/action${tail}`),
   row(['POST'], '/api/bug-fix/request-token'),
-  // the build room
+  // the screen “Build room”
   row(METHODS, `/api/tandrel${tail}`),
   row(['GET'], '/api/workroom/access'),
   row(['POST'], `/api/agents/${id}/runs/${id}/cancel`),

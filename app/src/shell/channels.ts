@@ -8,7 +8,7 @@ type Question = Extract<FromPage, { kind: 'ask' }>;
 type Handler = (sender: Sender, ...values: unknown[]) => unknown;
 
 export interface Exchange extends ShellChannels {
-  /** Handles a message of one of the app's own pages. `reply` only reaches the same document. */
+  /** Handles a message of one of the app's own pages. `reply` gets lost if that page has been reloaded meanwhile. */
   arrived(sender: Sender, message: FromPage, reply: (message: ToPage) => void): Promise<void>;
 }
 

@@ -36,7 +36,7 @@ async function answer(view: Session, backendNodeId: number, dialogs: Dialogs) {
     if (!files.length) await call(cancel);
     else if (!folder) await view.send('DOM.setFileInputFiles', { objectId, files });
     else {
-      // the browser can't read a folder for a view, so the files go through another input
+      // a folder can't be given to an input in a view, so a second input gets the folder's files and passes them on
       const spare = await call(makeSpare);
       await view.send('DOM.setFileInputFiles', { objectId: spare.objectId, files });
       const paths = files.map((file) => relative(dirname(folder), file));

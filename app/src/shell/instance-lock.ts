@@ -30,7 +30,7 @@ export async function claimInstance(
       server.once('error', () => resolve(false));
       server.listen(path, () => resolve(true));
     });
-  // the arguments are also sent to a launch of the same moment, which may be a start at login without a window
+  // of two launches at once, one gets the other's arguments too: it may be a start at login, which opens no window
   for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
     if (await listen()) return () => void server.close();
     const found = madeAt(path);

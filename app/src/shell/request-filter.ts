@@ -1,5 +1,5 @@
-// A filter for all requests of the whole browser to a sealed origin. The filter also sees requests that the filters of
-// single pages miss, such as those of shared workers.
+// Filters the requests of sealed pages (see `seal` in `types.ts`) for the whole browser. Also sees requests that the
+// filters of single pages miss, such as those of shared workers.
 import type { Connection } from './browser/pipe.ts';
 import { unheard } from './browser/pipe.ts';
 import type { Seal, Stop } from './types.ts';

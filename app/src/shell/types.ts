@@ -225,7 +225,7 @@ export interface WindowEvents {
   closed: [];
 }
 
-/** The requests that a sealed view may still send. */
+/** Says which requests a page may still send after a call of its `seal`. */
 export interface Seal {
   /** The rule for the barrier's script, as plain data. */
   rule: unknown;

@@ -20,7 +20,7 @@ import { chosenFoldersOf, extraFoldersOf, workFolderOf } from './work-folders.ts
 
 const STOP_MS = 4000;
 
-/** For each action, the real paths that its folders besides the work folder had when the permission was judged. */
+/** For each action, the real paths of its `dirs` (folders besides the work folder) when the permission was judged. */
 const judgedFolders = new WeakMap<OutboxAction, string[]>();
 
 export const agentsList: KindRow = {
@@ -121,7 +121,7 @@ export const agentStop: KindRow = {
 
 const displayName = (action: OutboxAction) => programWith(programIdOf(action))?.name ?? programIdOf(action);
 
-/** If the owner stops the run while an action waits for a job, the job is stopped too. */
+/** Waits for the job. If the owner stops the agent's run meanwhile, the job is stopped too. */
 async function awaitJob(action: OutboxAction, job: Job, usual: number) {
   const untrack = trackChild(() => ownerStop(job.id), action.id);
   await waitFor(job, asCount(action.payload.wait_seconds, { usual })).finally(untrack);

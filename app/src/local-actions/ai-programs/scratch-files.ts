@@ -18,7 +18,9 @@ export function openScratchFiles(jobId: string) {
     return path;
   }
 
-  /** Deletes the files; false if one is left to the next start. Synchronous, since it runs as the app quits. */
+  /**
+   * Deletes the files; false if one couldn't be, which is left to the app's next start. Synchronous, for the app's end.
+   */
   function remove(): boolean {
     let areGone = true;
     for (const file of files) {

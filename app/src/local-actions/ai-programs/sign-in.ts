@@ -1,4 +1,4 @@
-/** Opens a terminal in which the owner signs in to an AI program. The app only asks the program if that worked. */
+/** Opens a terminal in which the owner signs in to an AI program. Then asks the program whether it is signed in. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { setTimeout as pause } from 'node:timers/promises';

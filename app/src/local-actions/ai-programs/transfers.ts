@@ -115,8 +115,8 @@ export async function uploadAgentFile(file: string, agentId: string, signal: Abo
 }
 
 /**
- * The path of an address that names one of the account's files, else empty: with the owner's session, other platform
- * addresses would open every route to the job.
+ * The path of an address that names one of the account's files, else empty. The download uses the owner's session, so
+ * with any other address of the platform an agent could read whatever the owner can read there.
  */
 function platformPath(address: string): string {
   const path = isPlatformAddress(address) ? address.replace(/^https?:\/\/[^/]*/i, '') : address;
@@ -130,7 +130,7 @@ function fileNameOf({ url, name }: JobInput): string {
   return /^\.{0,2}$/.test(wanted) ? 'file' : fittingName(wanted, ' (9999).txt'.length);
 }
 
-/** Returns a name that no program runs: the owner allowed a job, not a new "Makefile" or "CLAUDE.md". */
+/** Adds ".txt" to a name that programs would obey, like "Makefile" or "CLAUDE.md": the owner has only allowed a job. */
 async function harmlessName(folder: string, wanted: string): Promise<string> {
   const place = join(folder, wanted);
   const isRun = fileGuard([folder], 'write')(place) === 'commands' || (await isStarted(place));

@@ -1,6 +1,6 @@
 /**
  * Sends an agent's input only to the window that the agent knows to be in front: the one in its last snapshot, or one
- * that its own last input opened. Refused if the owner has switched windows since.
+ * that its own last input opened. If the owner has switched windows since, the input is refused.
  */
 import { textOrJson, type Fields } from '../../foundation/outside-values.ts';
 import { sleep } from './cancellable.ts';

@@ -67,7 +67,7 @@ export const runCommand: KindRow = {
   },
 };
 
-/** Throws if the command has become more dangerous: its folder's link or a script may have changed meanwhile. */
+/** Throws if the command is more dangerous than when it was judged: a script that it runs may have changed since. */
 function checkStillAsJudged(asked: Asked) {
   const { command = '', cwd, risk = [] } = asked.request;
   if (cwd) placeToOpen(asked);

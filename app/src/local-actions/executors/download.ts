@@ -47,7 +47,7 @@ export const downloadFile: KindRow = {
   async execute(allowed) {
     const { url = '', own_network } = allowed.request;
     await checkDownload(allowed);
-    // the platform itself may run on this computer
+    // files of the platform may be loaded even if the platform runs on this computer, as during development
     const mayLeadHere = own_network || (isPlatformAddress(url) && (await liesHere(url)));
     const limits = mayLeadHere ? {} : outsideOnly;
     const { body, content_type } = await fetchWhole(url, allowed.signal, limits);

@@ -102,7 +102,10 @@ export function filesAmong(steps: Step[], fitsName: (name: string) => boolean): 
   return places;
 }
 
-/** Returns a test for file names in any letter case: of the whole name if the pattern has "*" or "?", else a part. */
+/**
+ * Returns a test for file names that ignores letter case. A pattern with "*" or "?" must match the whole name; any
+ * other text may be anywhere in the name.
+ */
 export function fileNamePattern(glob: string): (name: string) => boolean {
   const wanted = glob.trim();
   if (!holdsWildcard(wanted)) {

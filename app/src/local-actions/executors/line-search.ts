@@ -10,7 +10,7 @@ const LONGEST_TESTED_LINE = 2000;
 const TURN_MS = 40;
 /** How long the search then pauses before it blocks the thread again; enough for a window's request and its answer. */
 const OTHERS_TURN_MS = 15;
-/** A search fails if one line takes this many turns. A single one may pass without any work on a busy computer. */
+/** A search fails if one line takes this many turns. On a busy computer, a single turn may pass without any work. */
 const TURNS_FOR_ONE_LINE = 5;
 const LINES_BETWEEN_LOOKS_AT_THE_CLOCK = 32;
 
@@ -31,8 +31,9 @@ export function lineSearch(query: string, isPattern: boolean): LineSearch {
 }
 
 /**
- * Returns a quick test that saves decoding most files: false if a file's bytes can't contain the query. Only for plain
- * ASCII. The Kelvin sign and the dotted capital I are the only other letters that become ASCII in lower case.
+ * Returns a quick test that saves decoding most files: false if a file's bytes can't contain the query. Always true for
+ * patterns and for queries that aren't plain ASCII. The Kelvin sign and the dotted capital I are the only other letters
+ * that become ASCII in lower case.
  */
 export function bytesTest(query: string, isPattern: boolean): (bytes: Buffer) => boolean {
   if (isPattern || /[^ -~]/.test(query)) return () => true;
@@ -109,7 +110,10 @@ function compile(query: string): RegExp {
   }
 }
 
-/** Returns a function that runs work briefly; false if cut off. Only a script's timeout can stop a pattern. */
+/**
+ * Returns a function that runs `work` for at most `TURN_MS`, and returns false if `work` didn't finish. Uses a script's
+ * timeout, since nothing else can interrupt a regular expression.
+ */
 function makeTurnTaker() {
   const script = new Script('work()');
   const context = createContext();

@@ -13,8 +13,8 @@ export type ReadRule = (file: string, as: { frame: boolean }) => boolean;
 const SNIFFED_BYTES = 1024 * 1024;
 
 /**
- * Allows files that the policy allows without asking, and those in the page's own folder, but not in a frame: the
- * page's picture could then show any document in the folder.
+ * Allows a page to load files that the policy allows without asking, and other files in the page's folder. A frame
+ * can't show the latter: the picture that the agent gets of the page could otherwise show any document in the folder.
  */
 export function readRule(asked: Asked): ReadRule {
   const { url, ...approved } = asked.request;

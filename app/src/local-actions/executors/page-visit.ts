@@ -48,8 +48,8 @@ const LOCAL_HOST = /^(localhost|127(\.\d+){3}|\[::1\]|[a-z\d-]+\.localhost)$/;
 const BARE_DOCUMENT = '#toolbar=0&navpanes=0&view=FitH';
 const BARRIER = { largestAnswer: 30 * 1024 * 1024, holdMs: 3000 };
 /**
- * For each use of a file, the types whose content the browser doesn't give to the page. All others could leak: a script
- * or style sheet can reveal what it loaded, and a picture's pixels or a sound's samples can be read.
+ * For each way in which a page loads a file, the types whose content the page's scripts can't read. They could read any
+ * other file: a text that is loaded as a script or style sheet, a picture's pixels, a sound's samples.
  */
 const ONLY_USED = new Map([
   ['script', /\.[cm]?js$/i],
@@ -81,11 +81,11 @@ export function visitPage(visit: Visit): Promise<{ report: PageReport; jpeg?: Bu
     }
     // servers on this computer are checked too, since they might pass on what the page has read in files
     if (barrier && !barrier.mayPass(address)) return false;
-    // otherwise a frame in a file could show a local server without the owner being asked
+    // otherwise a frame in an HTML file could show a local server's page without the owner being asked
     if (isLocalAddress(address)) return !barrier || mayView(address);
     if (kind === 'page') return false;
-    // a barrier itself checks the host when it sends the request; while `liesHere` looked the name up, the barrier
-    // wouldn't know yet that a request is running
+    // A barrier itself looks the host up when it sends the request. If `liesHere` did that first, the barrier wouldn't
+    // know of the request meanwhile, and might close before it.
     return barrier ? !isPrivateHost(hostname) : liesHere(address).then((isHere) => !isHere);
   }
 

@@ -59,7 +59,10 @@ async function plan(asked: Asked) {
 
 const isLong = (content: string) => content.length > MAX_TEXT_BYTES;
 
-/** The change for an approval card; undefined without an old text. Of a very long new text, only the removed lines. */
+/**
+ * The change that an approval card shows; undefined if there is no old text. If the new text is very long, the change
+ * contains only the removed lines.
+ */
 async function changeOf(asked: Asked, content: string) {
   const current = await loadText(placeToOpen(asked)).catch(() => undefined);
   return current && diffLines(textBeside(current, 'utf-8'), isLong(content) ? '' : content);

@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import type { Socket } from 'node:net';
 
-/** The watcher's script. Its input ends with this process; it then kills the browser's whole process group. */
+/** Runs in a second process, the watcher. Its input ends when the app's process does; then it kills the browser. */
 const script = `const browser = Number(process.argv[1]);
 process.stdin.resume().on('end', () => process.kill(process.platform === 'win32' ? browser : -browser, 'SIGKILL'));
 process.stdout.write('ready');`;

@@ -24,7 +24,7 @@ export function wishHistoryGone(profile: string) {
   replaceFile(wishFile(profile), '');
 }
 
-/** Deletes the history if `wishHistoryGone` was called. Only while no browser runs. Never fails. */
+/** Deletes the history if `wishHistoryGone` was called. Call it only while no browser runs. Never fails. */
 export function forgetHistoryIfWished(profile: string) {
   if (!existsSync(wishFile(profile))) return;
   const folder = join(profile, 'browser', 'Default');

@@ -71,7 +71,7 @@ async function offer(bus: Bus, item: Item, noteHost: (isThere: boolean) => void)
     noteHost((await readBusProperty(bus, watcher, 'IsStatusNotifierHostRegistered')) === true);
   const lookAgain = () => void look().catch(() => noteHost(false));
   const register = () => {
-    // there is no tray yet
+    // fails as long as the desktop has no tray
     if (item.icon) callBus(bus, watcher, 'RegisterStatusNotifierItem', 's', ownName).catch(() => {});
   };
   await Promise.all([

@@ -1,5 +1,6 @@
-// Runs before the first script of every document in a view that can be sealed. Removes features whose requests can't be
-// filtered: workers that outlive their page, direct connections, and requests after the page is closed.
+// Runs before the first script of every document in a view that can be sealed (have its requests filtered). Removes
+// what the filter would miss: workers that outlive their page, direct connections, and requests after the page is
+// closed.
 {
   const unfiltered = [
     'SharedWorker',

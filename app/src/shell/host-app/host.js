@@ -79,12 +79,12 @@ globalThis.addView = (view, { address, partition, allow, background, muted, hasB
   return new Promise((resolve) => frame.addEventListener('loadstop', () => resolve(), { once: true }));
 };
 
-/** The rules of sealed views, for `judgeRequest`, a function that the main process adds to this page. */
+/** What each sealed view may still request, for `judgeRequest`, a function that the main process adds to this page. */
 const rules = new Map();
 
 globalThis.sealView = (view, rule) => void rules.set(view, rule);
 
-/** Filters a view's requests, even if the main process has ended. Only the second of the events has the headers. */
+/** Filters a view's requests, even if the main process has ended. Only `beforesendheaders` has the headers. */
 function judgeRequests(view, frame) {
   const requests = frame.request.createWebRequestInterceptor({
     urlPatterns: ['*://*/*'],

@@ -14,7 +14,7 @@ interface Stroke {
 const PACE_MS = 4;
 /** How long alt+tab is held. If this time is too short, the window manager waits for another key. */
 const SWITCH_MS = 200;
-/** How long an agent isn't told of a new focus: the owner may have clicked "Stop", which ends the session. */
+/** The wait before an agent is told that its keys are refused: the owner may just have clicked "Stop". */
 const STOPPED_WITHIN_MS = 500;
 /** Key codes from here on don't exist on common keyboards. */
 const FIRST_LENDABLE = 136;

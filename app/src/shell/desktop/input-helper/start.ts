@@ -149,7 +149,7 @@ const answers: Record<string, (request: Request) => Promise<object>> = {
   async type({ text }) {
     await keyboard.type(text, async (typed) => {
       const held = await compare(typed);
-      if (held !== 'match') await pause(1000); // the text can't be checked, so the program just gets some time
+      if (held !== 'match') await pause(1000); // the text can't be checked, so the program gets time to read the keys
     });
     const isHere = await here.keepKeyboard().then(
       () => true,
