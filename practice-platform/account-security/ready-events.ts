@@ -14,7 +14,7 @@ const past = [
   'session_revoke',
   'sign_in_google',
   'member_role_change',
-  'two_factor_reminder', // newer than the app, which has no text for it
+  'two_factor_reminder', // an event for which the app has no text
 ];
 
 /** 31 events, newest first. */

@@ -1,4 +1,4 @@
-// The live library of styles, in addition to those that come with the app.
+// The styles that the platform offers for new apps, in addition to those that are built into Zevovozo Desktop.
 
 interface Style {
   id: string;

@@ -10,7 +10,7 @@ interface Bot {
   url: string;
   title: string;
   begunAt: number;
-  /** The platform has two forms of transcript: parts with words, or one text. */
+  /** Whether the transcript is a single text. Otherwise it is a list of parts with words. */
   asText: boolean;
   summarizedAt?: number;
 }

@@ -17,7 +17,7 @@ interface About {
 
 const USUAL_EVENTS = 45;
 
-/** Shows a build of the app builder as such a job. */
+/** Shows a build of the app builder as a job in the build room. */
 export function buildAsJob(job: Job, { title, capability, runId, conversationId }: About): ChildJob {
   return {
     id: job.id,

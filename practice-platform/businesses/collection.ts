@@ -32,7 +32,7 @@ export interface Staff {
   agent_name: string;
 }
 
-/** Makes the routes of such a list. Routes with `{agent}` see only that agent's entries; `{id}` names one entry. */
+/** Makes the routes for a list. Routes with `{agent}` see only that agent's entries; `{id}` names one entry. */
 export function collection<Entry extends { id: string }>(businesses: Businesses, kind: Kind<Entry>) {
   const keptOf = perBusiness(businesses, (business) => {
     const [first, second] = business.agents.map(staff);

@@ -51,7 +51,7 @@ export function standingRoutes({ ownBusinesses }: Businesses, waiting: Waiting):
   };
 }
 
-/** Adds further businesses, and a few things that wait in the garden business. Returns the ids of these things. */
+/** Adds further businesses, and to the garden business a few things that wait for the owner, whose ids it returns. */
 export function addOtherBusinesses(
   owner: string,
   businesses: Businesses,

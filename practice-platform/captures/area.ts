@@ -160,7 +160,7 @@ export function open({ accounts: { accountOf } }: Ground) {
       const screen = [...captureOf(call).screens.values()].find((one) => one.id === call.ids['screen']);
       const file = screen?.files[call.ids['part'] ?? ''];
       if (!file) throw new Refusal(404, 'File not found');
-      // scripts of a captured page must not run here
+      // sent as plain text: as a page, it would run its scripts with the platform's address
       const type = file.type.startsWith('image/') ? file.type : 'text/plain; charset=utf-8';
       return { headers: { 'content-type': type }, body: file.data };
     },

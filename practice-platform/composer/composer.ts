@@ -1,4 +1,4 @@
-// What the composer needs beside the conversation: models, suggestions, things to mention, and an agent's abilities.
+// What the app's message box offers: models, suggestions, things to mention, and what an agent can do.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ModelChoice } from '../../app/src/shared/records/agent.ts';
 import type { Accounts } from '../accounts/accounts.ts';

@@ -16,7 +16,7 @@ const PIECE = RATE / 5;
 const LINES = ['What is important today?', 'Make me a page for the spring cakes.'];
 const REPLY = 'Two invoices are open, and the mill delivers on Thursday.';
 
-/** `refused`: no socket. `silent`: it never answers. `unavailable`, `off`: the platform offers no live voice. */
+/** `refused`: the connection breaks. `silent`: the platform never speaks. `unavailable`, `off`: no live voice. */
 type Manner = 'ready' | 'refused' | 'silent' | 'unavailable' | 'off';
 
 export function liveVoice(server: Server, { accountOf }: Accounts) {

@@ -1,4 +1,4 @@
-// The senders of mail and how they are set up: `shared(openSenders)`. An account has one besides those of its apps.
+// From which addresses an account and each of its apps send mail, and how these are set up: `shared(openSenders)`.
 interface Domain {
   domain: string;
   /** The owner has published the records at the domain's provider, where a check finds them. */

@@ -64,7 +64,7 @@ export function open({ accounts, businesses, plans, server, shared }: Ground) {
     return usage(call);
   }
 
-  /** Refuses prompts that contain certain words. */
+  /** Refuses a prompt if it contains one of the words below, so that a test can see each refusal. */
   function judge(prompt: string) {
     if (/\b(weapon|forbidden)\b/i.test(prompt))
       throw new Refusal(400, { code: 'image_content_policy', message: 'Blocked by the content policy' });

@@ -53,7 +53,7 @@ type Handler = (call: Call) => Promise<Reply>;
 interface Given {
   read(answer: Answer): Handler;
   write(operation: string, change: Answer): Handler;
-  /** Sends the message, as far as that is possible here. */
+  /** Records a mail to the owner. Nothing is really sent. */
   notify(call: Call, text: string): void;
 }
 

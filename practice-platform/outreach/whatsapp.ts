@@ -94,7 +94,7 @@ export function conversationWith({ conversations }: Audience, key: unknown): Con
   return found;
 }
 
-/** The newest page, or the one before `cursor`, with the oldest message first. */
+/** The newest messages of a conversation, or those before the message `cursor`. The oldest comes first. */
 export function listReplies(audience: Audience, query: URLSearchParams) {
   const conversation = conversationWith(audience, query.get('key'));
   const { messages } = conversation;

@@ -277,7 +277,7 @@ const WISHES = [
 
 function addCalls(work: VoiceWork, profile: Profile, now: number) {
   for (let at = 0, saved = 0; saved < LEADS; at++) {
-    // spread over sixty days and by day, with more calls towards today
+    // spreads the calls over the last sixty days, with more on recent days, and over the hours of each day
     const even = now - 60 * DAY_MS * (1 - saved / LEADS) ** 1.2 - (at % 5) * 7 * MINUTE_MS;
     // Saturday's callers call on Friday instead, and few call on a Tuesday
     const about = even - ({ 6: DAY_MS, 2: (at % 4) * DAY_MS }[new Date(even).getUTCDay()] ?? 0);

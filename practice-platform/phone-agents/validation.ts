@@ -68,7 +68,7 @@ const plain = (text: string) => text.trim().toLowerCase();
 
 const repeated = (names: string[]) => new Set(names.filter((name, at) => name && names.indexOf(name) !== at));
 
-/** The steps that can be reached from these, which are included, up to those for which `wall` is true. */
+/** The steps `from` and all that follow them. What follows a step is left out if `wall` is true for that step. */
 function reach(steps: Map<string, Step>, from: string[], wall: (step: Step) => boolean = () => false) {
   const found = new Set(from.filter((id) => steps.has(id)));
   // `found` grows during the loop

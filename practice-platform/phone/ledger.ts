@@ -11,7 +11,7 @@ export interface Card {
   exp_year: number;
 }
 
-/** Added amounts are positive. */
+/** A change of the balance. The amount is positive if money was added. */
 export interface Movement {
   created_at: string;
   entry_type: 'purchase' | 'auto_recharge' | 'manual_deposit' | 'admin_grant' | 'reserve' | 'settle';

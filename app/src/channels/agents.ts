@@ -1,4 +1,4 @@
-/** Channels about agents that need more than one forwarded request. Others are in `pass-through-rows/agents.ts`. */
+/** Channels about agents that do more than forward one request. The others are in `pass-through-rows/agents.ts`. */
 import { api } from '../platform/client.ts';
 import { isMarketingAgent } from '../shared/marketing-agent.ts';
 import type { Agent } from '../shared/records/basics.ts';

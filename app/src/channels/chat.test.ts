@@ -46,7 +46,7 @@ afterAll(async () => {
   await platform.stop();
 });
 
-/** Sends a message, waits for the answer and then listens to the conversation, as the window does. */
+/** Sends a message and then records the events of its run, as the window does. */
 async function talk(input: ChatStartInput | string, agent = 'agent-omar') {
   const started = await shell.ask('chat:send', agent, typeof input === 'string' ? { message: input } : input);
   if (started.error) throw new Error(started.error);

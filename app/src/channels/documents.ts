@@ -1,4 +1,4 @@
-// Documents that the window draws itself.
+// Reads documents, such as Word files and tables, so that the main window can draw them.
 import { documentReader } from '../pages/documents/read-document.ts';
 import { readFile } from '../screen-bridges/artifacts.ts';
 import { answer } from './registry.ts';

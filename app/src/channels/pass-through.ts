@@ -21,7 +21,7 @@ interface Call<Answer> extends Options<Answer> {
 interface Options<Answer> extends Pick<CallOptions, 'headers' | 'timeoutMs' | 'early' | 'id'> {
   /** If an older platform lacks the route and refuses as `on` says, the page gets `answer`, marked as `unsupported`. */
   older?: { on: readonly MissingRoute[]; answer: NoInfer<Answer> };
-  /** The list that will contain the new entry. If no answer comes, this list tells whether the entry was made. */
+  /** The path of the list that will contain the new entry. If no answer comes, this list tells whether it was made. */
   listedAt?: Route;
   /** The id of an approval or request that this call settles. */
   settles?: string;

@@ -1,4 +1,4 @@
-/** The updates panel. */
+/** Looks for newer versions of the app, installs them and tells what is new in them. */
 import { messageOf } from '../shared/error-mark.ts';
 import { shell } from '../shell/index.ts';
 import { currentNotes } from '../updates/release-notes.ts';

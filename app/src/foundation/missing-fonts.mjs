@@ -24,7 +24,7 @@ export async function missingFonts(languages = [...packages.keys()]) {
   return [...new Set(missing)];
 }
 
-/** The languages that this computer's fonts can write. Empty without `fc-list`: then it has hardly any fonts. */
+/** The languages that this computer's fonts can write. Empty if `fc-list` is missing, as on computers without fonts. */
 async function coveredLanguages() {
   const { stdout } = await promisify(execFile)('fc-list', ['--format', '%{lang}|']).catch(() => ({
     stdout: '',

@@ -12,7 +12,7 @@ interface Computer {
 
 let openedPlaces = (): readonly string[] => [];
 
-/** Sets the function that lists opened places on other computers. There, links are followed as on this computer. */
+/** Sets the function that lists the places on other computers that the owner has opened. Links there are followed. */
 export function openNetworkPlaces(places: typeof openedPlaces) {
   openedPlaces = places;
 }

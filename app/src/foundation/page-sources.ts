@@ -13,7 +13,7 @@ export function findPageSourcesIn(folder: string) {
   pagesFolder = folder;
 }
 
-/** Places without a source map stay as they are. */
+/** Replaces each place in `text` that has a source map by its source file and line. */
 export function inSourceTerms(text: string): string {
   return text.replace(
     places,

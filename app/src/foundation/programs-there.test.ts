@@ -125,7 +125,7 @@ test.runIf(process.platform === 'linux')('a server counts once it writes', async
     await new Promise((resolve) => setTimeout(resolve, wait));
     return othersAreIn(site, [], { since: Date.now(), before });
   };
-  await expect.poll(() => isThere(200), { timeout: 20_000 }).toBe(false); // once the server has started
+  await expect.poll(() => isThere(200), { timeout: 20_000 }).toBe(false); // the server runs, but writes nothing
   writeFileSync(join(site, 'visited'), '');
   await expect.poll(() => isThere(200)).toBe(true);
 });

@@ -46,7 +46,7 @@ export async function holdersOf(files: Iterable<string>): Promise<Map<string, Ho
   const holders = await holdersAmong(wanted, openFilesOf);
   const isOwn = (file: string) => lstatSync(file, { throwIfNoEntry: false })?.uid === process.getuid?.();
   const others = [...wanted].filter((file) => !holders.has(file) && quietly(() => isOwn(file), false));
-  // the files that any program may be writing come first: reading the memory lists of all programs takes a second
+  // searches the memory lists of all programs, which takes a second, only for files that a program may be writing
   const mapped = await openForWriting(others);
   return new Map([...holders, ...(await holdersAmong(mapped, mappedFilesOf))]);
 }
@@ -356,7 +356,7 @@ interface Signs {
   hasWritten(pid: string): boolean;
 }
 
-/** Whether the program uses the folder. "watches" means that the program may only show the folder. */
+/** Whether the program uses the folder. "watches": perhaps the program only shows it, as a file manager does. */
 function isIn(pid: string, folder: string, { watched, since, hasWritten }: Signs): boolean | 'watches' {
   const open = openFilesOf(pid);
   const { places, named, watches } = tracesOf(pid, open);

@@ -24,7 +24,7 @@ import { answerOfFile, dropFile, readTeamFile } from './team-files.ts';
 /** The canvas's path, the same on this origin and on the platform's website. */
 export const canvasPath = '/agents-live';
 
-/** A header with the page's time limit for a change, after which the main process calls it unanswered. */
+/** A header with the time after which the page no longer waits for a change. Then the change counts as unanswered. */
 const TIME_LIMIT = 'x-time-limit';
 /** A header with the call's method, see `Method`. */
 const CALL_METHOD = 'x-call-method';
@@ -138,7 +138,7 @@ async function outcomes({ url }: Request): Promise<Response> {
   return Response.json(await outcomesOf(ids.split(',')), { headers: neverStored });
 }
 
-/** POST uploads a file, GET waits for what the platform has read in it, DELETE removes it. */
+/** POST uploads a file, GET waits until the platform has read it, DELETE removes it. */
 async function takeFile(id: string, asked: Request): Promise<Response> {
   const { method, headers, url } = asked;
   if (method === 'GET') return Response.json(await answerOfFile(id), { headers: neverStored });

@@ -8,7 +8,7 @@ import { connectPages } from './surroundings.ts';
 const never = () => new Promise<never>(() => {});
 const site = (name: string | number) => `https://mill.example/${name}`;
 let main: WindowInMemory;
-/** How the next simulated pages differ from a page that has enough to show at once. Their titles are numbers. */
+/** What is different about the next simulated pages. By default they can be pictured at once. */
 let manner: Partial<ViewInMemory>;
 
 beforeEach(() => {

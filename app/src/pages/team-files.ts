@@ -1,4 +1,4 @@
-/** Files attached to messages of the live team. The app gets them when they are chosen, so the page may be closed. */
+/** Files attached to messages of the live team. The page hands them to the main process when the owner chooses them. */
 import { makeTurns } from '../foundation/turns.ts';
 import { withBusiness } from '../platform/business-scope.ts';
 import { readData } from '../platform/client.ts';

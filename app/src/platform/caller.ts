@@ -1,4 +1,4 @@
-/** Remembers which page has started a piece of work. If the page is closed, the work goes on unheard. */
+/** Remembers which page has started a piece of work. The work goes on without the page if the page is closed. */
 import { AsyncLocalStorage } from 'node:async_hooks';
 
 interface Caller {

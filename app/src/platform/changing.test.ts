@@ -30,7 +30,7 @@ afterEach(forgetChanges);
 /** An address at which no server listens. */
 const NOBODY = 'http://127.0.0.1:47';
 
-/** A platform that carries out every change, but loses the first answer to each path, as the path's last word says. */
+/** A platform that does every change, but loses its first answer to each path. The path's last word says how. */
 async function losing() {
   const done: string[] = [];
   await startPlatform((request, response) => {

@@ -17,7 +17,7 @@ async function twoSites() {
 
 const ours = { cookie: 'qve2_session=s3cret', 'x-business-id': 'b1', authorization: 'Bearer t' };
 
-/** The last request that arrived: its method, its body and those of `ours` among its headers; else only the status. */
+/** Sends a request. Returns its method, its body and those of `ours` that arrived as headers, or else the status. */
 async function arrival(target: string, options: RequestOptions = {}, send = request) {
   const headers = { Authorization: 'Bearer t' };
   const answer = await withBusiness('b1', () => send(target, { headers, ...options }));

@@ -60,7 +60,7 @@ interface Leaving {
   row?: string;
 }
 
-/** How often the result of an earlier start's message is looked up, and how many times. */
+/** How often, and how many times at most, the app asks whether a message from before its restart has arrived. */
 const LOOKS_EVERY_MS = 3000;
 const MOST_LOOKS = 8;
 /** How long the result of a message is kept for other pages. */

@@ -24,7 +24,7 @@ function newAttempt(): AbortSignal {
   return attempt.signal;
 }
 
-/** Signs in by the browser. Resolves when that shows the code; the event "connect:done" has the result. */
+/** Signs in by the browser. Resolves when the browser shows the code; the event "connect:done" has the result. */
 export async function signInByBrowser({ signup }: { signup: boolean }): Promise<ConnectStarted> {
   const signal = newAttempt();
   const code = await startConnect({ signal, signup });

@@ -26,7 +26,7 @@ const HEBREW_AREA_BY_PLATFORM_TITLE: ReadonlyMap<string, string> = new Map([
 
 const NAME_SEPARATOR = ' · ';
 const DESCRIPTION_SEPARATOR = ' — ';
-/** The window's copy of an agent has its texts as stored under this key, which spreads and JSON leave out. */
+/** The key under which the window's copy of an agent has the stored texts. Spreads and JSON leave this key out. */
 const STORED = Symbol('agentStoredText');
 
 type Field = 'name' | 'role' | 'description';

@@ -96,5 +96,5 @@ export type Qv2 = AccountCalls<typeof requests> & {
 /** The calls for one business. Each object of this type always calls for the same business. */
 export interface BusinessCalls extends CallsOfBusiness<typeof requests> {}
 
-/** The object that the bridge gives to a page. Our code uses `qv2In` for `inBusiness`, which also reports the calls. */
+/** The object that the bridge gives to a page. In our code use `qv2In` instead of `inBusiness`. */
 export type PublishedQv2 = Qv2 & { inBusiness(id: string, visit?: string): BusinessCalls };

@@ -28,7 +28,7 @@ export interface DocumentContent {
   text?: string;
 }
 
-/** A document, or why there is none. "no_view": drawing it or, if there is a `reason`, reading it isn't possible. */
+/** A document, or why there is none. "no_view": the window can't draw it, or, with a `reason`, it can't be read. */
 export type DocumentBlocks =
   | ({ ok: true } & DocumentContent)
   | { ok: false; status: 'no_view'; reason?: string }

@@ -2,7 +2,7 @@ import type { PolicyVerdict } from '../shared/records/permission.ts';
 
 /** What the owner or the policy allowed for a video action. */
 export interface Approved {
-  /** The real path that a listed file had when the action was judged; undefined for files that weren't listed. */
+  /** The real path that a file of the agent's request had when the request was judged. Undefined for other files. */
   placeOf(path: string): string | undefined;
   /** Decides by the present policy. */
   decide(kind: 'read_file' | 'video_render', path: string): PolicyVerdict;

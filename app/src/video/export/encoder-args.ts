@@ -52,7 +52,7 @@ export const intermediate = ({ fps }: Frame) => [
 
 export const silentInput = ['-f', 'lavfi', '-i', `anullsrc=r=${SAMPLE_RATE}:cl=stereo`];
 
-/** Reads pictures one by one. The filter graph is built once, and other formats are converted. */
+/** Reads pictures one by one. Pictures in another format are converted to that of the first one. */
 export const picturesInput = ({ fps }: Frame) => [
   ...['-reinit_filter', '0', '-f', 'image2pipe', '-c:v', 'png', '-framerate', String(fps), '-i', 'pipe:0'],
 ];

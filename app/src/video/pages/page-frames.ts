@@ -39,7 +39,7 @@ export interface PageSound extends PageAudio {
 
 const LIMITS = { loadMs: 60_000, readyMs: 30_000, seekMs: 30_000, pictureMs: 8000 };
 const MOST_REFUSED = 20;
-/** These texts replace the page's own words, which could contain the content of a file that the page has read. */
+/** These texts replace the page's own error messages, which could contain the content of a file that it has read. */
 const REFUSED_LATER = 'requests after the page was given a file';
 const FAILED_LATER = 'a page failed after it was given a file';
 const PROGRESS_EVERY = 5;
