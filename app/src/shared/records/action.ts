@@ -145,6 +145,6 @@ export interface PageViewed {
   address: string;
   title: string;
   width: number;
-  /** The page's picture, a JPEG as a data address. */
+  /** The page's picture, a JPEG as a data URL. */
   picture: string;
 }

@@ -11,7 +11,7 @@ export interface CapturedScreen {
   tables: number;
   forms: number;
   at: number;
-  /** A small picture of the screen, a JPEG as a data address. Empty if there is none. */
+  /** A small picture of the screen, a JPEG as a data URL. Empty if there is none. */
   image: string;
 }
 

@@ -19,7 +19,7 @@ interface FetchedMedia {
 
 /** The result of loading a file. "empty": it is just being written, so try again later. */
 export type MediaResult = (FetchedMedia | NotFetched | { status: 'empty' }) & {
-  /** The file as a data address. Empty unless the status is "ok". */
+  /** The file as a data URL. Empty unless the status is "ok". */
   data_url: string;
   /** The value that the page sent with its call, by which the page can recognise an outdated answer. */
   epoch?: unknown;

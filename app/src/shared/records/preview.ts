@@ -1,4 +1,4 @@
-/** The state of the page beside the conversation. If there is no such page, all texts are "" and all flags false. */
+/** The state of the web page beside the conversation. Without one, all texts are "" and all flags false. */
 export interface PreviewState {
   url: string;
   title: string;
@@ -16,7 +16,7 @@ export type PreviewAction = 'back' | 'forward' | 'reload' | 'stop' | 'browser';
 
 /** A small picture of a web page. */
 export interface PagePicture {
-  /** A JPEG as a data address, 960 pixels wide. */
+  /** A JPEG as a data URL, 960 pixels wide. */
   src: string;
   title: string;
 }

@@ -23,7 +23,7 @@ export interface ScreenApiRequest {
   timeoutMs?: number;
 }
 
-/** Where one record can be read. `path` returns it alone or, with "#id" at its end, in a list. */
+/** Where one record can be read. If `path` ends with "#" and an id, its route returns a list with that record in it. */
 export interface RecordAddress {
   path: Route;
   /** The id of the record's business. Empty for a route of the whole account. */

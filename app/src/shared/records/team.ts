@@ -70,7 +70,7 @@ export interface TeamOutcome extends Pick<TeamMessage, 'id' | 'agentId' | 'writt
   files: ReadFile[];
 }
 
-/** The page's object `qvDesktop`. Its functions return nothing; `onOutcome` tells what became of a message. */
+/** `qvDesktop` in the live team's page. Its functions return nothing; `onOutcome` tells what became of a message. */
 export interface QvDesktop {
   send(message: TeamMessage): void;
   /** Asks for the outcomes of messages that were sent before the live team's page was opened again. */

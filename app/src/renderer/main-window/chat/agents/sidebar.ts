@@ -51,7 +51,7 @@ export function startSidebar() {
     closeMenu();
     paintRunningChip(0);
   });
-  // opening a conversation may add a row: delegated work that is open is listed even if it is old
+  // opening a conversation may add a row: old delegated work is listed only while its conversation is open
   onPlace('entered', renderSidebar);
   onLocalWaiting(renderSidebar);
   // delayed, because renaming an agent unfolds the sidebar, and must first keep that agent's row from being redrawn

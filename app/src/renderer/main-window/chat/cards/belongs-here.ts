@@ -6,7 +6,7 @@ export interface Asker {
   conversation_id: string;
 }
 
-/** Whether the open conversation shows a request. One without a conversation shows in all those of its agent. */
+/** Whether the open conversation shows a request. Without a `conversation_id`, all the agent's conversations do. */
 export function belongsHere({ agent_id, conversation_id }: Asker): boolean {
   if (conversation_id) return conversation_id === place.conversationId;
   return agent_id !== '' && agent_id === place.agentId;

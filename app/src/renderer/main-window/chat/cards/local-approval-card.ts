@@ -1,6 +1,6 @@
 // A card that asks the owner to allow what an agent wants to do on this computer, in the conversation of that agent. If
-// several requests wait, only the first has a card. The corner window shows the same card with the same answers. The
-// main process decides whether an answer counts.
+// several requests wait, only the first has a card. While the main window can't show cards, a small window in the
+// corner of the screen shows the same card. The main process decides whether an answer counts.
 import { ARM_DELAY_MS, type ApprovalCard, type ApprovalState } from '../../../../shared/records/approval.ts';
 import type { RememberOption } from '../../../../shared/records/permission.ts';
 import {
@@ -26,7 +26,7 @@ let queue: ApprovalState = { item: null, waiting: 0 };
 let drawn: ReturnType<typeof draw> | undefined;
 let sight: IntersectionObserver;
 
-/** Tells the main process that this window shows the cards, so that the corner window stays hidden. */
+/** Tells the main process that this window shows the cards. Until then a small window in the screen's corner does. */
 export function startLocalApprovals() {
   sight = new IntersectionObserver(
     (seen) =>
@@ -89,7 +89,7 @@ function draw(asked: ApprovalCard) {
   return { id: asked.id, element: card, more, waits };
 }
 
-/** The label of a rule to remember. A rule for another AI program is labelled with the program's name and access. */
+/** The label of a choice for "always allow". For running an AI program, it names the program and its access. */
 function labelOf(option: RememberOption) {
   if (option.type === 'folder' || option.rule.kind !== 'agent_run') return rememberLabel(option);
   const [program = '', access] = option.rule.pattern.split(':');

@@ -18,7 +18,7 @@ export const onSignIn = changed.add;
 
 export const isUnderWay = ({ status }: OAuthAttempt) => status === 'opening' || status === 'waiting';
 
-/** Calls `run` once the account is connected, or `otherwise` at any other end. The latest call counts. */
+/** Calls `run` if the sign-in succeeds, else `otherwise`. A later call for the same sign-in replaces this one. */
 export function whenConnected(attemptId: string, run: Hear, otherwise?: Hear) {
   awaited.set(attemptId, (attempt) => (attempt.status === 'connected' ? run : otherwise)?.(attempt));
 }

@@ -11,7 +11,7 @@ export interface Choice {
 
 export interface Question {
   id: string;
-  /** The id that the answer refers to. */
+  /** The id that is sent with the answer, by which the platform finds the question. */
   mission_request_id: string;
   agent_id: string;
   conversation_id: string;
@@ -40,7 +40,7 @@ const fieldsOf = (value: unknown): Fields => (typeof value === 'object' && value
 const first = (...values: unknown[]) => String(values.find(Boolean) ?? '');
 const firstList = (...values: unknown[]): unknown[] => values.find(Array.isArray) ?? [];
 
-/** Reads the question in `source`; null if there is none. `extra` has at least the agent and conversation. */
+/** Reads the question in `source`; null if there is none. `extra` adds at least the agent and conversation. */
 export function inputRequestFrom(source: Source, extra: Partial<Question>): Question | null {
   const metadata = fieldsOf(source.metadata);
   const request = fieldsOf(metadata.input_request);
@@ -78,7 +78,7 @@ export function inputRequestFrom(source: Source, extra: Partial<Question>): Ques
   };
 }
 
-/** The choices of a question. Entries are texts or records; `details` describes those with the same label. */
+/** The choices of a question, from texts or records. `details` are records with descriptions, found by their label. */
 function choicesOf(entries: unknown[], details: unknown[] = []): Choice[] {
   const labelled = (list: unknown[], label: string) => list.map(fieldsOf).find((one) => one.label === label);
   return entries.flatMap((entry) => {

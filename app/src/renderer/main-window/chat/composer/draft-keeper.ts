@@ -1,5 +1,5 @@
 // Keeps one draft for each conversation: in memory while the page lives, and in the store across restarts. The owner's
-// text is never overwritten: if there are two texts, they are joined.
+// text is never overwritten: if a conversation gets a second text, the two are joined.
 import type { Renamed } from '../../ground/place/index.ts';
 import { emptyDraft, type Draft } from './outgoing-text.ts';
 
@@ -52,7 +52,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
   /** True if the open draft has changes that aren't in the store. */
   let unsaved = false;
   let typedHere = false;
-  /** The open draft as it was before the owner typed in this visit. */
+  /** The draft that the open conversation already had when the owner opened it. */
   let found = emptyDraft;
   /** Agents whose new conversation still had a draft when the owner left it. */
   const begunWith = new Set<string>();
@@ -155,7 +155,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     await Promise.all(places.map((place) => place && save(place)));
   }
 
-  /** Empties the box for a send. */
+  /** Empties the text box, whose draft is being sent as the message `id`. */
   const take = (id: string): Leaving => takeFrom(open, draftAt(open), emptyDraft, id);
 
   function takeFrom(place: DraftPlace, sent: Draft, rest: Draft, id: string): Leaving {

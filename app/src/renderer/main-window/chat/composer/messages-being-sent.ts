@@ -39,7 +39,7 @@ const saidAfterMs = 1500;
 /** The longest time that reading a conversation takes. A read that began before a delivery may lack the message. */
 const readWithinMs = 30_000;
 
-/** The transcript that shows a conversation now, if there is one. */
+/** Finds the transcript that shows a conversation now, if there is one. */
 type Shown = (agentId: string, conversation: string) => Transcript | undefined;
 
 const shown: Shown[] = [
@@ -54,7 +54,7 @@ const all = new Map<string, Outgoing>();
 const unseen = new Set<Outgoing>();
 
 const unsent = listeners<Outgoing & { isTriedAgain: boolean }>();
-/** Adds a listener, called when a message didn't arrive or is sent again. Messages queued after it wait for that. */
+/** Adds a listener, called when a message didn't arrive, and when a retry has succeeded: the queue waits until then. */
 export const onUnsent = unsent.add;
 
 export const isFromHere = (id: string) => all.has(id);
@@ -72,7 +72,7 @@ export function begunWith(agentId: string): string {
   return places.findLast(isBegun) ?? '';
 }
 
-/** The conversation that "New chat" opens: the next new one with an unsent draft, after the last one an empty one. */
+/** The key of what "New chat" opens: the next new conversation with an unsent draft, or "" for an empty new one. */
 export function nextNew(agentId: string): string {
   const isSending = (key: string) => [...all.values()].some(({ conversation }) => conversation === key);
   const begun = drafts.placesWithWords(agentId).filter((key) => isBegun(key) && !isSending(key));

@@ -32,7 +32,7 @@ async function takeUp() {
 
 const notTakenUp = (failure: unknown) => console.error('A message on its way is not shown', failure);
 
-/** Shows a message of another open page, which keeps the text if sending fails. */
+/** Shows a message that another open page sends. If sending fails, that page puts the text back into its text box. */
 async function takeUpNew(id: string) {
   const one = (await qv2.messagesLeaving(account())).find((other) => other.id === id);
   if (!one) return;

@@ -18,7 +18,7 @@ export interface Draft {
 
 export const emptyDraft: Draft = { text: '', attachments: [] };
 
-/** Joins message and attachments. The transcript recognises attachments by their first words: don't change them. */
+/** Joins message and attachments. Don't change the first words: the transcript finds attachments by them. */
 export function composeOutgoing({ text, attachments }: Draft): string {
   const blocks = sendable(attachments).map(({ kind, filename, text }) =>
     kind === 'image'

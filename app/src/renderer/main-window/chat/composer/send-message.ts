@@ -15,7 +15,7 @@ import { markDelivered, endSending, trackSending } from './messages-being-sent.t
 import { composeOutgoing, outgoingImageRefs } from './outgoing-text.ts';
 import { sendText, tellElsewhere, type SendOptions, type SendResult } from './send-text.ts';
 
-/** Returned by a feature that takes the message itself, such as an open question. `onResult` hears if it was sent. */
+/** Returned by a feature that takes the message itself, such as an open question. `onResult` gets the outcome. */
 type Claim = SendOptions & { onResult?(result: SendResult): void };
 /** Decides before a message is sent: a claim takes it, "hold" keeps it in the box, undefined lets it pass. */
 type SendCheck = () => Claim | 'hold' | undefined;

@@ -29,7 +29,7 @@ export function artifactCard(artifact: Artifact): HTMLElement {
   const status = el('p', 'art-status');
   Object.assign(card, { role: 'group', ariaLabel: name });
   title.dir = 'auto';
-  // a page's tip is its real address, because a title can claim anything
+  // the tooltip of a web page is its real address, because a title can claim anything
   title.dataset.tip = isPage(artifact) ? readableAddress(artifact.url) : name;
   status.role = 'status';
   actions.append(

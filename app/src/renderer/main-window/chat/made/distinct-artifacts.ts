@@ -11,8 +11,8 @@ export function distinctArtifacts(list: readonly Artifact[]): Artifact[] {
   });
 }
 
-/** A page's title, or its address: for pages without a title, the platform sends the name of the tool. */
+/** The title, or else the address: as the title of an untitled web page the platform sends the name of a tool. */
 export const artifactName = ({ title, tool, url }: Artifact) => (title !== tool && title) || url;
 
-/** Whether an artifact is a page, which is opened. Everything else is a file and is saved. */
+/** Whether an artifact is a web page, which is opened. Everything else is a file and is saved. */
 export const isPage = ({ kind }: Artifact) => kind === 'site' || kind === 'link';

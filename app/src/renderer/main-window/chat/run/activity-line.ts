@@ -75,7 +75,7 @@ function paint() {
   paintWorking();
 }
 
-/** Shows how long the agent has been working, counted from the first words of the line. */
+/** Shows how long the agent has been working, counted from when the line first said what it does. */
 function paintWorking() {
   const working = state.run.busy && activityText() !== '';
   if (working === Boolean(stopTicking)) return;

@@ -23,7 +23,7 @@ import { isStopping, showStopping } from './steer-and-stop.ts';
 const longestActivity = 140;
 
 const visit = stateOfVisit('conversation', () => ({
-  /** False until the run is followed for this opening of the conversation: earlier events may begin within a reply. */
+  /** While this is false, events are ignored: before the run is followed, they may begin in the middle of a reply. */
   listening: false,
   restored: false,
   seenEvents: new Set<string>(),

@@ -43,7 +43,7 @@ function settle(settled: RunSettled) {
   whenSettled.run(settled);
 }
 
-/** True if the conversation has a newer run by now, because a long answer takes time to arrive. */
+/** True if a newer run has begun in the conversation before the main process reported the end of this one. */
 function isOvertaken({ runId }: RunSettled) {
   return Boolean(state.run.busy && state.run.runId && runId && runId !== state.run.runId);
 }

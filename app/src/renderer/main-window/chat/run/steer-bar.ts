@@ -1,4 +1,4 @@
-// The bar beside the activity line during a run: "Stop", and a field for corrections apart from the composer's draft.
+// The bar that is shown during a run: "Stop", and a field for corrections, so that the composer keeps its draft.
 import { $ } from '../../../shared/element.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { isOpen, onPlace, openPlaceKeys, type place } from '../../ground/place/index.ts';

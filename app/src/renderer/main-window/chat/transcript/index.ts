@@ -127,7 +127,7 @@ function paintSettled({ messages, error }: RunSettled) {
   }
 }
 
-/** Reads the whole answer to a screen reader, which doesn't hear a growing answer. */
+/** Lets a screen reader read the agent's whole reply: it says nothing while the reply is still growing. */
 function readAnswerOut() {
   const answer = transcript().rows().at(-1);
   if (!answer || isOwners(answer.message)) return;

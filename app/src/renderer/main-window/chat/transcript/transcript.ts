@@ -21,7 +21,7 @@ import { stepsByKeys } from './steps-by-keys.ts';
 
 export interface Transcript {
   readonly place: TranscriptPlace;
-  /** Removes everything, including earlier pages. Every opening of a conversation begins by calling this. */
+  /** Removes everything, also loaded earlier messages. Every opening of a conversation begins by calling this. */
   clear(): void;
   /** Shows start cards, "loading" or a failure instead of messages, until the first row is added. */
   showInstead(content: HTMLElement, afterMs?: number): void;
@@ -154,7 +154,7 @@ export function makeTranscript(
     for (const listener of paintedListeners) listener(messages);
   }
 
-  /** Adds an earlier page, and keeps the line that the owner is reading in place. */
+  /** Adds earlier messages at the top. The text that the owner is reading stays where it is on the screen. */
   function addAbove(page: ChatMessage[]) {
     const edge = () => list.rows().at(-1)?.element.getBoundingClientRect().top ?? 0;
     const before = edge();
@@ -229,7 +229,7 @@ export function makeTranscript(
     }
   }
 
-  /** The last message written up to `time`. Not an exact comparison: times are written in more than one way. */
+  /** The last message written up to `time`. The platform writes a time in more than one way, so none may be equal. */
   const writtenBy = (time: number) =>
     list.messages().findLast(({ created_at }) => created_at && serverMs(created_at) <= time);
 

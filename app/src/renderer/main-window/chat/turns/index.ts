@@ -24,7 +24,7 @@ export function startTurns() {
   rowActions.fill('turnActions', turnActions);
   turnTail.fill('newestAnswer', () => markNewestAnswer(view));
   onRunChanged(() => markNewestAnswer(view));
-  // hides a notice about a conversation of the last business: its button would look for it in the one that is open now
+  // a notice about a conversation of the former business is hidden: its button would search the new business for it
   onPlace('business', hidePassingNotice);
   onPlace('entered', hideBranchNotice);
   startChapters();

@@ -18,10 +18,10 @@ import { goToConversation } from '../conversations/index.ts';
 import { idOf, type MessageRow, type Transcript, type TranscriptPlace } from '../transcript/index.ts';
 import { requestBefore } from './turn-close.ts';
 
-/** A conversation on screen with its own text box: the window's own, or one beside it. */
+/** A conversation on screen with its text box: the window's main conversation, or the second one beside it. */
 export interface ChatView {
   transcript: Transcript;
-  /** The name of a conversation beside the window's own. Notices about it begin with the name, to tell both apart. */
+  /** The name of the second conversation, with which notices about it begin. The main conversation has none. */
   name?(): string;
   isBusy(): boolean;
   /** Reads and paints the conversation again. Never fails. */
@@ -149,14 +149,14 @@ function takeBack({ agentId, conversationId }: TranscriptPlace, message: ChatMes
     () => own.rewindConversation(agentId, conversationId, idOf(message)),
     async () => {
       const { messages = [] } = await own.listMessages(agentId, conversationId);
-      // looks at times, since the message itself may be on an earlier page: hidden means that no message as new is left
+      // the message may be too old for this list, so times are compared: if it is hidden, only older messages are left
       const isHidden = writtenAt > 0 && messages.every((other) => serverMs(other.created_at) < writtenAt);
       return isHidden ? {} : undefined;
     },
   );
 }
 
-/** Offers to restore the hidden messages, each time the owner is in their conversation: there is no other way. */
+/** Offers to restore the hidden messages whenever their conversation is open: they can't be restored elsewhere. */
 function offerRestore(view: ChatView, done: TakenBack, instead: Notice = {}) {
   if (!done.rewindId) return;
   const { hidden, name } = done;

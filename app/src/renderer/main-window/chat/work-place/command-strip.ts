@@ -1,4 +1,4 @@
-// The strip above the activity line: the output of the command that the agent waits for, else the page it has checked.
+// The strip above the activity line: the output of the command that the agent waits for, else the web page it saw.
 import { cut } from '../../../../shared/cut.ts';
 import type { PageViewed } from '../../../../shared/records/action.ts';
 import { $, button, el } from '../../../shared/element.ts';
@@ -18,7 +18,7 @@ const shownLines = 9;
 /** The most characters taken from a line: more than the widest strip can show. */
 const longestLine = 300;
 
-/** What the strip shows: the id of a command, or a page. */
+/** What the strip shows: the id of a command, or a web page. */
 let drawn: string | PageViewed | undefined;
 const output = () => $('work-strip').querySelector('.ws-out');
 

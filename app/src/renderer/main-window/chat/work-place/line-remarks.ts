@@ -152,7 +152,7 @@ function keep(remark: Remark) {
 const store = ({ copy, byLine, message }: Remarks) =>
   copy.change({ remarks: [...byLine.values()], message: byLine.size ? message : '' });
 
-/** Removes remarks, except those that were changed meanwhile. */
+/** Removes `some` remarks, except those that the owner changed while they were being sent. */
 function drop(from: Remarks, some: Remark[]) {
   const { byLine } = from;
   from.message = crypto.randomUUID();

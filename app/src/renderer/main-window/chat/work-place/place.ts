@@ -44,7 +44,8 @@ export function startPlace() {
     void refresh();
   });
   onPlace('named', () => (shownFor = openPlaceKeys()));
-  // if the first message joined an existing conversation, the folder chosen for it is kept for the next new one
+  // The first message of a new conversation may join an existing conversation. The folder that was chosen for the new
+  // conversation is then kept for the next new one.
   onRenamed(async ({ agentId, from, to, isJoined }) => {
     await answerOf(qv2.workRenamed(agentId, isJoined ? '' : to, from));
     if (isOpen(agentId, to)) refreshSoon();
@@ -68,7 +69,7 @@ function empty() {
   changed.tell();
 }
 
-/** Reads the place and the changes again. Never fails. */
+/** Reads again where the conversation works and what it changed there. Never fails. */
 export async function refresh() {
   const own = ++newestRefresh;
   const { agentId, conversationId } = openPlaceKeys();

@@ -1,4 +1,4 @@
-// The page that the agent last looked at during its run, with a picture of what it saw.
+// The web page that the agent last looked at during its run, with a picture of what it saw.
 import type { PageViewed } from '../../../../shared/records/action.ts';
 import { el } from '../../../shared/element.ts';
 import { listeners } from '../../../shared/listeners.ts';
@@ -12,7 +12,7 @@ import { writtenLtr } from './work-words.ts';
 const changed = listeners();
 let page: PageViewed | undefined;
 
-/** The page that the agent last looked at; undefined if the page belongs to another conversation. */
+/** The web page that the agent last looked at; undefined if an agent of another conversation looked at it. */
 export const viewedPage = () => (page && isOfHere(page) ? page : undefined);
 export const onPageChanged = changed.add;
 
@@ -30,7 +30,7 @@ function take(next: PageViewed | undefined) {
   changed.tell();
 }
 
-/** Shows the page in its tab. After the run, an open tab keeps showing the page. */
+/** Shows the web page in its tab. After the run, an open tab keeps showing it. */
 function paintPage(body: HTMLElement) {
   const shown = viewedPage();
   if (!shown) return;

@@ -62,13 +62,14 @@ export function workingShortcuts(): Shortcut[] {
   return SHORTCUTS.filter(({ choice }) => typeof choice !== 'string' || destinations.has(choice));
 }
 
-/** The longest wait for the keys typed after a shortcut in a separate page over this one, in case that page is gone. */
+/** How long keys typed here wait at most for keys typed earlier in a separate page, which may be gone by then. */
 const mostLateMs = 5000;
 
 /** Listens to the keys in the capture phase, so that a list or the composer doesn't also react to Alt+↓. */
 export function startShortcuts() {
   document.addEventListener('keydown', onKey, { capture: true });
-  // a shortcut from such a page arrives before the keys typed right after it: until `release`, keys typed here wait
+  // The owner may press a shortcut in a separate page, such as the live team, and go on typing. The shortcut arrives
+  // here before the keys typed after it. Until these have come (`release`), keys typed in this page wait.
   let release = () => {};
   qv2.onShortcut((press, from) => {
     release();

@@ -13,7 +13,7 @@ import { t, tf } from '../../../words/lookup.ts';
 
 const shareTargets = { whatsapp: 'WhatsApp', email: '', linkedin: 'LinkedIn', x: 'X' };
 
-/** The last known answer, shown at the next opening until the new answer arrives. */
+/** The invitation link and credits as last read, shown at the next opening until they have been read again. */
 let referral: InviteCard | undefined;
 
 export function openInvite() {

@@ -11,7 +11,7 @@ import { tf } from '../../../words/lookup.ts';
 import { drawTable } from './document-table.ts';
 
 const TILE = { blocks: 14, rows: 12, cells: 6 };
-/** Limits for Markdown, which is drawn in one go. Blank lines count. A mark is a sign that can begin an element. */
+/** Limits for Markdown, which is drawn in one go. Blank lines count. Marks are characters such as `*` and `|`. */
 const MARKDOWN = { lines: 3000, tileLines: 40, lettersOfLine: 20_000, marksOfBlock: 4000 };
 /** A long document is drawn in turns of this length, so that the window can react between them. */
 const TURN_MS = 12;

@@ -22,7 +22,7 @@ export function previewBar(onPress: (action: BarAction) => unknown) {
   const reload = barButton('reload', 'refresh', 'preview_reload');
   const address = el('span', 'preview-address');
   const element = el('div', 'preview-bar');
-  element.dataset.tipsAbove = ''; // below the bar, the page would cover the tips
+  element.dataset.tipsAbove = ''; // tooltips open above: the page below the bar would cover them
   element.append(back, forward, reload, address, barButton('browser', 'external', 'preview_browser'));
 
   function say(text: string, url: string, direction: 'ltr' | 'auto', loading: boolean) {

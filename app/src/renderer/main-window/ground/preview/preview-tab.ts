@@ -1,4 +1,4 @@
-// The tab "Preview" of the side pane: a bar, and below it a page or a document.
+// The tab "Preview" of the side pane: a bar, and below it a web page or a document.
 import { isDoc } from '../../../../shared/document-blocks.ts';
 import type { PreviewState } from '../../../../shared/records/preview.ts';
 import { isWebAddress } from '../../../../shared/web-address.ts';

@@ -4,7 +4,7 @@ import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
 import { show } from '../views.ts';
 
-/** Shows the sign-in view and focuses the next empty field: else typed letters would choose a language. */
+/** Shows the sign-in view and focuses an empty field: in the list of languages, typing would choose another one. */
 export function showSignIn() {
   show('view-connect');
   focusSignIn();

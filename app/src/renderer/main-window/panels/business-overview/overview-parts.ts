@@ -45,7 +45,7 @@ export const workLine = (
   at,
 });
 
-/** The state of an agent, if the feed shows no work of it: the feed is limited and may leave work out. */
+/** The line with the state of an agent whose work isn't in the feed: the platform sends only a part of all work. */
 export const stateLine = ({ id, name, lastError, state, lastAt }: OverviewNode): Line => ({
   id,
   leadsTo: id,

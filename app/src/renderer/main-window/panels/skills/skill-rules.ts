@@ -13,7 +13,7 @@ export function recipeOf({ recipe }: Skill, { tool_labels, generic_label }: Skil
   return { steps: tools.length, names: [...new Set(names)].slice(0, MOST_TOOL_NAMES) };
 }
 
-/** The inputs typed as a list of names. Names that were there before keep their descriptions. */
+/** The skill's inputs from the names that the owner typed. Names that were there before keep their descriptions. */
 export function inputsOf(typed: string, before: Skill['inputs']) {
   return typed
     .split(',')

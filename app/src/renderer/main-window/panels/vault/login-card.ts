@@ -27,7 +27,7 @@ export function loginCard(login: VaultLogin, readAgain: () => Promise<void>): Li
   const notDeleted = h('p.panel-row-line.bad', { role: 'alert' });
   let editor: GrantEditor | undefined;
 
-  /** Shares the login with an agent, or ends that. Reads who has it first, as the key vault can change this too. */
+  /** Shares the login with an agent, or ends that. First reads which agents have it, as other views change that too. */
   async function share(agentId: string, isWanted: boolean) {
     const own = qv2OfOpenBusiness();
     let latest: VaultLogin | undefined;

@@ -130,7 +130,10 @@ function nameLine({ name, status, whatsApp, when, approvals, isUnread }: RowFact
   return whole;
 }
 
-/** The line with the agent's name and role. Each is isolated, as each may be written in another direction. */
+/**
+ * The line below the agent's name: its state, or its role, after its real name if the owner gave it another one here.
+ * Name and role may be written in different directions.
+ */
 function subLine(parts: string[]) {
   const [first = '', second] = parts;
   if (!second) return ownDirection('sub', first);

@@ -9,7 +9,7 @@ import { sideLayout } from './open-layout.ts';
 import { displayName, groupAgents, sortAgents, type PlacedAgent } from './sorting-and-nesting.ts';
 
 export interface ListWiring extends RowWiring {
-  /** Rows that belong right below an agent's own row. */
+  /** The rows of the work that an agent has delegated, shown right below the agent's own row. */
   below(agentId: string): HTMLElement[];
 }
 

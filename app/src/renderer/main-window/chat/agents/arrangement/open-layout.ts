@@ -1,5 +1,5 @@
-// The sidebar arrangement of the open business. Each business has its own keeper, so a change is saved to the right
-// business even after the owner has opened another one.
+// The sidebar arrangement of the open business. `keepers` has an object for each business, which saves the changes
+// made there, even after the owner has opened another business.
 import type { BusinessCalls } from '../../../../../shared/channels.ts';
 import type { LayoutChange } from '../../../../../shared/records/sidebar-layout.ts';
 import { t } from '../../../../words/lookup.ts';
@@ -15,7 +15,7 @@ export function startOpenLayout(redraw: () => void) {
   window.addEventListener('pagehide', () => keepers.forEach((keeper) => keeper.saveLast()));
 }
 
-/** The arrangement of the open business. Keep the result for slow changes: another business may be open by then. */
+/** The arrangement of the open business. Call this before a wait: afterwards, another one may be open. */
 export const layoutHere = () => openKeeper();
 
 export const sideLayout = () => openKeeper().layout();

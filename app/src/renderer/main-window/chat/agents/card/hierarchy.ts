@@ -38,7 +38,7 @@ function managerChoice(agentId: string, { all_agents, manager_agent_id }: AgentT
   );
   let accepted = (choice.value = manager_agent_id ?? '');
 
-  // the arrow keys change the choice quickly; moves are sent one after another, so that the last one wins
+  // the arrow keys can change the choice quickly; the changes are sent one after another, so that the last one wins
   let lastMove = Promise.resolve();
   choice.onchange = () => (lastMove = lastMove.then(move));
 

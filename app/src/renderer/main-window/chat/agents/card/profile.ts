@@ -96,7 +96,7 @@ const fieldsOf = (agent: Agent) => ({
   persona: field(Object.assign(el('textarea'), { rows: 4 }), 'persona', agent.persona),
 });
 
-/** The values as the form fields return them: fields drop or change some line breaks. */
+/** The agent's texts as the form fields return them: a text field removes or converts line breaks. */
 function valuesOf(agent: Agent): Typed {
   const { name, role, persona } = fieldsOf(agent);
   return { name: name.value, role: role.value, persona: persona.value };

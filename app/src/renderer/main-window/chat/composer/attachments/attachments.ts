@@ -17,7 +17,7 @@ const previewed = /^image\/(png|jpe?g|gif|webp|bmp)$/i;
 const largestPreviewed = 8 * 1024 * 1024;
 
 const changed = listeners<Attachment>();
-/** The end of the last upload. Each conversation uploads one file at a time and doesn't delay the others. */
+/** The end of the last upload. A conversation uploads one file at a time, without delaying other conversations. */
 const line = stateOfVisit('conversation', () => ({ last: Promise.resolve() }));
 const waiting = new Set<Attachment>();
 /** Running uploads, each with the function that cancels it. */

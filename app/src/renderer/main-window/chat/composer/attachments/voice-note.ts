@@ -32,7 +32,6 @@ export function startVoiceNotes() {
   enter('idle');
   onPlace('left', stopRecording);
   onPlace('entered', () => enter('idle'));
-  // stop listening when the window is hidden
   document.addEventListener('visibilitychange', () => document.hidden && stopRecording());
 }
 

@@ -143,7 +143,7 @@ function drawRow({ icon, label, detail, hint, on }: PopItem, index: number) {
   if (detail) words.append(ownDirection('sub', detail));
   if (on) row.appendChild(iconEl('check', 14)).classList.add('composer-pop-check');
   if (hint) row.appendChild(el('kbd', '', hint)).dir = 'ltr';
-  // chooses on mouse down: new rows could replace this one before the button is released
+  // chooses on mouse down: new rows could replace this one before the mouse button is released
   row.onmousedown = ({ button }) => button === 0 && pick(index);
   return row;
 }

@@ -189,7 +189,7 @@ function waitForEnd(place: DraftPlace, id: string) {
 
 const callsOf = ({ business }: WaitingMessage) => qv2In(business || businesses.selected);
 
-/** Continues a queue whose run ended unseen: the platform is asked how it ended. */
+/** Sends the next queued message if the run has ended unnoticed. Asks the platform whether and how it ended. */
 async function goOn(place: DraftPlace) {
   const next = readQueue(place).find(waitsForItsTurn);
   const { agentId, conversationId } = place;

@@ -19,7 +19,7 @@ const MIRRORED = [
 const rightToLeftLetter = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufeff]/;
 const strongLetter = new RegExp(`${rightToLeftLetter.source}|[A-Za-z\\u00c0-\\u024f\\u0370-\\u04ff]`);
 
-/** Makes the layer for suggestions. It shares a grid cell with the box, which grows with a long suggestion. */
+/** Makes the layer for suggestions. Layer and box share a grid cell, so the box grows with a long suggestion. */
 export function makeGhostLayer(wrapper: HTMLElement, box: HTMLTextAreaElement, maxHeight: number) {
   let layer: HTMLElement | undefined;
   box.addEventListener('scroll', () => layer?.scrollTo({ top: box.scrollTop }));

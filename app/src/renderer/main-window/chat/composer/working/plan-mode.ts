@@ -53,7 +53,7 @@ export function startPlanMode() {
   onRenamed(({ agentId, from, to, isJoined }) => {
     const plans = read(agentId);
     const before = isPlanned(agentId, from);
-    // if two conversations were joined, the message may have been written in either
+    // a message sent in a new conversation may have joined an existing one: plan mode stays on if either had it on
     const isOn = before || (isJoined === true && isPlanned(agentId, to));
     const own = without(plans, from, to);
     write(agentId, to ? { ...plans, own: [...own, [to, isOn]] } : { usual: isOn, own });
