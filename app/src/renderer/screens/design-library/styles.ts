@@ -29,7 +29,7 @@ export function mergedStyles(shipped: readonly Entry[], live: unknown[] = []): D
   return [...byId.values()].map(({ entry, shippedEntry }) => normalized(entry, shippedEntry));
 }
 
-/** `shippedEntry` is the shipped entry, used where the platform's field can't be shown. */
+/** Where a field of `entry` can't be shown, that of `shippedEntry` is used: the same style as shipped with the app. */
 function normalized(entry: Entry, shippedEntry: Entry): DesignStyle {
   const text = [
     ...[entry.id, entry.name, shippedEntry.name, entry.description, entry.category, entry.category_id],

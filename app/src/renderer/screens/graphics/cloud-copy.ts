@@ -21,7 +21,7 @@ const PAUSE_MS = 700;
 interface CopyDoor {
   /** Writes the text and returns its new revision. Fails with status 409 if the platform holds another `revision`. */
   write(revision: number, text: string): Promise<number>;
-  /** The platform's revision, and whether it holds a given text. */
+  /** Reads the platform's copy: its revision, and a function that tells whether the copy has a given text. */
   read(): Promise<{ revision: number; holds(text: string): boolean }>;
   /** The present work as it would be saved. */
   snapshot(): string;

@@ -122,7 +122,7 @@ export function addOwnConcept(studio: Studio) {
   studio.paint();
 }
 
-/** Copies a concept. With the id of a placement, the copy is for the same picture in that placement's shape. */
+/** Copies a concept. If `placement` is given, the copy shows the same picture in that placement's shape. */
 export function duplicate(studio: Studio, concept: Result, placement = '') {
   const { form, blocks } = studio.work;
   const target = TARGETS.find(({ id }) => id === placement);

@@ -22,7 +22,6 @@ export function creativeDirection({ vibe = '' }: Direction): string {
 export const withDirection = (prompt: string, direction: Direction) =>
   joined(prompt, creativeDirection(direction));
 
-/** The prompt for an image of the concept. */
 export function imagePrompt(concept: Result, form: Brief): string {
   const { promptLead } = referenceTypeOf(form.referenceType);
   const usual = `${promptLead} in a strong campaign creative that communicates ${form.goal.trim()}. ${targetOf(form.target).direction} Visible image text must be in ${languageOf(form.language).english}.`;
@@ -44,7 +43,7 @@ export const correctionPrompt = (concept: Result, form: Brief) =>
 export const adaptedPrompt = (visualPrompt: string, { label, ratio, direction }: Target) =>
   `${visualPrompt}\nRecompose this reference image for ${label}, aspect ratio ${ratio}. ${direction} Preserve the brand and subject, adjust the layout without stretching.`;
 
-/** The prompt of a concept that the owner has written. */
+/** The prompt for a concept that the owner adds without the platform's model. */
 export function ownPrompt({ goal, target }: Brief): string {
   const { ratio, direction } = targetOf(target);
   return `${goal.trim()}\nFormat: ${ratio}. ${direction}`;

@@ -42,7 +42,7 @@ const newStatus = () => ({
   layout: 'grid' as 'grid' | 'list',
 });
 
-/** What the owner has written and chosen, as fields of a working copy. */
+/** What the owner has written in both forms, as fields that are stored until something is made from them. */
 const briefsOf = ({ form, batch }: Workspace, { landing }: ReturnType<typeof newStatus>) => ({
   ...form,
   ideas: batch.brief,
@@ -111,7 +111,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
   ctx.onClose(briefs.leave);
   const isWriting = () => [work.form.goal, work.batch.brief].some((brief) => !used.has(brief.trim()));
 
-  /** Call this when the owner or an answer has changed the work. */
+  /** Call this when the owner or the platform has changed the work. */
   function touch() {
     previous = undefined;
     copy.touch();
@@ -137,7 +137,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
     paint();
   }
 
-  /** Takes what an answer says about credits and free images. */
+  /** Updates the credits and free images that are left from any answer of the platform. */
   function takeUsage(answer: unknown) {
     status.credits = creditsLeft(answer) ?? status.credits;
     const { detail } = asRecord(answer);

@@ -37,9 +37,9 @@ export function makeCtx(opening: ScreenOpening, signal: AbortSignal) {
     /** The screen's name in the owner's language. */
     title: () => t(title),
     /**
-     * Where the working copy of a record is kept, by its kind and id; a new record has no id yet. Give a `path` if
-     * somebody else may delete the record: the route that returns it, or the route of the list that holds it, followed
-     * by `#id`.
+     * Where the owner's unsaved changes to a record are kept, by the record's kind and id; a new record has no id yet.
+     * Give a `path` if somebody else may delete the record: the route that returns it, or the route of the list that
+     * holds it, followed by `#id`.
      */
     copyOf: (kind: string, id = '', path?: Route): CopyPlace => ({
       id: [owner, business, name, kind, id].join('|'),

@@ -30,7 +30,7 @@ export function lifeOf(signal: AbortSignal) {
     return stop;
   }
 
-  /** Runs `run` again and again, but not in a hidden window. Each pause begins when the last run has ended. */
+  /** Calls `run` every `ms`, counted from the end of the last call; in a hidden window only with `whileHidden`. */
   function every(ms: number, run: () => unknown, { whileHidden = false } = {}): Stop {
     let isStopped = false;
     let stopPause = later(ms, turn);

@@ -58,7 +58,7 @@ export function platformCalls(opening: ScreenOpening, signal: AbortSignal, place
       send(`POST ${path}`, own.screen.upload(path, files, fields, headers)),
     /** Used by kits that call the platform through another channel, so that their failures are told in the same way. */
     send,
-    /** Tells the owner of a failure in a view that they have left. After they left the screen, `send` has told them. */
+    /** Tells the owner that a call of a closed view failed. If the whole screen was left, `send` has told them. */
     partFailed: (failure: unknown) => signal.aborted || tell(failure),
     filesOf,
     /** An address with which the page can show a file of the platform. Other addresses stay as they are. */

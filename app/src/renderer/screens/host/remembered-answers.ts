@@ -34,7 +34,7 @@ function recordAt<Value extends object>(at: string, first: Value): Value {
   return value;
 }
 
-/** At least how long the value is as JSON. Estimated, because writing thousands of records would freeze the page. */
+/** A low estimate of the value's length as JSON. Writing the JSON of thousands of records would freeze the page. */
 function leastLength(value: unknown): number {
   if (typeof value === 'string') return value.length;
   let sum = 1;

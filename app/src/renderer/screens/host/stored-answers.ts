@@ -13,7 +13,7 @@ export function storedAnswer(key: string): unknown {
   return storedValue(ANSWERS_PREFIX + key);
 }
 
-/** Stores an answer. `text` is its JSON, or empty if it is too long. The older answer is removed in any case. */
+/** Stores an answer's JSON, or nothing if `text` is empty or too long. The older answer is removed in any case. */
 export function storeAnswer(key: string, text: string) {
   dropAnswer(key);
   if (!text || text.length >= ONE_ANSWER) return;

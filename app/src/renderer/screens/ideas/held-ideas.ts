@@ -30,7 +30,7 @@ export function heldIdeas(
   const state: IdeasState = { ideas: [], hasMore: true };
   /** How many ideas were read from the library. */
   let offset = 0;
-  /** Generated ideas of the filter's category, and those that were generated under the filter. */
+  /** The generated ideas that belong to the filter's category, or that were generated while this filter was active. */
   const generatedFor = (filter?: Category) =>
     generated.flatMap(([idea, under]) => (!filter || [idea.category, under].includes(filter) ? [idea] : []));
 

@@ -247,7 +247,7 @@ export const hubCalls = (ctx: ScreenContext) => ({
 
   async accounts() {
     const answer = readAccounts(await ctx.get('/api/content/accounts'));
-    // an older platform tells the slots in another answer
+    // an older version of the platform has a separate route for the account slots
     const slots =
       answer.slots ??
       (await ctx.get('/api/connections/zernio/entitlement').then(readAccountSlots, () => undefined));

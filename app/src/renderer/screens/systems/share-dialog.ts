@@ -60,7 +60,7 @@ export function openShareDialog(
       status(line, why, 'error');
     }
     paint();
-    email.focus(); // this field isn't on the page if the owner may only look
+    email.focus(); // does nothing if the owner may not invite anybody: this field isn't on the page then
   }
 
   function take(answer: AppSharing) {

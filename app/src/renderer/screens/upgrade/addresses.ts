@@ -1,4 +1,4 @@
-/** The mailbox for owners for whom no plan is large enough, shown as text. */
+/** The email address for owners who need more than the largest plan. */
 export { SUPPORT_MAILBOX } from '../../../shared/platform-site.ts';
 
 export const WHATSAPP_PRICING = 'https://business.whatsapp.com/products/platform-pricing';

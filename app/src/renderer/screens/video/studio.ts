@@ -234,7 +234,7 @@ export function openStudio(
     await copy.send(() => order.place(sendOrder));
   }
 
-  /** Whether the price is still as shown. If it can't be read, the platform decides. */
+  /** Whether the price is still as shown. If the price can't be read now, the shown one counts. */
   async function isPricedAsShown(choices: Choices): Promise<boolean> {
     const seen = quoted();
     return (

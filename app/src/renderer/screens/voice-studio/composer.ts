@@ -25,7 +25,7 @@ const TAGS = [
 type Quote =
   { state: 'none' | 'asked' } | { state: 'known'; credits: string } | { state: 'failed'; why: string };
 
-/** `columns` also holds the voices, because the chosen voice is kept together with the script. */
+/** `columns` contains this view and the voices: the chosen voice is stored together with the unfinished script. */
 export function composer(studio: Studio, columns: HTMLElement) {
   const { ctx } = studio;
   const beginQuote = ctx.newest();

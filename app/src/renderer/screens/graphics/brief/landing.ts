@@ -105,7 +105,7 @@ export function landingSection(studio: Studio) {
         ],
       ),
     );
-    // while images are being made, their reference picture stays the same
+    // another reference picture can't be chosen while images are made from the present one
     rest(isBusy, ...pictures.querySelectorAll('button'));
   }
   return { node, update };

@@ -1,4 +1,4 @@
-// The brief of a bulk run. Language, placement and mood are those of the studio's own brief.
+// The form for many images at once. Its language, placement and mood are also those of the studio's main form.
 import {
   button,
   clampCount,

@@ -98,7 +98,7 @@ export async function startRun(studio: Studio) {
       reference_type: form.referenceType,
     });
     studio.takeUsage(answer);
-    const plan = asList(asRecord(answer).prompts).slice(0, count); // never more than the button announced
+    const plan = asList(asRecord(answer).prompts).slice(0, count); // never more images than the button has promised
     run.label = new Date().toLocaleTimeString(ctx.lang, { hour: '2-digit', minute: '2-digit' });
     items = plan.flatMap((entry, at): Result[] => {
       const { angle, visualPrompt } = asRecord(entry);
@@ -157,7 +157,7 @@ export async function startRun(studio: Studio) {
   studio.paint();
 }
 
-/** Makes an image again that has failed or was never begun. */
+/** Makes a single image of a run, which has failed or which the run didn't get to. */
 export async function retryItem(studio: Studio, item: Result) {
   const { work } = studio;
   if (studio.isBusy() || item.status === 'running') return;

@@ -1,6 +1,6 @@
 import { h } from '../../host/index.ts';
 
-/** The first letter of a service, in place of a logo. */
+/** A tile with the first letter of a service's name, in place of a logo. */
 export const providerTile = (provider: string, look: '' | 'big' = '') =>
   h(
     'span.provider-tile',

@@ -6,15 +6,15 @@ import { button, type ButtonKind } from './elements.ts';
 
 interface DialogAction<Value> {
   label: Child;
-  /** What the dialog answers when the button is pressed. A function is called at that moment. */
+  /** What `dialog` resolves to if this button is pressed. A function is called when the button is pressed. */
   value: Value | (() => Value);
   kind?: ButtonKind;
 }
 
 export function makingDialogs(host: ScreenContext) {
   /**
-   * Resolves to the pressed button's value, or null. Closing also drops the working copy (`keeps`): if sending the
-   * answer fails, the caller has to restore it.
+   * Resolves to the pressed button's value, or null. Closing the dialog also deletes the stored input of its fields
+   * (`keeps`): if sending the input fails, the caller has to store it again.
    */
   async function dialog<Value = null>(
     title: Child,

@@ -8,7 +8,7 @@ interface UploadOptions {
   headers?: HeaderValues;
   /** The form field for the file; "file" by default. */
   fieldName?: string;
-  /** By default "ASK", which may be sent twice: mostly only the next call, which uses the file, changes something. */
+  /** By default "ASK": a POST that may be repeated, since an upload mostly changes nothing by itself. */
   method?: Method;
 }
 
@@ -60,7 +60,7 @@ export function makingCalls(host: ScreenContext) {
     return { blob, url: host.objectUrl(blob), type: answer.type, headers: answer.headers };
   }
 
-  /** Opens a stream, until the screen is left. `onEvent` gets each event's name, "message" if it has none, and data. */
+  /** Opens a stream, until the screen is left. `onEvent` gets each event's name (else "message") and data. */
   function stream(
     method: Method,
     path: string,

@@ -1,6 +1,6 @@
 import { wordTable } from '../../host/index.ts';
 import english from './words/en.json';
 
-/** Words that several studios share. The platform's words keep its keys: "w:studio.stop", "a:avatarCopy.title". */
+/** Words that several studios share. Keys such as "w:studio.stop" and "a:avatarCopy.title" are the platform's. */
 export const makingWords = wordTable(english, (language) => import(`./words/${language}.json`));
 export const { t } = makingWords;

@@ -117,7 +117,7 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
     return structuredClone({ delivery_mode, profile, consents });
   };
 
-  /** Merges in changes made elsewhere, since a save sends everything. Returns false if the owner goes on editing. */
+  /** Call this before a save, which sends everything: merges in others' changes. False if the owner cancels. */
   async function isWhole(): Promise<boolean> {
     if (!copy) return false;
     const value = await mergeBeforeSave(copy, {

@@ -8,7 +8,7 @@ import { t } from '../words.ts';
 
 const ACCEPT = 'video/mp4,video/quicktime,video/webm,.m4v,image/jpeg,image/png,image/webp';
 
-/** `view` ends with the board. If the owner has left the board when the upload ends, only a toast shows. */
+/** `view` is the board's context. If the owner has left the board when the upload ends, only a toast shows. */
 export function firstUpload(view: ScreenContext, hub: Hub) {
   const { ctx, calls } = hub;
   const status = h('p.hub-busy', { role: 'status' });

@@ -83,7 +83,7 @@ function ruleRow(ctx: ScreenContext, hub: Hub, id: string, { saved, openItem }: 
   const body = h('p.rule-body', { dir: 'auto', 'data-row-name': '' });
   const box = h('textarea', { rows: 2, dir: 'auto', maxLength: RULE_LENGTH, ariaLabel: t('edit') });
   const line = h('div');
-  /** The working copy of the text, only while the rule is edited. */
+  /** Stores the text while the owner edits the rule. Undefined at all other times. */
   let copy: WorkingCopy<{ body: string }> | undefined;
   box.oninput = () => copy?.change({ body: box.value });
   ctx.onLeave(() => copy?.leave());

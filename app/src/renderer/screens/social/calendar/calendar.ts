@@ -65,7 +65,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
   let state = 0;
   /** Why the last move or setting was refused. A later load clears the text. */
   let refusal = { text: '', at: 0 };
-  /** The post that gets the focus once it is drawn, unless the owner has gone on by then. */
+  /** The post that gets the focus once it is drawn, unless the owner has focused something else by then. */
   let wantedFocus = '';
   /** Whether to scroll to that post: the keyboard may have moved it out of sight, the mouse drops it in view. */
   let isScrolledTo = false;

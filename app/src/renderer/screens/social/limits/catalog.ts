@@ -74,7 +74,7 @@ export const readCatalog = (answer: unknown): Catalog =>
 let catalog: Promise<Catalog> | undefined;
 let isWatched = false;
 
-/** Loads the catalog once. After a failure the answer is undefined, and the next caller tries again. */
+/** Loads the catalog once. After a failure it returns undefined, and the next call tries again. */
 export async function loadLimits(load: () => Promise<unknown>): Promise<Catalog | undefined> {
   if (!isWatched) onAccountEnd(() => void (catalog = undefined));
   isWatched = true;

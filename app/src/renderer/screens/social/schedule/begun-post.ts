@@ -1,4 +1,4 @@
-// Keeps a new post that the owner has begun, while the screen is closed. The working copy also stores the text, so only
+// Keeps a new post that the owner has begun, while the screen is closed. The text is also stored on the disk, so only
 // the files would be lost when the window closes.
 import { holdWork, releaseWork, type UnsavedWork } from '../../../shared/unsaved-work.ts';
 import { draftTitle, type Draft } from './draft.ts';

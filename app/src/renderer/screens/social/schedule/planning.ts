@@ -23,7 +23,7 @@ import { BadFile, makePost, nothingMade } from './new-post.ts';
 import { onNetwork, whereItGoes, type Place } from './where-it-goes.ts';
 
 const APPROVED = ['approved', 'scheduled', 'published', 'measured'];
-/** A planned post as fields of its working copy. */
+/** The fields of a planned post that the owner can change. */
 const fieldsOf = ({ platform, account, format, at }: Slot) => ({ network: platform, account, format, at });
 
 const NAMES: Record<string, HubWord> = {
@@ -138,7 +138,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     !fixes.isUnderWay() &&
     (state.item ? !!kind() || isRead : isWritten());
 
-  /** Keeps texts and choices in the working copy on the disk, and files in the window's memory. */
+  /** Stores unsaved texts and choices on the disk, and keeps files in the window's memory. */
   function keep() {
     const item = shelf && !onBoard ? state.item : '';
     if (shelf) keepPost(shelf, isDrafted() ? state.draft : undefined);
@@ -160,7 +160,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     changed();
   }
 
-  /** Merges in changes made elsewhere, and asks about conflicts. Returns false if the owner goes on editing. */
+  /** Merges in changes made elsewhere, and asks about conflicts. Returns false if the owner cancels. */
   async function follow({ id }: Slot): Promise<boolean> {
     const value = await mergeBeforeSave(copy, {
       async read() {

@@ -62,7 +62,7 @@ export function whereItGoes(wish: Wish, { kind, platforms, slot, catalog }: Fact
   };
 }
 
-/** A planned post that goes back to its own network gets its account and format back. */
+/** The wish after the owner has chosen `network`. The network of `slot` brings back that post's account and format. */
 export const onNetwork = (network: string, wish: Wish, slot: Slot | undefined): Wish =>
   network === slot?.platform
     ? { network, account: slot.account, format: slot.format }

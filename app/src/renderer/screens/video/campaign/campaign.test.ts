@@ -14,7 +14,7 @@ test('a concept that has a video, or one being made, isn’t ordered again', () 
   const jobs = jobsByConcept(
     [
       job('made', 'completed'),
-      job('made', 'failed'), // the first attempt
+      job('made', 'failed'), // an earlier attempt at the same video
       job('begun', 'submitting'),
       job('failed', 'failed'),
       job('elsewhere', 'pending'),
@@ -107,7 +107,7 @@ test('the unsent message stays in the box when another campaign is opened, and i
   const sending = send();
   begin();
   expect(state.text).toBe('');
-  await sending; // the message couldn't be sent
+  await sending; // sending fails, which brings the text back
   expect([state.text, state.work.error]).toEqual(['Half a thought', '']);
   const again = send();
   state.text = 'The next';

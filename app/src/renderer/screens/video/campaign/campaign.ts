@@ -100,7 +100,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
     let isReady = false;
     await drafts.send(MESSAGE, async () => {
       isReady = await sendMessage(work);
-      return !work.error || ctx.alive; // after a failure the text is back in the box, if there still is one
+      return !work.error || ctx.alive; // after a failure the text is back in the box, unless the screen was left
     });
     if (isReady) await plan(work);
   }

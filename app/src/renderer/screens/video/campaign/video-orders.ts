@@ -41,7 +41,7 @@ export async function orderApproved(
   }
   for (const concept of wanted) {
     const { id, videoPrompt } = concept;
-    // the owner may have changed or rejected the concept while the earlier ones were sent
+    // the owner may have changed or rejected the concept while the orders before this one were sent
     const now = work.concepts.find((one) => one.id === id);
     if (now && (now.videoPrompt !== videoPrompt || !conceptsToOrder([now], work.jobs).length)) continue;
     const put = (job: Job) => {

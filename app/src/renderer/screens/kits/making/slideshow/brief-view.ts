@@ -207,7 +207,7 @@ function salesBridge({ brief, change, isStory, isResearched, whenPainted }: Brie
   return h('.ns-row', h('.ns-grow', h('h4', name), h('p.ns-faint', t('cr_gr_ss_sales_bridge_hint'))), bridge);
 }
 
-/** The fields for pictures or text alone, how many slides, and how their text looks and sounds. */
+/** The fields for the slides: with or without pictures, how many, and how their texts look and read. */
 function look(fields: BriefFields) {
   const { maker, brief, change, hasPhotos, isStory, shown, oneOf, chips, live } = fields;
   const lengths = oneOf('countMode', t('cr_gr_ss_count_label'), [

@@ -101,7 +101,7 @@ export function editing(maker: Maker) {
     );
   }
 
-  /** Saves the text that the owner is editing. Call this before making anything from it. False if the owner goes on. */
+  /** Saves the text that the owner is editing. Call this before making anything from it. False if it wasn't saved. */
   async function saveOpen(show: Slideshow): Promise<boolean> {
     const { open } = state;
     if (!open) return true;

@@ -63,7 +63,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     isLoadingMore: false,
     isSaving: false,
   };
-  /** Writes the brief into the brief's working copy, after each change. */
+  /** Stores the words of an unfinished brief, so that they outlast the window. */
   function keep() {
     copy.mergeRecord(begun.base);
     copy.change(wordsOf(begun.brief));
@@ -92,7 +92,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     paint();
   }
 
-  /** Shows the last slideshow again, after the owner was elsewhere or a new slideshow couldn't be made. */
+  /** Shows the last slideshow again, when the owner comes back to the maker or a new slideshow couldn't be made. */
   function comeBack() {
     if (begun.show && !state.show) present(begun.show);
   }

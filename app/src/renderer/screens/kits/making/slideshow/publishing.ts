@@ -71,7 +71,7 @@ export function publishing(maker: Maker) {
   /** Whether the owner has ticked or unticked accounts. After that, no account is preselected. */
   let isChosenByHand = false;
 
-  /** The working copy of the shown slideshow. */
+  /** The stored captions, times and accounts that the owner has entered for the shown slideshow. */
   let copy: WorkingCopy<Written> | undefined;
   ctx.onClose(() => copy?.leave());
   const written = (): Written => ({

@@ -1,4 +1,4 @@
-// The state of the guides: people who comment an item's keyword get its guide as a private message.
+// The state of the guides: people who write an item's keyword in a comment get the item's guide as a private message.
 import { whileBusy } from '../../../../controls/busy-button.ts';
 import { failureLine } from '../../../../controls/fields.ts';
 import { sayFailed } from '../../../../controls/failure-lines.ts';

@@ -48,7 +48,7 @@ export const copyTab: OpenTab = (_, review) => {
   const save = busyButton('', t('save'), send);
   const whenOthers = whenDifferent();
 
-  /** Opens the working copy of the shown network's texts. */
+  /** Opens the stored unsaved changes to the texts for the shown network. */
   function openOwn() {
     const opened = openCopy(
       review.ctx.copyOf('copy', `${review.id}/${platform}`, route`/api/content/items/${review.id}`),

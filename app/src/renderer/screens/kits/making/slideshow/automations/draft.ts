@@ -60,8 +60,8 @@ export function draftOf(
 export type Fields = Record<string, unknown>;
 
 /**
- * The draft as fields of its working copy, without the id, which names that copy. Each setting is a field of its own,
- * so that two people can change different settings.
+ * The draft as the fields that `openCopy` stores, without the id, under which they are stored. Each setting is a
+ * separate field, so that two people can change different settings.
  */
 export function fieldsOf({ id: _, notes, configuration, publish, ...draft }: Draft): Fields {
   const { fixed, choices, reference_blocks, ...made } = configuration;
@@ -102,7 +102,7 @@ const CARDS: Record<string, WordKeyOf> = {
   ...{ destinations: 'cr_gr_au_s4', published: 'cr_gr_au_s4' },
   ...{ sleep_mode: 'cr_gr_au_s5', timezone: 'cr_gr_au_timezone', name: 'cr_gr_au_name' },
 };
-/** The title of the form's card in which a field stands. */
+/** The title of the form's section that contains a field. */
 export const cardOf = (field: string) => t(CARDS[field] ?? 'cr_gr_au_s1');
 
 /** What the owner would lose if the form were replaced. Changed notes don't count: they are saved one by one. */

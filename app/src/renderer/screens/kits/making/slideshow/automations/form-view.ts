@@ -141,7 +141,7 @@ export function formView(planner: Planner) {
     () => {
       const { accounts: known } = state.readiness ?? {};
       if (!known) return null;
-      // an account that was disconnected since can still be unticked
+      // a chosen account that is no longer connected is still listed, so that the owner can untick it
       const gone = draft()
         .destinations.filter((id) => !known.some((one) => one.id === id))
         .map((id) => ({ id, name: id, platform: '', isUsable: false }));

@@ -65,7 +65,7 @@ export function openPlanner(ctx: MakingContext) {
   function begunIn(id: string) {
     return draftIn(copy.value(), id);
   }
-  /** Writes the form into the form's working copy, after each change. */
+  /** Stores the owner's unsaved changes to the form, so that they outlast the window. */
   function keep() {
     const { draft, stored } = begun;
     if (!state.readiness && !state.loadFailure) return; // otherwise proposed values would count as the owner's changes

@@ -30,7 +30,7 @@ export function shownRuns(routes: ReturnType<typeof automationRoutes>, { changed
     put(item, { isLoading: true });
     try {
       const { runs, total } = await routes.runs(item.id, isMore ? before.length : 0);
-      // a run that has begun since shifts the pages, so a run may come twice
+      // new runs move older ones down the list, so the platform may send some of them again
       const known = new Set(isMore ? before.map(({ id }) => id) : []);
       const fresh = runs.filter(({ id }) => !known.has(id));
       put(item, { runs: isMore ? [...before, ...fresh] : runs, total: runs.length ? total : before.length });
