@@ -55,7 +55,7 @@ export async function recordUnlessThere(row: ActivityRow) {
   if (!written) await append(row);
 }
 
-/** Rows of effects that aren't in the log yet. After a crash the next start writes them. */
+/** Rows that still have to be added to the log. After a crash the next start adds them. */
 export const unwrittenRows = leftovers<ActivityRow>('activity-row', recordUnlessThere);
 
 /** With `ownerId`, lists that owner's rows and those without an owner. */

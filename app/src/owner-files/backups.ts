@@ -26,7 +26,8 @@ export function openBackups(profileFolder: string) {
 export async function backupBeforeOverwrite(path: string): Promise<KeptVersion> {
   const found = await unlessMissing(stat(path));
   if (!found?.isFile()) return {};
-  // a database's journal is merged first: the copy would lack data, and the journal would damage the new version
+  // moves the data of a database's journal into the file. Otherwise the copy would lack this data, and the journal
+  // would damage the file's new version
   await foldJournals(path);
   if (found.size > LARGEST_BACKUP) return { backup_skipped: 'larger than 50MB' };
   // old backups are deleted here too, since the app may run for months without a new start

@@ -91,7 +91,8 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
 async function removeOne({ whose, folder }: Bringing, change: CopyChange): Promise<Discarded> {
   const target = await targetOf(folder, change);
   const was = await stateNow(target);
-  // noted first, in case the app is killed: a later restore would keep an unnoted deletion as the owner's own
+  // recorded before the file is deleted, in case the app is killed: without the record, a later restore would believe
+  // that the owner deleted the file
   const files = [{ rel: change.rel.replaceAll('/', sep), was, now: null }];
   await noteChanges({ folder, owner_id: whose.owner, files });
   const discarded = await discard(target);

@@ -1,4 +1,7 @@
-/** The files that a conversation changed: its agent's writes, from the log; those of programs, by comparing folders. */
+/**
+ * The files that a conversation changed. The activity log has what its agent wrote. What the agent's programs changed
+ * is found by comparing folders.
+ */
 import { basename, dirname, join } from 'node:path';
 import { sha256File } from '../foundation/file-digest.ts';
 import { existsSync, onDisk } from '../foundation/exact-names.ts';
@@ -298,7 +301,7 @@ async function isBack({ created, before }: ChangedFile, now: FileState): Promise
   return created ? !now : Boolean(before) && isSameState(await stateNow(before), now);
 }
 
-/** Whether an agent's change began with what its last change had left. If not, the owner has worked on the file. */
+/** Whether a change replaced the version that the agent's last change had `left`. If not, the owner edited the file. */
 async function isVersion({ was, before }: Pick<Change, 'was' | 'before'>, left: ChangedFile['left']) {
   if (!was || !left) return true; // the file was made anew, or its version wasn't recorded
   if (typeof was === 'string' && typeof left === 'string') return was === left;

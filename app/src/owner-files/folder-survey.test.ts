@@ -9,7 +9,7 @@ test.runIf(process.platform === 'linux')(
   async () => {
     const folder = makeFolder({ notes: 'a', plan: 'b' });
     const { files } = await survey(folder);
-    // answers to the old name like a disk that ignores letter case
+    // now the file is found under both names, as on a disk that ignores letter case
     linkSync(join(folder, 'notes'), join(folder, 'Notes'));
     const names = underKnownNames(files, ['Notes', 'Plan'], folder).map(({ rel }) => rel);
     expect(names).toEqual(['Notes', 'plan']);

@@ -16,7 +16,7 @@ import { madeByTools } from './made-by-tools.ts';
 
 /** A folder with more files is probably a whole disk. */
 const MOST_FILES = 50_000;
-/** How long files are looked up with blocking calls, three times as fast, before the windows get their turn. */
+/** Files are looked up with blocking calls, three times as fast. After this time they pause, so that windows react. */
 const LONGEST_TURN_MS = 8;
 const HISTORY = ['.git', '.hg', '.svn'];
 /** Errors for files and folders that can't be read: locked by a program, another user's, or with too long a path. */
@@ -24,7 +24,7 @@ export const CLOSED = ['EACCES', 'EPERM', 'EBUSY', 'ENAMETOOLONG'];
 const RECYCLE_BIN = /^(\.Trash(es|-\d+)?|Trash)$/;
 /** The system's own folder at the top of a disk. */
 const SYSTEMS_OWN = 'lost+found';
-/** Files that only say that somebody has the one beside them open. Restored, they would keep the owner out of it. */
+/** Lock files, which say that somebody has the file beside them open. Restored, they would keep the owner out of it. */
 const SIGN_OF_USE = /^(\.~lock\..+#|~\$.+|\.#.+|.+\.(lck|laccdb))$/i;
 
 export interface SurveyedFile extends FileFacts {
@@ -78,7 +78,7 @@ export interface FolderSurvey {
   remade: string[];
 }
 
-/** What an earlier survey listed or skipped. The new survey decides the same, even if a folder's neighbours differ. */
+/** What an earlier survey listed or skipped. The new one decides the same, whatever lies beside a folder by now. */
 export interface EarlierSurvey {
   files: Iterable<string>;
   remade?: Iterable<string>;

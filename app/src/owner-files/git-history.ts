@@ -7,7 +7,7 @@ import { gitIn } from './git.ts';
 /** The arguments of one git command. */
 type Step = string[];
 
-/** A repository's refs by name: `commits` has the object of each, `aliases` the ref that another one stands for. */
+/** A repository's refs by name: `commits` has the object that each names, `aliases` the target of each symbolic ref. */
 interface Refs {
   commits: Map<string, string>;
   aliases: Map<string, string>;

@@ -27,7 +27,7 @@ interface Gain {
   bytes: number;
 }
 
-/** Deletes or shrinks files if the disk is too full for the restore. `mayTouch` is asked just before each. */
+/** Deletes or shrinks files if the disk is too full for the restore. `mayTouch` is called just before each change. */
 export async function makeRoom(
   target: Restorable,
   mayTouch: (rel: string) => Promise<boolean>,

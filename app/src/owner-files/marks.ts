@@ -1,6 +1,6 @@
 /**
- * Marks of links, folders and repositories, by which changes are noticed. Those that an agent's command changed are
- * recorded, so that a restore can tell them from the owner's changes.
+ * Finds changes to links, folders and repositories by comparing marks, texts that describe them. Changes by an agent's
+ * command are recorded, so that a restore can tell them from the owner's changes.
  */
 import { basename, dirname, join, sep } from 'node:path';
 import { entriesOf, lstat, lstatSync, readlink } from '../foundation/exact-names.ts';

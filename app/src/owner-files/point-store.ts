@@ -205,7 +205,7 @@ export async function usingPoint<Result>(id: string, work: () => Promise<Result>
 
 export const isRestoring = () => inUse.length > 0;
 
-/** Deletes old and surplus restore points. The id tells a point's age, so that half-made ones of a crash go too. */
+/** Deletes old and surplus restore points, also those that a crash left unfinished: the id tells a point's age. */
 export async function sweepPoints() {
   const points = await allPoints();
   const kept = await keptPoints(points);

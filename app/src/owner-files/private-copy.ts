@@ -1,6 +1,6 @@
 /**
- * Private copies of a conversation's folder: several conversations can work side by side, and the owner decides what
- * comes back.
+ * Private copies of a conversation's folder: several conversations can work side by side, and the owner decides which
+ * changes come into the folder.
  */
 import { randomUUID } from 'node:crypto';
 import { homedir } from 'node:os';

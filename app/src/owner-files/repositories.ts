@@ -83,7 +83,7 @@ export async function repositoryDifferences(saved: Saved): Promise<Difference[]>
       (await lostFiles(repository)).length > 0 ||
       (await begunElsewhere(repository)).length > 0 ||
       behind.includes('commits');
-    // the checkout comes first: once it is restored, its branch needs no second name
+    // the checkout is restored first. Otherwise the saved state of its branch would be restored under a second name
     const checkout: Difference[] = behind.includes('checkout')
       ? [{ rel: join(rel, CHECKOUT), does: 'replace' }]
       : [];

@@ -143,7 +143,7 @@ async function putBackUnlessInUse(target: Restorable, confirmed?: ConfirmedFile[
   return putBack(target, confirmed, begins);
 }
 
-/** Resolves when all running restores have ended, since quitting would cut them short; undefined without any. */
+/** Resolves when all restores have ended, since quitting would cut them short; undefined if none is running. */
 export const restoresUnderway = () => (store.isRestoring() ? folderTurns.ended() : undefined);
 
 /** Deletes every restore point, after running saves and restores have ended. */

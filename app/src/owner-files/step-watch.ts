@@ -126,7 +126,7 @@ interface Watched {
   /** Copies of files that are newer than the restore point, since the next step may destroy these files. */
   kept: Map<string, { state: FileState; path: string }>;
   keptBytes: number;
-  /** Second names of files that programs had open: an agent's deletion can't destroy what they write. */
+  /** Second names (hard links) of files that programs had open, so that an agent can't delete what they write. */
   held: Map<string, string>;
   /** The app was killed or the folder was away when the programs ended. */
   wasKilled?: true;
@@ -187,7 +187,7 @@ export async function watchStep(
   return async () => {
     clearInterval(visits);
     if (step.ran) Object.assign(step.ran, { until: Date.now(), wrote: written() });
-    // compares the other folders while this step still counts as running, so that its changes are known as its own
+    // compares the other folders while this step still counts as running, so that its changes there count as its own
     await Promise.all(
       overlapping(folder).map((it) =>
         turns.take([it.folder], async () => void (it.folder !== folder && (await findChanges(it)))),

@@ -26,14 +26,14 @@ interface WriteOptions {
   madeFrom?: string | undefined;
   /** The time that the file gets; by default the present time. */
   time?: Date | undefined;
-  /** Called just before writing with the answer that `writeUndoably` will give, in case a crash prevents the answer. */
+  /** Called just before writing with what `writeUndoably` will return, in case the app is killed before it returns. */
   beforeWrite?(planned: WrittenFile): void;
 }
 
 /**
- * Makes the parent folders, backs up the previous version and replaces the file as a whole. The answer goes into the
- * activity log. Throws EEXIST if the file exists and `overwrite` isn't set, and `ChangedSince` if somebody saves it
- * meanwhile.
+ * Makes the parent folders, backs up the previous version and replaces the file as a whole. The caller adds the
+ * returned facts to the activity log. Throws EEXIST if the file exists and `overwrite` isn't set, and `ChangedSince` if
+ * somebody saves it meanwhile.
  */
 export async function writeUndoably(
   target: string,

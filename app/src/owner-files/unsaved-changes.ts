@@ -23,7 +23,7 @@ import { newestRows } from './activity-log.ts';
 import { isSameState, noteChanges, stateNow, type FileChange } from './step-changes.ts';
 import { isWatched, MOMENT_MS } from './step-watch.ts';
 
-/** How many seconds a command waits at most for the first list of files, and its answer for the second. */
+/** The most seconds that a command waits for the list of files before it, and its result for the list after it. */
 const LONGEST = { before: 1, after: 5 };
 /** How long nothing is listed after a list took too long. The next one is quicker, since the system remembers names. */
 const PAUSE_MS = 60_000;

@@ -11,7 +11,10 @@ export const charactersInARow = 46;
 /** Characters shown per click; more would take the page too long to draw. */
 const mostAtOnce = 200_000;
 
-/** A run of blanks becomes its length between two of these characters. In an agent's own text they are spelled out. */
+/**
+ * A long run of blanks is replaced by one of these characters, the number of blanks and `markEnd`. An agent can't fake
+ * that: these characters are spelled out when they are in the agent's text.
+ */
 const marks: Record<string, WordKey> = { '\ue000': 'perm_blank_lines', '\ue001': 'perm_blanks' };
 const markEnd = '\ue002';
 

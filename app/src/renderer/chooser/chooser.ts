@@ -1,4 +1,4 @@
-// The page that chooses a folder, files, or where to save: shows a folder, and decides what the main button does there.
+// The page in which the owner chooses a folder, files, or where to save. Shows one folder at a time.
 import type { ChooserRefusal, ChooserStart, FolderEntry, Listing } from '../../shared/chooser.ts';
 import { keyName } from '../../shared/shortcut-keys.ts';
 import { iconEl } from '../look/icons.ts';

@@ -1,9 +1,9 @@
 // Before something is sent, paid, approved or locked, checks that the owner sees its current state. `if (!(await
 // isAsShown(box, { seen, read, show }))) return say(t('seen_changed'))` reads the record again. If it differs, the new
 // state is drawn with the differences marked, and nothing is sent until the owner presses again. Call it after the
-// owner has answered all questions. If an amount in a dialog has changed since, ask again, and pass the dialog's old
-// text as `before`, so that the changed lines are marked. Web screens have `useAsShown`.
-// `tests/screens/changed-elsewhere/` has a row for each editor and each such button, and fails when one is missing.
+// owner has answered all questions. Web screens have `useAsShown`. If an amount in a question has changed since, they
+// ask again, and pass the old question's text as `before` to `useConfirmDialog`, which marks the changed lines.
+// `tests/screens/changed-elsewhere/` lists every request that changes something, and fails when one is missing.
 import './as-shown.css';
 import { isSame } from './working-copy.ts';
 
@@ -26,7 +26,7 @@ export async function isAsShown<Seen>(
   return false;
 }
 
-/** The pauses before each search for differences: web screens draw a moment later, and their fields later still. */
+/** The box is searched for differences after each of these pauses, since some screens draw the new state late. */
 const DRAWN_AFTER_MS = [0, 50, 200];
 
 function markOthers(box: HTMLElement, texts: string[]) {

@@ -42,7 +42,7 @@ export function startDateFields() {
   });
 }
 
-/** Sets the language that determines the order of dates. English differs by country, so the owner's region is used. */
+/** Sets the language by which date fields order day and month. For English the owner's country decides. */
 function followLanguage() {
   const { lang } = document.documentElement;
   const ownEnglish = lang === 'en' && navigator.languages.find((tag) => /^en\b/i.test(tag));

@@ -98,7 +98,7 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
     },
     mergeRecord,
     saved,
-    /** Sends a form that is emptied at once. If sending fails, its text comes back, unless a new one was begun. */
+    /** Sends a form and empties it at once. If sending fails, the text returns, unless the owner has begun another. */
     sendAway(send: () => Promise<boolean>): Promise<boolean> {
       const sent = copy.sendAway(send);
       fill(copy.value());

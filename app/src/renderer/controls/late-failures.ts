@@ -1,10 +1,10 @@
-// Reports a failure of something that the owner started in a place that they have left since. Several layers may learn
-// of the same failure. Each layer passes on the error that was thrown, so that the failure is told only once.
+// Reports a failure of something that the owner started in a screen or dialog that they have left since. Several
+// functions may catch the same error. Each throws it on, or wraps it as `cause`, so that the owner is told only once.
 import { inOwnDirection } from '../words/isolate.ts';
 import { tf } from '../words/lookup.ts';
 import { toast } from './toast.ts';
 
-/** Texts of toasts that will be shown soon, by the thrown error. Removed if the owner sees the failure in its place. */
+/** A toast's text for each thrown error, to be shown in a moment. Deleted if the error is shown where it happened. */
 const reports = new Map<unknown, string>();
 const told = new WeakSet<object>();
 
@@ -40,7 +40,7 @@ export function reportIfCovered(line: HTMLElement, failure?: unknown) {
   if (tab) reportLateFailure(tab.textContent, line.textContent, failure ?? line);
 }
 
-/** Shows a failure as a toast, unless `reportLateFailure` has already told the owner, who had left the place. */
+/** Shows a failure as a toast, unless `reportLateFailure` has already shown one for it. */
 export function toastFailure(failure: unknown, text: string, ms?: number) {
   shownInItsPlace(failure);
   if (!told.has(Object(originOf(failure)))) toast(text, 'error', ms);

@@ -1,5 +1,5 @@
 // Runs before a sign-out asks about unsaved work. Removes working copies whose record somebody else has deleted, and
-// copies whose changes were saved although the app was killed before the answer.
+// copies whose changes the platform has saved although the app was killed before the platform answered.
 import { fewAtOnce } from '../../shared/few-at-once.ts';
 import type { RecordAddress } from '../../shared/records/screen.ts';
 import { button } from '../shared/element.ts';

@@ -8,13 +8,13 @@ import { secondClick } from './second-click.ts';
 interface OnOff {
   toggle: HTMLElement;
   box: HTMLInputElement;
-  /** Shows the state in force. The switch is disabled until the first call. */
+  /** Shows whether the setting is on. The switch is disabled until the first call. */
   show(isOn: boolean, options?: { locked?: boolean }): void;
 }
 
 interface Setting {
   name: WordKey;
-  /** Saves the state and returns the one that then applies. If that isn't the wanted one, the change has failed. */
+  /** Saves the setting and returns whether it is on afterwards. If that isn't `isOn`, the change has failed. */
   write(isOn: boolean): Promise<boolean>;
   /** The warning shown at the first click when switching off; the second click switches off. */
   warnBeforeOff?: WordKey;

@@ -88,7 +88,7 @@ export function panelForm({
     }
     const hold = async () => (opener ? whileLocked(form, write) : whileOpen(write));
     const done = await (kept ? kept.save(hold) : hold());
-    // only the explanation appears below the button, so that no other button moves under the pointer
+    // scrolls to the explanation of the failure, which may be out of sight
     if (!done && form.contains(document.activeElement))
       form.querySelector('.write-why')?.scrollIntoView({ block: 'nearest' });
   }

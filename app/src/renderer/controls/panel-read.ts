@@ -1,4 +1,4 @@
-// How a panel loads its data: its parts are built once, and each answer updates them in place.
+// How a panel loads its data: the panel's elements are built once, and each read updates them in place.
 import './panel-read.css';
 import type { Words } from '../shared/element.ts';
 import { fill, h, type Child } from '../shared/h.ts';
@@ -12,9 +12,9 @@ import { oldNote } from './old-note.ts';
 interface Reading<Answer> {
   /** What is loading, for the text "Loading …". */
   name?: WordKey;
-  /** Hidden until the first answer, so that a failure never looks like an empty list. */
+  /** Hidden until data has been loaded once, so that a failure never looks like an empty list. */
   content: Child;
-  /** Whether the content already shows an earlier answer. */
+  /** Whether the content already shows data from an earlier read. */
   isKnown?: boolean;
   load(): Promise<Answer>;
   paint(answer: Answer): void;
@@ -28,7 +28,7 @@ export interface PanelRead {
   readAnew(): Promise<void>;
 }
 
-/** A panel's content. Only the newest read's answer is shown, and none once `node` has left the page. */
+/** A panel's content. Shows only what the newest read brings, and nothing once `node` has left the page. */
 export function panelRead<Answer>({ name, content, isKnown, load, paint }: Reading<Answer>): PanelRead {
   const note = h('.panel-read-note', !isKnown && loadingNote(name));
   const shown = h('.panel-read-content', { hidden: !isKnown }, content);

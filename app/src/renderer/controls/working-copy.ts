@@ -38,14 +38,14 @@ type Fields = Record<string, unknown>;
 export interface Draft {
   base: Fields;
   value: Fields;
-  /** Whether an earlier window was closed while it was sending this draft, before the answer. */
+  /** Whether an earlier window was closed after it had sent this draft, and before the platform answered. */
   wasSent?: boolean;
 }
 
 /** A draft in this window. A record mostly has one. While that one is being sent, the owner may begin another. */
 interface Held extends Draft {
   isSending?: boolean;
-  /** The values last sent. If the record has them although no answer came, they aren't somebody else's change. */
+  /** The values last sent. The platform may have stored them without answering: they aren't somebody else's change. */
   sent?: Fields;
 }
 
@@ -217,7 +217,7 @@ export function openCopy<Value extends object>(
       const sent = { ...own.value };
       own.isSending = true;
       store(place);
-      writeWork(); // the app may be killed before the answer
+      writeWork(); // the app may be killed before the platform answers
       turned.tell();
       try {
         return await send();

@@ -11,7 +11,7 @@ const lastAgentKey = 'qve2_launcher_agent';
 const picker = () => $<HTMLSelectElement>('launcher-agent');
 
 let reading: Promise<void> | undefined;
-/** A new object whenever another business is opened, to recognise outdated answers. */
+/** A new object whenever another business is opened, to recognise agents that were read for the previous one. */
 let business = {};
 /** The functions that make requests for the business whose agents are listed. */
 let calls: BusinessCalls | undefined;

@@ -37,7 +37,7 @@ export async function loadTeam(loaded: () => void) {
     if (ops.status === 'fulfilled') ingest.ops(ops.value);
     if (dels.status === 'fulfilled') ingest.dels(dels.value);
   } catch (failure) {
-    if (failure instanceof HttpError && failure.status === 401) return; // the page is leaving for sign-in
+    if (failure instanceof HttpError && failure.status === 401) return; // the sign-in page is about to open
     loading.hidden = true;
     const retry = h('button.primary', { type: 'button', onclick: () => loadTeam(loaded) }, t('retry'));
     delete empty.dataset.state;

@@ -3,7 +3,8 @@
 // The path of a command: the owner writes it in quick dispatch, the command box or the group box.
 // `runs/team-messages.ts` in the main process sends an agent's messages one after the other, whatever page or business
 // is open by then. A mission polls the command's run. `board.ts` announces what has changed, and the view on screen
-// paints it. The model and the missions know no view: views join `chrome/views.ts`, boxes over them `chrome/layers.ts`.
+// paints it. `live-model/` and `missions/` import no view: each view registers in `chrome/views.ts`, and each box that
+// opens over a view in `chrome/layers.ts`.
 // A hidden page makes no calls. On the platform's site there is no main process: the page sends by itself, and only
 // there loads `conversation/`.
 //

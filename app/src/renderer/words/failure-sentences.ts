@@ -10,7 +10,7 @@ interface Failure {
   words: string;
 }
 
-/** Errors of this computer's files, by system code. Checked first: a path may contain words of another reason. */
+/** Errors of files on this computer, by system code. Checked before `kinds`, whose words a file's path may contain. */
 const fileFailures: [WordKey, string[]][] = [
   ['err_disk_full', ['ENOSPC', 'EDQUOT']],
   ['err_file_denied', ['EACCES', 'EPERM']],
@@ -86,7 +86,7 @@ export function friendlyError(err: unknown, fallbackKey: WordKey = 'err_generic'
   return sentence || t(fallbackKey);
 }
 
-/** What has failed, and why. If a change has no answer, it may have succeeded: then only the reason is given. */
+/** What has failed, and why. Only the reason if the platform didn't answer, since the change may have succeeded. */
 export function failedBecause(claim: string, failure: unknown): string {
   return unansweredText(failure)?.text ?? `${claim} ${friendlyError(failure)}`;
 }
@@ -95,13 +95,13 @@ export function failedBecause(claim: string, failure: unknown): string {
 export const failureTitle = (claim: string, failure: unknown) =>
   [NO_ANSWER, CHECK_FIRST].includes(readFailure(failure).code) ? t('repeat_title') : claim;
 
-/** The text for a change without an answer, else undefined. Such a change may have succeeded: don't call it failed. */
+/** The text for a code in `shared/no-answer.ts`, else undefined. The change may be done: don't say that it failed. */
 export function unansweredText(failure: unknown): { code: string; text: string } | undefined {
   const code = noAnswerIn(readFailure(failure));
   return code && { code, text: friendlyError(failure) };
 }
 
-/** The facts of an error. `status` is 0 without an answer. `sentence` is the message if the owner can read it. */
+/** The facts of an error. `status` is 0 if no server answered. `sentence` is the message if the owner can read it. */
 export function readFailure(err: unknown) {
   const { message: given, status: givenStatus, code: givenCode } = Object(err) as Record<string, unknown>;
   let message = String(given ?? err ?? '')

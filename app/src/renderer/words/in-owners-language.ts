@@ -1,6 +1,6 @@
 import { lookupLanguage } from './lookup.ts';
 
-/** A text that the platform has in several languages ("label_en", "label_he"): the owner's, or English or Hebrew. */
+/** A text that the platform sends in several languages ("label_en", "label_he"), in the owner's if possible. */
 export function inOwnersLanguage(record: object, field: string): string {
   const texts = new Map<string, unknown>(Object.entries(record));
   const found = [lookupLanguage(), 'en', 'he']

@@ -37,7 +37,7 @@ export function shortDate(value: string): string {
   return Number.isNaN(date.getTime()) ? '' : format('dayAndYear').format(date);
 }
 
-/** A time of the platform in the app's language, or only its date. Anything else is returned unchanged. */
+/** Date and time in the app's language; only the date if `value` has no time. Other texts are returned unchanged. */
 export function fmtDate(value: PlatformTime, options?: Intl.DateTimeFormatOptions): string {
   if (!value) return '';
   const date = serverDate(value);

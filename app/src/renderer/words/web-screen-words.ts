@@ -1,5 +1,5 @@
-// The texts that all web screens share, for each language but English. The texts are as large as the code, so the
-// window loads texts and code at the same time. The Hebrew texts of `copy/` are part of the code.
+// The texts that all web screens share, for each language but English. They are as large as the screens' code, so the
+// window loads texts and code at the same time. `copy/` has no Hebrew file: each screen brings its own `words/he.json`.
 import { webScreenLanguage } from '../../shared/languages.ts';
 import { wordsIfWritten } from './lookup.ts';
 

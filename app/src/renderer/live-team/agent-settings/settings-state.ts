@@ -46,7 +46,7 @@ export function noteTyped(key: string, text: string, stored: string) {
 
 export const agentPath = (id = AGS.id) => `/api/agents/${enc(id)}`;
 
-/** The agent in an answer. The platform sends an agent either directly or in the field `agent`. */
+/** The agent in the platform's answer, which is the agent itself or has it in the field `agent`. */
 export const agentIn = (answer: unknown): Fields => {
   const fields = fieldsOf(answer);
   return 'agent' in fields ? fieldsOf(fields.agent) : fields;

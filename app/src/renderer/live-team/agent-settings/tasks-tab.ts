@@ -117,7 +117,7 @@ export function tasksTab({ id, name }: Agent): HTMLElement {
       const isEarly = Date.now() - pressedAt < STARTED_AFTER;
       if (isEarly) clearTimeout(started);
       const detail = failureWords(failure, `HTTP ${status}`);
-      // an empty `detail` means that the page is leaving for sign-in
+      // `detail` is empty if the page is about to be replaced by the sign-in page
       if (detail && status >= 400 && status < 500) toast(t('sc_runFail', { detail }));
       // no message if the connection is lost later: the run may still go on
       else if (detail && isEarly) toast(t('sc_unsure'));

@@ -49,7 +49,6 @@ export function tickerFor(key: NodeKey, agent: Agent, status: Status): TickerLin
   return still(last ? t('lastActive', { when: relTime(last) }) : '');
 }
 
-/** The agent's running and queued runs. */
 export const opsRuns = (id: string) =>
   (S.ops.get(id)?.runs ?? []).filter((run) => run.id && ['running', 'queued'].includes(run.status));
 

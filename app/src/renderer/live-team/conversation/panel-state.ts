@@ -1,4 +1,4 @@
-// The open conversation of the panel, and the missions that belong to it.
+// The open conversation of the panel, and the owner's commands ("missions") that belong to it.
 import { listeners } from '../../shared/listeners.ts';
 import type { Mission } from '../live-model/mission-records.ts';
 import type { Fields } from '../live-model/records.ts';
@@ -19,7 +19,7 @@ export const RS = {
   failed: false,
   stopping: false,
   stepsOpen: false,
-  /** Grows with every change of the thread, so that a read of the messages can tell whether its answer is outdated. */
+  /** Grows with every change of the thread and every read of its messages. What an outdated read brings is dropped. */
   seq: 0,
 };
 

@@ -10,7 +10,7 @@ export interface ThreadRow {
   text: string;
   at: number;
   meta: Fields;
-  /** True for a note on the agent's progress, which is hidden once the answer is there. */
+  /** True for a note on the agent's progress, which is hidden once the agent has answered. */
   progress?: boolean;
   /** A summary of what the row shows; the row is redrawn when the summary changes. */
   sig: string;

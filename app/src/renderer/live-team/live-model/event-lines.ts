@@ -48,7 +48,7 @@ const lines: Record<string, CanvasWord> = {
   task_flow_status_changed: 'tk_coord',
 };
 
-/** Events without a line, because they are shown in another way or mean nothing to the owner. */
+/** Events that get no description, because they are shown in another way or mean nothing to the owner. */
 const NOISE = new Set([
   'semantic_reply_guard_evaluated',
   'outgoing_execution_offer_attested',
@@ -74,7 +74,7 @@ const NOISE = new Set([
 
 const hasHebrew = (text: string) => /[\u0590-\u05ff]/.test(text);
 
-/** The line for an event; empty if the event needs no line or its title isn't in the page's language. */
+/** A short description of an event; empty if it needs none or its title isn't in the page's language. */
 export function eventLabel({ event_type, title, metadata }: RunEvent): string {
   const word = lines[event_type];
   if (word) return t(word);

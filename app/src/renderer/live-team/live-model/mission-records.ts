@@ -65,13 +65,13 @@ export interface MissionDelegation {
   mission: Mission;
   name: string;
   goal: string;
-  /** Id of the agent that does the work, if the run names one. */
+  /** Id of the agent that does the work, as the run names it; empty if the run names none. */
   execId: string;
   status: DelegationState;
   t: number;
   /** True if a card shows the work. */
   materialized: boolean;
-  /** Id of the agent that does the work; empty for a sub-agent. */
+  /** Id of the agent whose card shows the work; empty if the work gets a card of its own, as a sub-agent's does. */
   targetId: string;
   key: string;
   eph: boolean;

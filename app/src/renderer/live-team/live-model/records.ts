@@ -72,7 +72,7 @@ export type Fields = Record<string, unknown>;
 export const fieldsOf = (value: unknown): Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : {};
 
-/** The list in an answer. The platform sends a list either directly or in the field `member`. */
+/** The list in the platform's answer, which is the list itself or has it in the field `member`. */
 export function listIn(data: unknown, member: string): Fields[] {
   const list = Array.isArray(data) ? data : fieldsOf(data)[member];
   return Array.isArray(list) ? list.map(fieldsOf) : [];

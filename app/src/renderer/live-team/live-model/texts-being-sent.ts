@@ -1,5 +1,5 @@
-// Texts of forms that are being sent. If the page is closed or reloaded before the answer comes, it asks the app at its
-// next start whether the change was made, and if so removes the text from its form.
+// Texts of forms that are being sent. If the page is closed or reloaded before the platform answers, the page asks the
+// app at its next start whether the change was made, and if so removes the text from its form.
 import { storeChoice, storedList } from '../../shared/stored-choices.ts';
 import { desktop } from '../page/environment.ts';
 import { HttpError } from '../page/platform-access.ts';

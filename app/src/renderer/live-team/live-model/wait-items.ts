@@ -23,7 +23,7 @@ export const matterOf = ({ kind, key, convId }: WaitItem) => (convId ? `${kind} 
 /** How long stopped work is shown, in milliseconds. */
 const WAIT_STOP_MS = 3 * 24 * 3600_000;
 
-/** Marks tasks that the owner requested. Other stopped tasks, such as reviews and handed-on work, aren't shown. */
+/** Matches titles of tasks that the owner requested. Other stopped tasks, such as reviews, aren't shown. */
 const ownRequest = /^\s*chat run\s*:/i;
 const marker = /^\s*(chat run|continue)\s*:\s*/i;
 const stops = ['error', 'blocked', 'stale_execution'];

@@ -14,7 +14,6 @@ interface Box {
   h: number;
 }
 
-/** A curve as a list of points. */
 export interface Poly {
   pts: Pt[];
   /** The curve's length up to each point. */

@@ -130,7 +130,7 @@ export function dropMission(mission: Mission, failed: boolean) {
   scheduleLayout();
 }
 
-/** Updates the work that missions have handed on by the platform's list, which may be newer than the runs' events. */
+/** Updates handed-on work from the platform's list of delegations, which may be newer than the events of the runs. */
 export function syncMissionDels() {
   for (const mission of S.missions.values()) {
     if (mission.mode !== 'live') continue;

@@ -1,5 +1,5 @@
-// A message that wasn't accepted returns to its box. Sending the message again from the same box uses the same id, even
-// after the page was reloaded, until the box has been emptied.
+// A message that the platform didn't accept returns to the text box in which it was written. Sending it again from this
+// box uses the same id, even after the page was reloaded, until the box has been emptied.
 import { storeChoice, storedList } from '../../shared/stored-choices.ts';
 
 const KEY = 'agentsLive.cameBack';

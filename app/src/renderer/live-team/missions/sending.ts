@@ -25,7 +25,7 @@ import {
 } from './missions.ts';
 import { setMissionTicker } from './mission-tools.ts';
 
-/** True once the command is accepted, else the error to show; empty when the page is leaving for sign-in. */
+/** True once the command is accepted, else the error to show, which is empty if the sign-in page is about to open. */
 export type Sent = true | { error: string };
 
 interface SendOptions extends MissionOptions {
@@ -170,7 +170,7 @@ function refusalWords(failure: unknown): string {
 function takeUp(mission: Mission, known: string, answer: Fields, files?: CommandExtras) {
   const { agentId, texts } = mission;
   const runId = str(answer.run_id);
-  // an answer without a run is a refusal
+  // the platform answers without a run if it refuses the message
   if (!runId || answer.accepted === false) throw new HttpError(409, detailOf(answer) || 'not accepted');
   const convId = str(fieldsOf(answer.conversation).id) || known;
   if (convId) S.conv.set(agentId, convId);

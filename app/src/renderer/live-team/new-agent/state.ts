@@ -69,7 +69,7 @@ export async function attempt<Answer>(call: () => Promise<Answer>): Promise<Answ
     return answer;
   } catch (failure) {
     if (!(failure instanceof HttpError)) reportError(failure);
-    if (failure instanceof HttpError && failure.status === 401) return undefined; // the page is leaving for sign-in
+    if (failure instanceof HttpError && failure.status === 401) return undefined; // the sign-in page is about to open
     Object.assign(NA, { busy: false, problem: failureBehind(failure, (detail) => t('na_fail', { detail })) });
     paint();
     return undefined;

@@ -80,7 +80,7 @@ async function buildTeam() {
     }
   });
   if (isUnknown) {
-    // the platform may still be building the team, and a second press must not create a second one
+    // the platform may still be building the team, and another press must not create a second team
     NA.teamKey = '';
     watchAgents();
     schedAgents(5000);

@@ -52,7 +52,7 @@ export interface CallOptions {
 export const UNCHANGED = Symbol('as last time');
 const LET_GO = Symbol('nobody waits for the answer');
 
-/** The text for each way in which a change can end without the platform's answer. */
+/** The text for each code in `shared/no-answer.ts`. */
 const LOST_WORDS = {
   NO_ANSWER: 'noAnswer',
   NOT_ARRIVED: 'notArrived',
@@ -273,7 +273,7 @@ async function exchange(
   }
 }
 
-/** What to tell the owner about a failed call; empty if the page is leaving for sign-in. */
+/** What to tell the owner about a failed call; empty if the sign-in page is about to open. */
 export function failureWords(failure: unknown, network: string): string {
   if (!(failure instanceof HttpError)) return network;
   return failure.status === 401 ? '' : failure.detail || network;

@@ -120,7 +120,7 @@ function bindMissions() {
   });
 }
 
-/** Call once the agents are loaded, and when the owner turns the circles on, with `byHand` to remove old tasks. */
+/** Shows the circles. Call it once the agents are loaded, and with `byHand` when the owner turns the circles on. */
 export function circlesReady(byHand = false) {
   if (!ORB.on || !S.ready) return;
   restore();

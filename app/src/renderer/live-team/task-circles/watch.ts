@@ -52,7 +52,7 @@ async function watch() {
   if (!followed.length) return;
   const due = followed
     .filter((one) => isLively(one) || Date.now() - one.askedAt > 60_000)
-    .sort((one, other) => one.askedAt - other.askedAt) // longest unasked first, so that each gets its turn
+    .sort((one, other) => one.askedAt - other.askedAt) // the run that was read longest ago comes first
     .slice(0, MOST_AT_ONCE);
   if (!document.hidden) await Promise.all(due.map(look));
   if (ORB.on) watchSoon(followed.some((one) => one.state === 'run' && isLively(one)) ? 3500 : 8000);

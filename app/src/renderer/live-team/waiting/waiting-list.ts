@@ -260,7 +260,7 @@ function entryRow(entry: Entry) {
     t(kind === 'ask' ? 'wt_answer' : 'wt_toConv'),
   );
   return row(
-    // the key includes the agent's id, because handed-on work names the conversation of the agent that asked
+    // work handed to several agents names the same conversation, so only the agent's id makes the key unique
     `${agent.id} ${matterOf(entry)}`,
     agent,
     [[words, line].filter(Boolean).join('\n'), at > 0 && [' · ', timeSince(at)]],
