@@ -84,19 +84,20 @@ export interface CrawlRecord {
   queue: CrawlItem[];
   visited: Record<string, true>;
   templates: Record<string, number>;
-  /** What is known about different views of the same page, which differ only in the query of their address. */
+  /** What is known about the views of each page. Views of a page differ only in the query of their address. */
   views?: {
-    /** By address, the layouts that its views have shown. */
+    /** By page, hashes of the titles, columns and fields that its views have shown. */
     looks: Record<string, string[]>;
-    /** How often each way of viewing a page (`waysOf` in `queue.ts`) led to a known layout, and to nothing new. */
+    /** By parameter of the query (`waysOf` in `queue.ts`), how many views looked like an earlier view of their page. */
     alike?: Record<string, number>;
+    /** Like `alike`, but counts only views that also led to no new page. */
     idle: Record<string, number>;
-    /** By address, how many views in a row showed nothing new. */
+    /** By page, how many views in a row showed nothing new. */
     inRow?: Record<string, number>;
-    /** By address: what its page consists of (`makeOf` in `queue.ts`), and how many views in a row added nothing. */
+    /** By page, hashes of the columns and fields that its views have shown, and how many views in a row added none. */
     makes?: Record<string, string[]>;
     madeAlike?: Record<string, number>;
-    /** Words that were found in queries. */
+    /** The parameters that were seen in queries, with their values. */
     said?: Record<string, true>;
   };
   screenIds: Record<string, string>;
@@ -128,7 +129,9 @@ export interface CrawlRecord {
   failures?: Record<string, string>;
   /** By kind of page, how many pages have failed. Removed as soon as one page of the kind loads. */
   failedKinds?: Record<string, number>;
-  /** Pages whose path may contain the name of a record, and how many pages look the same below another name. */
+  /**
+   * For `named-records.ts`: pages whose path may contain a record's name, and how often two names had similar pages.
+   */
   named?: { pages: Record<string, { names: string[]; look: string }>; same: Record<string, number> };
   /** By folder, how many addresses in it were files instead of pages. */
   files?: Record<string, number>;
@@ -138,9 +141,9 @@ export interface CrawlRecord {
   restless?: string[];
   /** The kinds of pages that ask for a password although the owner is signed in. */
   passwordPages?: Record<string, true>;
-  /** By kind of page, the names and parts of the pages that link to it. */
+  /** By kind of page, up to three different pages that link to it, each as hashes of its titles and of its parts. */
   ledFrom?: Record<string, string[][]>;
-  /** By kind of page, the layouts that were seen, and how many pages showed nothing new. */
+  /** By kind of page, hashes of the columns and fields that were seen, and how many pages showed only known ones. */
   alike?: Record<string, { looks: string[]; times: number }>;
   /** How long the capture has run in milliseconds, without pauses. */
   walkedMs?: number;

@@ -1,4 +1,4 @@
-// Decides which forms may be filled with test values: very few. Of several reasons against it, reports the gravest.
+// Decides which forms may be filled with test values: very few. For all others, returns the gravest reason against it.
 import { isCommitLabel, isDestructiveLabel, isPaymentField, isSecretField } from './safety.ts';
 
 export interface FillField {

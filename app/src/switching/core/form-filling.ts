@@ -232,7 +232,7 @@ export function makeFormFilling(
     });
   }
 
-  /** Runs after every form: clears the fields, then the page, and only then allows requests again. */
+  /** Runs after every form: empties the fields, then opens an empty page, and only then allows requests again. */
   async function cleanUp(
     pass: Pass,
     told: FillRecord,

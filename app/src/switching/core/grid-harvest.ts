@@ -112,7 +112,7 @@ export function makeGridHarvest(
     const look: Look = { pass, walk, seen };
     await readAll(look, isSealed).catch(async (failure: unknown) => {
       if (!crawl.isRunning() || !endsScreen(failure)) throw failure;
-      // keeps the rows that were read so far; if the screen can't be restored, the application fails, and this throws
+      // the rows that were read so far are kept, unless `bringBack` throws: then the whole application has failed
       await bringBack(pass, settling);
       report.warn(`list_ended_early:${messageOf(failure)}`);
       walk.breakOff();

@@ -79,7 +79,7 @@ export interface CaptureHost {
   sourceFetch(url: string): Promise<Response>;
   /** Loads a file from any other site without cookies. Doesn't follow redirects, which the crawler checks first. */
   outsideFetch(url: string): Promise<Response>;
-  /** With true, refuses all requests of the page until false, while a form contains test values. */
+  /** While a form contains test values: true refuses all requests of the page, false allows them again. */
   holdAll(holds: boolean): Promise<void>;
   /** Joins pictures below each other. Returns a JPEG as a data address. */
   joinPictures(parts: { picture: string; y: number }[], height: number): Promise<string>;
@@ -87,9 +87,11 @@ export interface CaptureHost {
   untilNotMinimised(): Promise<void>;
   /** With true, the crawl no longer waits for pages or a minimised window, so that it can end. */
   stopWaiting(isWanted: boolean): void;
-  /** Where on another site the page tried to go since the last navigation or call with `forget`; else empty. */
+  /**
+   * The address on another site that the page tried to open, or "". `forget` makes later calls return only newer ones.
+   */
   strayedTo(options?: { forget?: boolean }): string;
-  /** Adds a listener for requests that the first layer of the barrier refused. The crawler learns of them only here. */
+  /** Adds a listener for requests that `barrier.ts` has refused. The crawler learns of them only here. */
   onRefused(listener: (request: RefusedRequest) => void): void;
   diagnostics(): string[];
   notify(title: string, body: string): void | Promise<void>;

@@ -3,7 +3,7 @@
 import type { Crawl } from './crawl-record.ts';
 import { hashString, normalizeUrl } from './url-identity.ts';
 
-/** Words in a path name records if the pages below them were equal so many times more often than different. */
+/** Words in a path count as names of records if the pages below them were alike this many times more than different. */
 const ENOUGH_SAME = 3;
 
 export function makeNamedRecords(crawl: Crawl) {

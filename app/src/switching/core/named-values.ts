@@ -157,7 +157,7 @@ const ENTRY = /^(?:li|th|dt|option)$/i;
 const DRAWING = /^(?:b|strong|font|span|i|em|u|small)$/i;
 const PAGE_ELEMENT = /^(?:td|dd|dt|th|div|p|span|li|b|strong|small|font|i|em|u|code|pre)$/i;
 
-/** The key for an element's text: none for a page's elements, except for a cell after a label. */
+/** The key for an element's text: the element's name in data, "label" or "value" for the parts of a page. */
 function keyOf(tag: string, isFirst: boolean): string {
   if (!PAGE_ELEMENT.test(tag)) return tag;
   if (isFirst) return 'label';

@@ -44,7 +44,9 @@ export function makePictures(
     }
   }
 
-  /** Takes a picture of the whole page in parts: in one taller than the window, the browser would repeat the top. */
+  /**
+   * Takes a picture of the whole page in parts: in a picture taller than the window, the browser would repeat the top.
+   */
   async function fullPage(): Promise<string> {
     try {
       const size = await exec(page.swScrollInfo);

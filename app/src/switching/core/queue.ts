@@ -20,10 +20,15 @@ import { carriesCredential } from '../source-address.ts';
 
 const MOST_ITEMS = 2000;
 
-/** After so many views (a page's address with another query) without news, no more are opened: filters are endless. */
+/**
+ * After this many views that showed nothing new, no more are opened: a list's filters are endless. A view is the same
+ * page with another query in its address.
+ */
 const MOST_IDLE_VIEWS = 8;
 
-/** After so many equal pages of a kind, such as records, others of the kind come last and only while there is time. */
+/**
+ * After this many similar pages of one kind, such as orders, the kind's other pages come last, if there is time left.
+ */
 const ENOUGH_ALIKE = 3;
 const ENOUGH_RECORDS = 2;
 const LATE_MS = 10 * 60_000;
@@ -122,10 +127,11 @@ export function makeQueue(crawl: Crawl, report: Report) {
   const pairsOf = (address: string) => [...(parseUrl(asRead(address))?.searchParams ?? [])];
 
   /**
-   * Names the ways in which an address views a page, so that the results of each can be counted. A single parameter of
-   * the query is a way, such as the pages of a list. Of several, those with new values are: `do=admin&page=users` is
-   * another page than `do=admin&page=rights`, while a list's orders and filters soon only combine known values. Ids of
-   * records don't count, because each link to a record may also contain the order of its list.
+   * Returns the parameters by which an address shows another view of its page, so that the results of each can be
+   * counted. A single parameter counts, such as the number of a list's page. Of several, those with new values count:
+   * `do=admin&page=users` is another page than `do=admin&page=rights`, while a list's orders and filters soon only
+   * combine known values. Ids of records don't count, because each link to a record may also contain the order of its
+   * list.
    */
   function waysOf(address: string): string[] {
     const [kind, pairs] = [kindOf(address), pairsOf(address)];

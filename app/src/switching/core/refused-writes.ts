@@ -67,7 +67,10 @@ export function makeRefusedWrites(
       if (contracts.length < MOST_CONTRACTS)
         contracts.push({ ...network.withoutPageWords(contract), at: Date.now() });
     },
-    /** Call before using a control. The returned function links requests refused since to it, and counts the writes. */
+    /**
+     * Call before a click on a control. The function that it returns notes the control on all requests that were
+     * refused since, and returns how many of them were writes.
+     */
     watchRefusals(trigger: Trigger): () => number {
       const before = contracts.length;
       return () => {

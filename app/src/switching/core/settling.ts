@@ -29,8 +29,9 @@ const within = (value: number, usual: number, least: number, most: number) =>
 type Destination = Pick<CrawlItem, 'url'> & Partial<CrawlItem>;
 
 /**
- * The page with the link to an address. Unless the browser names it as the referrer, some applications ask a question
- * before they show a form. Empty for a record's address that no click has opened: the question may protect the record.
+ * The page with the link to an address. Unless the browser names it as the referrer, some applications ask for a
+ * confirmation before they show a form. Empty for a record's address that no click has opened: the confirmation may
+ * protect the record.
  */
 const openerOf = ({ url, parent = '', via }: Destination) =>
   via?.effect === 'navigate' || !kindOfPage(url).includes('{id}') ? parent.replace(/#state:.*/s, '') : '';
@@ -260,7 +261,7 @@ export function makeSettling(
     contentFrame,
     frameByUrl,
     clearSubStamps,
-    /** Loads the screen again and numbers its controls as before. `ok` is false if their number has changed. */
+    /** Loads the screen again and numbers its controls as before. `ok` is false if it has more or fewer than before. */
     async restoreScreen(
       item: CrawlItem,
       frame: ContentFrame | null,

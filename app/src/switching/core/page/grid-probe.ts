@@ -43,7 +43,7 @@ const CURRENT =
 const CURRENT_CLASS = /(?:^|[\s_-])(?:active|current|selected)(?:$|[\s_-])/i;
 const PAGE_IN_ADDRESS = /[?&](?:page|p|offset|skip|start|pageindex|pagenumber)=/i;
 
-/** Whether a table is a list of records. Without headings it may be a form, or the frame of a longer list. */
+/** Whether a table is a list of records. Without headings it may be a form, or only place a longer list on the page. */
 function isList({ element, headers, rows }: Grid, grids: Grid[]): boolean {
   if (headers.some(Boolean)) return true;
   const fields = 'select, textarea, input:not([type=checkbox], [type=radio], [type=hidden])';

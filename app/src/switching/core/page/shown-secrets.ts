@@ -17,7 +17,7 @@ const COPIED = /clip|copy|value|text/i;
 const isCopied = (name: string, value: string) =>
   /clip|copy/i.test(name) && isValue(value) && isDistinctive(value);
 
-/** The random values in a text. Of an address, only the part from the random piece on, as others may begin alike. */
+/** The random values in a text. Of an address, only the part from the random value on: other addresses begin alike. */
 const randomIn = (text: string) =>
   [...text.matchAll(VALUE)].flatMap(({ 0: whole, index }) => {
     const parts = whole.split('/');

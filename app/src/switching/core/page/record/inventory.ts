@@ -37,7 +37,7 @@ export interface InventoryEntry {
   /** What a click on the control did. Empty if it wasn't clicked. */
   effect: string;
   icon_class?: string;
-  /** A click on the control would do the same as one on its field, whose choices the form's record has. */
+  /** The control only opens a field's choices, which are already in the form's record, so it needn't be clicked. */
   of_field?: true;
 }
 
