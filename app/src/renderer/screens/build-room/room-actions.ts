@@ -14,7 +14,7 @@ export interface RoomActions {
   showResult(result: Result): void;
   showActivity(): void;
   openLibrary(tab: LibraryTab): void;
-  /** Returns false if the owner decides to stay. An empty id starts a new conversation. */
+  /** Opens a conversation, or a new one if the id is empty. Returns false if the owner decides to stay in this one. */
   choose(conversationId: string): Promise<boolean>;
 }
 

@@ -1,4 +1,4 @@
-// The permissions (scopes) of a token, in the groups that the owner ticks. A selection keeps the order of its scopes.
+// The permissions (scopes) of a token, in the groups that the owner ticks.
 
 export type Mode = 'account' | 'app';
 
@@ -89,7 +89,7 @@ export function switchMode(selected: string[], next: Mode): string[] {
 
 type Access =
   | { level: 'none' | 'full' | 'read' }
-  /** Some groups, and the number of scopes outside any group. */
+  /** `groups` are those with at least one of the scopes, `others` is the number of scopes that are in no group. */
   | { level: 'some'; groups: Group['id'][]; others: number };
 
 export function accessOf(given: string[], isOneApp: boolean): Access {

@@ -69,7 +69,7 @@ export function tokenRows(tokens: Token[], now: number): TokenRow[] {
     .toSorted((a, b) => byState(a.token, b.token));
 }
 
-/** Makes one row of an app's tokens. The first is the newest active one, whose name and status the row shows. */
+/** Makes one row for `tokens`, sorted with active and new ones first. The row has the name and status of the first. */
 function rowOf(key: string, tokens: Token[], now: number) {
   const token = tokens[0]!;
   const { isOAuth, connection } = token;

@@ -14,7 +14,7 @@ export const isActive = ({ status }: { status: string }) => ACTIVE.includes(stat
 interface ContractState {
   name: ContractText;
   badge: '' | 'ok' | 'warn' | 'bad' | 'accent';
-  /** The color of the opened contract's card. */
+  /** The color of the card at the top of an opened contract. */
   card: 'draft' | 'wait' | 'done' | 'stopped';
 }
 

@@ -48,7 +48,7 @@ export function progress(contract: Contract) {
   };
 }
 
-/** What the card of an opened contract shows. */
+/** What the card at the top of an opened contract shows. */
 export function statusFacts(contract: Contract) {
   const facts = progress(contract);
   const people = signers(contract);

@@ -60,7 +60,7 @@ export function openedContract({ ctx, api, state, draw, fail, canSend, endSelect
     if (share) await createMissingLinks();
   }
 
-  /** Whether a draft was sent to its signers by now: by a request whose answer was lost, or from elsewhere. */
+  /** Whether a draft was sent to its signers meanwhile: by a request whose answer was lost, or by a colleague. */
   async function wasSent(id: string) {
     const now = await api.contract(id).catch(() => undefined);
     return !!now && now.status !== 'draft';
@@ -68,7 +68,7 @@ export function openedContract({ ctx, api, state, draw, fail, canSend, endSelect
 
   /**
    * Sends a draft, then shows it with its links. After a failure the draft is read again first: it may have been sent
-   * all the same. `whenSent` runs before the contract is shown. `own` sends and reports failures for the open view.
+   * all the same. `whenSent` runs before the contract is shown. The view that sends the draft passes its calls as `own`.
    */
   async function send(
     { id, revision }: { id: string; revision: number },

@@ -63,7 +63,7 @@ export type InputRule =
  */
 export interface Field extends Placed {
   id: string;
-  /** Empty if nobody is to fill it yet. */
+  /** The recipient who fills in the field; empty until the owner has chosen one. */
   recipient_id: string;
   /** A `ContractField`, or a type that only a later version of the app knows. */
   type: string;

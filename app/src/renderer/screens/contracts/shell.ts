@@ -151,7 +151,7 @@ export function shellForView(
   return { shell, leave };
 }
 
-/** The actions of one view. If a change fails after the owner has left the view, the window tells them. */
+/** The actions of one view. If a change fails after the owner has left the view, the window tells the owner. */
 function actionsOfView(ctx: MakingContext, title: () => string, why = errorWords) {
   const api = contractsApi(ctx);
   const fail = (failure: unknown) => void (ctx.alive && toast(why(failure), 'error'));

@@ -44,7 +44,7 @@ export function openApprovals(ctx: ScreenContext, calls: Calls, { changed, decid
   return {
     load,
     waiting: () => pending.filter(({ id }) => !decided.has(id)),
-    /** Draws approvals for one place on the screen. Each row is built once. */
+    /** Returns a function that draws approvals in one place on the screen. It builds each approval's row only once. */
     rows() {
       const built = new Map<string, HTMLElement>();
       return (approval: Approval): HTMLElement => {

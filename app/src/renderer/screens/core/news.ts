@@ -46,7 +46,7 @@ export const coreNews = () => ({
   recording: listeners<boolean>(),
   /** A run has named a business system. */
   systemNamed: listeners(),
-  /** All that belongs to this business system is done. */
+  /** The agents have finished the business system with this id. */
   systemDone: listeners<string>(),
   /** The owner has left the conversation, and views that belong to it close. */
   left: listeners(),

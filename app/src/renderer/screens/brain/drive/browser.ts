@@ -46,7 +46,7 @@ export function driveBrowser(
     void list();
   }
 
-  /** Shows how many files are chosen, and with `leftOut` which files of a folder didn't fit. */
+  /** Shows how many files are chosen. `leftOut` is a text that tells when not all files of an added folder fitted. */
   function showChoice(leftOut = '') {
     for (const [id, tick] of ticks) tick.checked = choice.has(id);
     const n = choice.ids().length;

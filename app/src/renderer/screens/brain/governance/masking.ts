@@ -64,7 +64,7 @@ export function openMasking(brain: Brain, book: OpenNotebook, sources: Source[])
 
   async function search(how: Search) {
     const isWanted = begin();
-    // the platform takes this choice when a scan of several sources begins, so it can't be changed afterwards
+    // for several sources, the platform is told before the search whether to keep the originals, so the box is disabled
     keepOriginal.disabled = !single;
     fill(result, waiting(t('scanning')));
     try {

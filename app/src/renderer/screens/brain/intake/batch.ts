@@ -36,7 +36,7 @@ export function progressRow(name: string): ProgressRow {
   };
 }
 
-/** Returns the files to send. Asks first if there are several, and says how many are left out and why. */
+/** Returns the files to send. Tells the owner how many are left out, and why. Asks first if several are to be sent. */
 export async function confirmBatch(
   ctx: ScreenContext,
   { files: given, unreadable }: GivenFiles,
@@ -67,7 +67,7 @@ export async function confirmBatch(
 
 export type Send = (file: File, upload: (to: Omit<Upload, 'file'>) => Promise<UploadAnswer>) => Promise<void>;
 
-/** Uploads files in turn, even after the screen was left. Closing the window asks first. */
+/** Uploads files one after the other, even after the owner has left the screen. Until then, closing the window asks. */
 export async function sendOneByOne({ ctx, routes }: Brain, files: File[], send: Send) {
   const work: UnsavedWork = { name: ctx.title, waits: true, kind: 'coming' };
   holdWork(work);

@@ -72,7 +72,7 @@ export function addSources(brain: Brain, book: OpenNotebook) {
       ],
       async onSubmit() {
         if (!text.value.trim()) return text.focus();
-        dialog.node.close(); // if the upload fails, the text is offered again
+        dialog.node.close(); // the text stays as a draft until the upload has succeeded
         const file = `${asFileName(name.value.trim() || nameOfText(text.value) || 'note')}.txt`;
         const written = new File([text.value.trim()], file, { type: 'text/plain' });
         if (await send({ files: [written], unreadable: 0 })) dialog.kept!.end();

@@ -77,7 +77,7 @@ export function openNotebookState(brain: Brain, notebook: NotebookLink) {
     else if (stopPoll) {
       stopPoll();
       stopPoll = undefined;
-      void view?.reload(); // replaces what is remembered for the next visit, which is from before the work ended
+      void view?.reload(); // also remembers the finished notebook for the next visit, which `poll` doesn't
     }
   }
 

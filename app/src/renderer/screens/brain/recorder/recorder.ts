@@ -124,7 +124,7 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
       recording = { sound: taken, ms: 0, title: name, notebook: into, isInRecorder: true };
       keepRecording(ctx); // deletes the previous recording, also on the disk
       keepRecording(ctx, recording, { isOver: false });
-      kept.end(); // the typed title now belongs to the recording
+      kept.end(); // the title is no draft any more: it is stored with the recording
       brain.offerRecording();
       fill(result);
       showState();
@@ -236,7 +236,7 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
       forget();
     },
     save,
-    /** The panel was closed: a recording that couldn't be sent is then offered at the top of the screen. */
+    /** Call this when the panel is closed: a recording that wasn't sent is then offered at the top of the screen. */
     letGo() {
       if (unsent) unsent.isInRecorder = false;
       brain.offerRecording();

@@ -63,7 +63,7 @@ export function libraryRoutes({ api, get, recordAt }: BrainCalls) {
   }
 
   return {
-    /** Where to read a record. The app looks there whether a record with unsaved changes still exists. */
+    /** Where a record can be read, so that the app can find out whether one with unsaved changes still exists. */
     notebookAt: (id: string) => recordAt(route`/api/kb/notebooks/${id}/documents`),
     sourceAt: (notebook: string, id: string) =>
       recordAt(route`/api/kb/notebooks/${notebook}/documents#${id}`),

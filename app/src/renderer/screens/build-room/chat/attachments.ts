@@ -74,7 +74,7 @@ export function attachments(
     isUploading: () => isUploading,
     hasFiles: () => files.length > 0,
     say: paint,
-    /** The texts of the files, which become part of the message, and the references of its images. */
+    /** What the message takes from the attached files: their texts, and the platform's references to the images. */
     parts: () => ({
       texts: files.map(
         ({ kind, filename, text }) => `[Attached ${kind || 'file'}: ${filename || 'file'}]\n${text}`,

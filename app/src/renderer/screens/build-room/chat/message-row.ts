@@ -12,7 +12,7 @@ export interface Said {
   message: Message;
 }
 
-/** The row is built once. Updates change only the text and whether it was sent. */
+/** The row is built once. Updates change only the message's text, and the note that tells whether it was sent. */
 export function messageRow({ message: first }: Said, sendAgain: (message: Message) => void): LiveRow<Said> {
   const isOwn = first.role === 'user';
   let message = first;

@@ -127,7 +127,7 @@ export function transcript(
     );
   }
 
-  /** While a button is pressed, `paint` does nothing, or the button could move away. So it runs after the release. */
+  /** `paint` does nothing while a card's button is pressed, or the button could move away. It catches up here. */
   cardList.onpointerup = () => void requestAnimationFrame(paint);
 
   function paint() {

@@ -25,7 +25,7 @@ export function drafts(account: string) {
   return {
     read,
     write,
-    /** Puts unsent texts back into the draft, before what was typed since. */
+    /** Puts unsent texts back into the draft, in front of what was typed since. */
     giveBack(conversation: string, texts: string[]) {
       if (texts.length) write(conversation, [...texts, read(conversation)].filter(Boolean).join('\n\n'));
     },

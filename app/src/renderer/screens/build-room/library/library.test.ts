@@ -3,7 +3,7 @@ import { libraryText, readLibrary, readReview, reviewState } from './record.ts';
 import { openLibrary } from './store.ts';
 import { addPack, filledIn, packText, readPack, variablesOf } from './saved-requests.ts';
 
-/** Stands in for `localStorage`, with space for `room` characters. The stored items are its own keys. */
+/** Stands in for `localStorage`, with space for `room` characters. `stored` has each stored text under its key. */
 function stubStorage(room = Infinity) {
   const methods = {
     getItem: (key: string) => stored[key] ?? null,

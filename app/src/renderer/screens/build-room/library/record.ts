@@ -1,5 +1,5 @@
-// The owner's library for the build room, which exists only on this computer. Names given by the owner are keys of
-// maps, so that a project may be called "constructor".
+// The owner's library for the build room, which exists only on this computer. Names that the owner chooses are keys of
+// a `Map`, not of an object, so that a project may be called "constructor".
 import { asList, asNumber, asRecord, asText } from '../../host/index.ts';
 
 export interface Filing {

@@ -153,7 +153,7 @@ function mergeCard(held: WorkCard, next: WorkCard): WorkCard {
   };
 }
 
-/** Updates the cards with the events, and adds cards for new work. A request that was decided isn't asked again. */
+/** Updates the cards with the events, and adds cards for new work. What the owner has decided isn't asked again. */
 export function withEvents(cards: WorkCard[], events: ToldEvent[]): WorkCard[] {
   const all = new Map(cards.map((card) => [card.id, card]));
   for (const event of events) {
@@ -220,7 +220,7 @@ export function buildState({ status, terminal }: WorkCard): BuildView['state'] {
   return terminal || state === 'completed' ? 'done' : 'running';
 }
 
-/** The latest message of the job itself. */
+/** What the job last told; empty if the card's latest event came from elsewhere, such as from the run. */
 export const jobDetail = ({ lastEventType, detail }: WorkCard) =>
   ['child_job_progress', 'child_job_completed'].includes(lastEventType) ? detail : '';
 

@@ -11,7 +11,7 @@ const ZOOM = { least: 0.5, most: 3, step: 0.25 };
 
 interface Around {
   compose(text: string): void;
-  /** Starts a comment on the current moment, in seconds. */
+  /** Starts a comment on the moment that is on display, `seconds` after the beginning. */
   onCue?(seconds: number): void;
 }
 

@@ -1,4 +1,4 @@
-// Saves the owner's reviews of some results as one file.
+// Saves the owner's reviews of the selected results as one file.
 import { download } from '../../kits/making/index.ts';
 import type { Conversation } from '../conversation/conversation.ts';
 import { readReview, reviewState } from '../library/record.ts';

@@ -9,7 +9,7 @@ import { shellForView, type Shell } from '../shell.ts';
 import { choicesOf, roleLabel, ROLES } from '../code-names.ts';
 import { t } from '../words.ts';
 
-/** The address was checked before it was sent, so "invalid_email" means here that it has no account. */
+/** The form sends only valid addresses, so "invalid_email" means here that nobody has an account with the address. */
 const why = (failure: unknown) =>
   codeOf(failure) === 'invalid_email'
     ? t('This address has no account yet. Ask them to sign up first.')

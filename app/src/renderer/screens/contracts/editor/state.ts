@@ -175,7 +175,7 @@ export function addDocument(editor: Editor, file: ContractFile) {
 export const documentsOf = ({ spec, docs }: Editor) =>
   spec.documents.flatMap((id) => docs.find((file) => file.id === id) ?? []);
 
-/** The remaining fields that reuse an answer of the fields in `gone`, or are shown only for certain answers. */
+/** The fields that need one of the fields in `gone`: they reuse its answer, or its answer decides whether they show. */
 const dependentsOf = ({ fields }: Spec, gone: ReadonlySet<string>) =>
   fields.filter(
     ({ id, linked_to, condition }) =>

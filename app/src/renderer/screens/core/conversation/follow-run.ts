@@ -142,7 +142,7 @@ export function runFollower(parts: Parts, events: Events) {
     const seen = new Set<string>();
     const streams = new Map<string, string>();
     let lastAgent = '';
-    /** Agent and task of the pieces of work in the log. Each piece has two events, for its plan and for its start. */
+    /** Agent and task of each piece of work that the log names already: a piece has two events, for plan and start. */
     const takenOn = new Set<string>();
     let pause: Pause | undefined;
 

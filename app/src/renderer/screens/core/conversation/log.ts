@@ -27,8 +27,8 @@ export type EntryExtra = Partial<Pick<Entry, 'full' | 'message' | 'detail' | 'op
 const MOST = 160;
 const LATEST = 12;
 /**
- * Within this time, the same words are the same answer, which may come from the followed run and again when the
- * conversation is read. Message ids tell answers apart, but an answer that was only heard has no id.
+ * The app may get an answer twice. Message ids tell that, but a spoken answer has none. So an answer without an id is
+ * left out if the log got one with the same words within this time.
  */
 const SAME_ANSWER_MS = 90_000;
 

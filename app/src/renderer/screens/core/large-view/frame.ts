@@ -1,4 +1,4 @@
-// The frame of the large view: its head, its content and its buttons. Whatever opens in the view gets new elements.
+// The frame of the large view: its head, its content and its buttons. Each opening of the view makes a new frame.
 import { h } from '../../host/index.ts';
 import { t } from '../words.ts';
 import type { LargeView } from './open-view.ts';

@@ -13,7 +13,7 @@ export interface Product {
   url: string;
   title: string;
   type: ProductType;
-  /** A written answer. */
+  /** The text, if the result is a written answer. */
   text?: string;
   /** The pictures of a reel. */
   reel?: string[];

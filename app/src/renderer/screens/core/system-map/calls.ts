@@ -8,7 +8,7 @@ export type CallRequest = { phone: string; name: string } | { customer_id: strin
 export interface NumberStatus {
   state: string;
   number: string;
-  /** The code that the owner types during the call. Only sent when a call starts. */
+  /** The code that the owner has to type during the call. The platform names it only when the call starts. */
   code: string;
 }
 
