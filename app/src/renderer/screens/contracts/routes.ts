@@ -22,7 +22,7 @@ import {
 
 const BASE = '/api/contracts';
 
-/** Where the app keeps what was typed into a form for a new record of the workspace, as long as the workspace exists. */
+/** Where the app keeps what was typed into a form for a new record of the workspace. Deleted with the workspace. */
 export const copyInWorkspace = ({ copyOf }: ScreenContext, wid: string, part: string): CopyPlace => ({
   ...copyOf('workspace', `${wid}/${part}`, route`/api/contracts/workspaces#${wid}`),
   isRecord: false,
