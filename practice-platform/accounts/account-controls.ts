@@ -20,7 +20,7 @@ export function accountControls({ planOf }: Plans, phones: Phones, { settingsOfA
     setWhatsAppVerified: (verified: boolean) => void phones.set(owner.id, { phone: '+15550123', verified }),
     setTelegramChat: (connected: boolean) =>
       void (settings().prefs.telegram_chat_id = connected ? '4711' : ''),
-    /** Adds an export with this status, as the latest one. */
+    /** Adds an export of the owner's data with this status, as the latest one. */
     setExport(status: string) {
       const expires_at = status === 'ready' ? timeIn(7 * 24) : null;
       settings().exports.unshift({ status, requested_at: timeIn(0), expires_at });

@@ -1,4 +1,4 @@
-// Reads and changes one agent for its card, and creates agents.
+// The routes for the window's agent card: reads and changes one agent, and creates agents.
 import { randomUUID } from 'node:crypto';
 import type { AgentCapabilities, AgentProposal } from '../../app/src/shared/records/agent.ts';
 import { fewSentences } from '../agents/few-sentences.ts';

@@ -33,9 +33,7 @@ export type Move =
   | { failure: string }
   /** The run can't continue; the text says why. */
   | { blocked: string }
-  /**
-   * What the agent needs from the owner. A question ends the run; so does an approval, unless a standing one covers it.
-   */
+  /** What the agent needs from the owner. The run ends, except for an approval that the owner has given in advance. */
   | { needs: Need }
   /** The network fails for so many milliseconds, after everything said so far has been sent. */
   | { cutFor: number }

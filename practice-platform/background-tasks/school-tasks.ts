@@ -57,7 +57,7 @@ export function schoolTasks(staff: Staff): ScheduledTask[] {
   ];
 }
 
-/** Requests of the owner whose work was stopped, and work that waits for credits. */
+/** Two tasks from the chat that have stopped: one after an error, one because the credits were used up. */
 export function stoppedWork({ agents }: Business): ScheduledTask[] {
   const stopped = (at: number, title: string, attention_reason: string) =>
     agents.slice(at, at + 1).map((agent) => ({

@@ -51,7 +51,7 @@ export function openRunLog(runId: string) {
           at: asText(created_at),
           metadata: Object(metadata),
         })),
-    /** Events after `afterId`, newest first, by default without the pieces of speech. */
+    /** The last `limit` events after `afterId`, newest first, by default without the pieces of speech. */
     newest(afterId: string, limit: number, withSpeech = false) {
       const next = events.findLastIndex((event) => event.id === afterId) + 1;
       const told = events
@@ -59,7 +59,7 @@ export function openRunLog(runId: string) {
         .filter(({ event_type }) => withSpeech || event_type !== 'assistant_stream_delta');
       return told.slice(-limit).reverse();
     },
-    /** The next events after `afterId`, also newest first. */
+    /** The first `limit` events after `afterId`, also newest first. */
     next(afterId: string, limit: number) {
       const first = events.findLastIndex((event) => event.id === afterId) + 1;
       return events.slice(first, first + limit).reverse();

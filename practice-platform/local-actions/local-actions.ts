@@ -47,7 +47,7 @@ const secondsOfGrace = 30;
 /** Registered computers by id. */
 export type Devices = Map<string, Device>;
 
-/** After a broken answer on one of these routes the app waits for seconds or minutes before it asks again. */
+/** A reset doesn't break off these requests: the app would wait for seconds or minutes before it asks again. */
 export const routesOfStanding = ['GET /api/desktop/actions/pending', 'POST /api/desktop/devices/{rest*}'];
 
 /** `now` is the clock for deadlines. */

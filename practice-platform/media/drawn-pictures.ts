@@ -15,7 +15,7 @@ export interface Drawing {
   seed: number;
   /** A picture from the request, drawn inside this one. */
   inside?: Uint8Array;
-  /** The picture fills the background. */
+  /** Whether the picture `inside` fills the background. */
   isPhoto?: boolean;
   /** The longer side in pixels. */
   longest?: number;

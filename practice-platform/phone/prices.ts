@@ -106,7 +106,7 @@ export const rateOf = (phone: string) => ({
   per_call_cents: VOICEMAIL_CENTS,
 });
 
-/** Every started minute is charged. A call that nobody answers costs only the fee. */
+/** Every started minute is charged. A call that nobody answers costs only the fee for detecting voicemail. */
 export function callCost(phone: string, seconds: number): number {
   const { rate_cents_per_minute, per_call_cents } = rateOf(phone);
   return per_call_cents + Math.ceil(seconds / 60) * rate_cents_per_minute;

@@ -28,7 +28,7 @@ export function open({ server }: Ground) {
   const hasInstallation = () => existsSync(join(workshop, 'payload'));
   const installerBytes = () => (installer ??= Buffer.alloc(6 * 1024 * 1024, 'A practice installer. '));
 
-  /** Makes a release in the folder the newest one. */
+  /** From now on offers this release of the folder to the app as the newest one. */
   function offer(version: string, kind: ReleaseKind = 'good') {
     if (!versions().includes(version)) throw new Refusal(404, `There is no ${join(releases(), version)}`);
     newest = { version, kind };

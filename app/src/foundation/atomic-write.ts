@@ -21,7 +21,7 @@ export const partFiles = leftovers<string>('part-file', async (path) => {
 
 interface WriteOptions {
   overwrite?: boolean;
-  /** A copy of the version that may be replaced. Other content makes the write fail with `ChangedSince`. */
+  /** The path of a copy of the version to replace. If the file has changed since, this fails with `ChangedSince`. */
   kept?: string | undefined;
   /** The modification time that the file gets; the present time if missing. */
   time?: Date | undefined;

@@ -70,7 +70,7 @@ equip($set, $file, \\%wanted);
 export const ACCESS_LIST = 'system.posix_acl_access';
 /** The attribute with the access list that new files in a folder get. */
 export const INHERITED_LIST = 'system.posix_acl_default';
-/** The kinds of entries of an access list, in their order. */
+/** The numbers that stand for the kinds of entries in an access list. The entries are sorted by these numbers. */
 const OF = { owner: 1, account: 2, group: 4, otherGroup: 8, most: 16, others: 32 };
 const NOBODY = 0xffffffff;
 

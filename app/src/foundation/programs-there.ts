@@ -300,7 +300,7 @@ const writtenBy = (pid: string) =>
 /** The part of a program's counters that tells what went to a disk, not to a window. */
 const bytesOf = (written = 'write_bytes: 0') => /write_bytes: \d+/.exec(written)?.[0] ?? written;
 
-/** A text that all processes of an app share if the app was started once. */
+/** A text that is the same for all processes of an app that were started together. */
 const appOf = (pid: string) => `${readQuietly(`/proc/${pid}/cgroup`)} ${statOf(pid)[2]}`;
 
 /** The ids of programs that have written since `before`. Other accounts' programs count if they have run. */

@@ -34,7 +34,7 @@ let latest: PageRect = { x: 0, y: 0, width: 0, height: 0 };
 /** Changes with each show, hide and reset of the page, to recognise an outdated `showPlacedPage`. */
 let turn = 0;
 
-/** Shows the page at `rect`, in window pixels. Resolves when the page has loaded; fails only if it is still wanted. */
+/** Shows the page at `rect`, in window pixels. Resolves when it has loaded, or if it was hidden before that. */
 export async function showPlacedPage(name: string, rect?: PageRect): Promise<true> {
   if (name !== 'team') throw new Error('Unknown view');
   requireSession();

@@ -256,7 +256,7 @@ function makePreview(host: ShellWindow) {
       const view = visit?.stage === 'ready' && visit.side === step.side && views.get(step.side);
       if (view && step.entry) view.returnTo(step.entry);
       else if (step.entry) void begin(step);
-      else open(step.address); // opened anew, since after a form the address may belong to the other view
+      else open(step.address); // the view has forgotten this page; `open` also picks the view
     },
     reload() {
       if (visit?.stage === 'ready') views.get(visit.side)?.reload();

@@ -43,7 +43,7 @@ subscribe('undici:client:connectError', (told) => void unconnected.add((told as 
 
 /** The longest time that a change waits for its answer. */
 const LONGEST_MS = 60 * 60_000;
-/** When the app asks after a lost answer if the change was done. The platform may still be working on it at first. */
+/** How long after a lost answer the app looks whether the change was done. At first the platform may still be at it. */
 const LOOKS_AFTER_MS = [0, 1500, 4000];
 
 /** Stands for the result if the check on the platform has failed. */

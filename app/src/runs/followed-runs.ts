@@ -6,7 +6,7 @@ import { sendRunNews } from './run-news.ts';
 
 /** A run followed for one of these reasons is often continued by a new run, a moment after its end. */
 const CONTINUED: FollowReason[] = ['approval', 'continuation', 'input_reply'];
-/** A run followed for one of these reasons sends all its events again: the caller has none of them. */
+/** For these reasons a run is followed from its first event on, because the caller has none of its events. */
 const FROM_THE_START: FollowReason[] = ['restore', 'split'];
 
 export const followedRuns = makeFollowedRuns(sendRunNews);

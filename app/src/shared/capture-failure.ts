@@ -1,4 +1,4 @@
-// Picks the sentence about a failed capture for its panel, its bar and the notice.
+// Picks the sentence that tells the owner why a capture of another application has failed.
 import type { CaptureStatus } from './records/capture.ts';
 
 /** The first pattern that matches a failure's code decides which sentence is shown. */

@@ -72,7 +72,7 @@ export function readFile(answer: unknown, name: string): ReadFile | undefined {
 /** How long a reference to a picture is used. It expires after six hours, so half an hour is left for the run. */
 const REF_LIVES = 5.5 * 3600_000;
 
-/** Makes the fields of a message with files. */
+/** Puts a message together from the owner's text and the attached files. */
 export function withFiles(written: string, files: ReadFile[]) {
   const text = paragraphs(written, ...files.map((file) => attBlock(file).trim()));
   const spoken = files.map(({ said }) => said).filter(Boolean);

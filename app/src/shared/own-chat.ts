@@ -1,4 +1,4 @@
-/** The sources of the owner's conversations with agents. Conversations with customers and of tasks have others. */
+/** The values of `source` in the owner's own conversations with agents. Other conversations have other values. */
 export const CONSOLE_SOURCES: readonly string[] = ['agent_chat_async', 'agent_chat'];
 
 /** Whether the owner has begun this conversation in a chat. The live team continues only such conversations. */

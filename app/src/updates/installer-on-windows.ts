@@ -24,7 +24,7 @@ export const SIGNATURE_SCRIPT = [
   `$verdict | ConvertTo-Json -Compress`,
 ].join('; ');
 
-/** Runs the installer and starts the app again, by the loader's script `QV_RESTART_ENTRY`: this executable is Node. */
+/** Runs the installer, and then starts the app again: Node runs the loader's script, which `QV_RESTART_ENTRY` names. */
 export const AFTER_EXIT_SCRIPT = [
   `$ErrorActionPreference = 'SilentlyContinue'`,
   `Wait-Process -Id ([int]$env:QV_WAIT_PID) -Timeout 120`,

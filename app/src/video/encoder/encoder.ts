@@ -90,7 +90,7 @@ export async function ensure(
   return { ...installed, installed_now: true };
 }
 
-/** Installs the encoder, once for all simultaneous callers, until all have cancelled. */
+/** Installs the encoder once for all callers that wait for it. Stops when all of them have cancelled. */
 function beginInstallation({ system, ...setup }: EncoderSetup, pinned: PinnedBuild) {
   const given = new AbortController();
   const listeners = new Set<(fraction: number) => void>();

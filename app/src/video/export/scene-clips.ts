@@ -101,7 +101,7 @@ const beginnings: [ending: string, bytes: RegExp][] = [
   ['.tif', /^(II\*\0|MM\0\*)/],
 ];
 
-/** The right ending by the file's first bytes, for the encoder. Pictures from the web may have a wrong one. */
+/** The file ending that fits the first bytes, for the encoder. Pictures from the web may have a wrong ending. */
 async function pictureEnding(path: string): Promise<string> {
   const file = await open(path);
   try {
