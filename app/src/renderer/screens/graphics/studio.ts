@@ -36,7 +36,7 @@ const newStatus = () => ({
     source: undefined as { title: string; summary: string } | undefined,
     images: [] as SitePicture[],
   },
-  /** Results of earlier visits, which only the history shows. */
+  /** The ids of results from earlier visits to the screen, which only the history tab shows. */
   earlier: new Set<string>(),
   filter: 'all' as 'all' | 'favorites',
   layout: 'grid' as 'grid' | 'list',
@@ -54,12 +54,12 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
   const routes = graphicsRoutes(ctx);
   const work: Workspace = newWorkspace();
   const status = newStatus();
-  /** Briefs from which something was made. Any other brief is still being written. */
+  /** Texts of briefs from which something was made. Any other text counts as unfinished. */
   const used = new Set(['']);
   const painters = listeners();
   /** Listeners for the saved state, which changes with the first typed letter and with each save. */
   const savedPainters = listeners();
-  /** The earlier work, as long as it can be resumed. */
+  /** The work that the platform has from before this visit, as long as the owner can resume it. */
   let previous: Workspace | undefined;
   /** The studio as the owner's last visit to this screen left it. Dropped once its work is loaded here. */
   let earlier: Studio | undefined;

@@ -17,7 +17,7 @@ interface Read<Answer> extends Keeping {
   load(): Promise<Answer>;
   /** Draws the answer, also an empty one. */
   paint(answer: Answer, remembered: boolean): Child;
-  /** Shown until the first answer, in place of the usual note. */
+  /** Shown until the first answer, in place of the usual "Loading" note. */
   waiting?: Child;
   /** The sentence for a failure that names no reason: "Couldn't load your secrets." */
   failed?: Fallback;

@@ -48,7 +48,7 @@ export function platformCalls(opening: ScreenOpening, signal: AbortSignal, place
   }
 
   return {
-    /** The bridge's calls that go to one business, see `shared/channels/`. */
+    /** Calls through the bridge that concern this screen's business, see `shared/channels/`. */
     qv2: own,
     callsOfPart,
     /** Paths that hold an id have to be made with `route`. */

@@ -25,9 +25,9 @@ export interface ScreenWindow {
   openPath(path: string): Promise<void>;
   /** Leaves this screen and gives the whole window to the chat. */
   backToChat(): void;
-  /** Opens another place of the window. Undefined if no feature offers it: leave its button out. */
+  /** Returns a function that opens another place of the window. Undefined if that place isn't offered. */
   wayTo(id: DestinationId): (() => unknown) | undefined;
-  /** Returns the id of the agent in the chat, and opens one if needed. Empty without any agent. */
+  /** Returns the id of the agent in the chat, or opens an agent there first. Empty if the owner has no agent. */
   ensureChatAgent(): Promise<string>;
   /** Leaves this screen and opens the agent's latest conversation, or the one with the given id. */
   selectAgent(agentId: string, conversationId?: string): Promise<void>;

@@ -56,7 +56,9 @@ export function heldIdeas(
     change({ loading: undefined, ideas, hasMore: page.length >= PAGE });
   }
 
-  /** Loads a filter's first page. If that fails, the shown ideas stay; a new filter then shows only generated ideas. */
+  /**
+   * Loads a filter's first page. If that fails, the same filter keeps its ideas; a new one has only generated ideas.
+   */
   function start(filter: Category | undefined) {
     if (filter !== state.filter) {
       offset = 0;

@@ -204,7 +204,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     };
   }
 
-  /** Updates the row with the people that the dialog has read. */
+  /** Updates a system's row with the people that the share dialog has read. */
   function syncSharing(id: string, people: Collaborator[]) {
     if (!dashboard) return;
     const shared_with = people.filter(({ isActive }) => isActive).length;

@@ -14,7 +14,7 @@ export interface Upgrade {
   annual: boolean;
   /** The tier that the elite card shows. */
   elite: string;
-  /** Whether the comparison is open, on all cards. */
+  /** Whether the plans' cards show their features. All cards open and close together. */
   details: boolean;
   /** The id of the plan that the finder recommends. Empty until the owner has changed an answer. */
   fit: string;

@@ -157,7 +157,7 @@ export function composer(studio: Studio, columns: HTMLElement) {
   }
   const ownSettings = toggle(false, setOwn, t('w:voiceStudio.customSettings'));
 
-  // the price and the recording
+  // the line with the price, and the button that makes the recording
   const line = h('p.ns-faint', { role: 'status' });
   const generate = button(t('w:voiceStudio.generate'), speak, { kind: 'primary', icon: 'play' });
 

@@ -17,7 +17,7 @@ const statusWords = {
   stopped: 'cr_gr_st_stopped',
 } as const;
 
-/** `isHistory` adds the images of earlier visits, and hides the section if there are no images. */
+/** `isHistory` adds the images from earlier visits to the screen, and hides the section if there are no images. */
 export function bulkGallery(studio: Studio, isHistory: boolean): HTMLElement {
   const { ctx, work, status } = studio;
   const shown = () => work.batch.items.filter(({ id }) => isHistory || !status.earlier.has(id));

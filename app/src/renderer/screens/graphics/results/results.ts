@@ -19,7 +19,7 @@ const starters = [
 const shortName = (target: Target) =>
   'short' in target ? target.short : t(`w:creativeGen.targetShort.${target.id}`);
 
-/** `isHistory` also shows concepts of earlier visits, and hides the present brief's language, placement and count. */
+/** `isHistory` adds concepts from earlier visits to the screen, and hides the brief's language, placement and count. */
 export function resultsView(studio: Studio, isHistory: boolean): HTMLElement {
   const { status, work } = studio;
   const all = () => work.blocks.filter(({ id }) => isHistory || !status.earlier.has(id));

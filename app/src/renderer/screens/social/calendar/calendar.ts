@@ -241,7 +241,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
       days: daysOf(other, zone, weekStart),
     });
     const next = () => [
-      // other days and months are drawn fast enough without preparation
+      // the day view and the month view draw other dates fast enough without preparation
       ...(window.view === 'week' || window.view === 'twoweeks'
         ? ([1, -1] as const).map((by) => inWindow(stepped(window, by, zone)))
         : []),

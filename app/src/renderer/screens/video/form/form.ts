@@ -97,7 +97,7 @@ export function videoForm(studio: Studio) {
           .filter(Boolean)
           .join(' · ');
     if (generate.textContent !== name) fill(generate, name);
-    generate.ariaBusy = isGenerating ? 'true' : null; // the order may come from an earlier visit
+    generate.ariaBusy = isGenerating ? 'true' : null; // also if ordered before the screen was reopened
     generate.disabled = !isGenerating && !studio.canGenerate();
   }
   studio.onPaint(update);

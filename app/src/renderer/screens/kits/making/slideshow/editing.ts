@@ -43,7 +43,7 @@ export function editing(maker: Maker) {
     open: undefined as { slide: Slide; text: string; subtext: string } | undefined,
     /** The owner's wishes for the next version of a slide, by the slide's index. */
     notes: new Map<number, string>(),
-    /** Instructions for changing the texts of a script, by slide index or `ALL`. */
+    /** Instructions for changing texts before the pictures are made, by slide index or `ALL`. */
     asks: new Map<number, string>(),
   });
   const kept = copiesIn<Begun>(
@@ -189,7 +189,7 @@ export function editing(maker: Maker) {
       });
       return isDone;
     },
-    /** Makes the pictures of a script. */
+    /** Makes the pictures of a slideshow that has only texts. */
     render: () =>
       work('render', async (show) => {
         if (!(await saveOpen(show))) return;

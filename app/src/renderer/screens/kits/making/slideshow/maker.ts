@@ -42,7 +42,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     madeOf: [] as Photo[],
     /** The brief that is also saved with a slideshow, as text from `writtenIn`. Replacing this brief loses nothing. */
     kept: writtenIn(newBrief()),
-    /** The shown slideshow. One that is only a script can't get its images once it is opened from the history. */
+    /** The shown slideshow. If it has only texts, it can't get its pictures once it is opened from the history. */
     show: undefined as Slideshow | undefined,
   });
   const state = {
@@ -143,7 +143,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
         () => routes.generate(brief, mode),
         () => findMade(goal, mode, known),
       ).catch((failure: unknown) => {
-        begun.show ??= script; // brings the script back, unless something has replaced it
+        begun.show ??= script; // shows the earlier texts again, unless another slideshow is shown
         throw failure;
       });
       Object.assign(begun, { madeOf: photos, kept: written, base });

@@ -75,7 +75,7 @@ export function publishingView(maker: Maker) {
         button(isWorking ? t('cr_gr_tk_sending') : label, act, {
           kind: 'plain',
           icon: 'send',
-          // a script has nothing to publish yet
+          // a slideshow without pictures can't be published yet
           disabled: isWorking || isUnavailable || (isLinked && !picturesOf(show.slides).length),
         }),
       ),

@@ -1,4 +1,4 @@
-// The shown slideshow: first its script, later its pictures, with the controls that change them.
+// The shown slideshow: first its texts alone, later its pictures, with the controls that change them.
 import { dollars } from '../../../../words/figures.ts';
 import { fmtDate, h, openAddress } from '../../../host/index.ts';
 import { rowsById } from '../../../../shared/rows-by-id.ts';

@@ -97,7 +97,7 @@ export function slideshowRoutes(ctx: MakingContext) {
       });
       return { slides: readSlides(answer), caption: asText(asRecord(answer).caption_full) };
     },
-    /** Makes the pictures of a script. An answer without slides is a failure. */
+    /** Makes the pictures of a slideshow that has only texts. An answer without slides is a failure. */
     async render({ historyId }: Slideshow): Promise<Slide[]> {
       const slides = readSlides(
         await ctx.post(route`/api/creative-generator/render-slideshow-images`, { history_id: historyId }),

@@ -35,7 +35,7 @@ export function withContentStyle(brief: Brief, contentStyle: string): Partial<Br
   };
 }
 
-/** The settings that change with the sales bridge, which needs an extra slide. */
+/** The settings that change with `salesBridge`: slides at the end that lead to the owner's offer. */
 export const withSalesBridge = ({ countMode, slideCount }: Brief, salesBridge: boolean): Partial<Brief> => ({
   salesBridge,
   slideCount: salesBridge && countMode === 'fixed' && slideCount < 5 ? 6 : slideCount,

@@ -1,4 +1,4 @@
-// A slide of a script, before its picture is made: its text is changed by hand or by an instruction.
+// A slide whose picture isn't made yet. The owner changes its text by hand or with an instruction to the platform.
 import { writingDirection } from '../../../../../shared/languages.ts';
 import type { LiveRow } from '../../../../shared/rows-by-id.ts';
 import { fill, h } from '../../../host/index.ts';

@@ -276,7 +276,7 @@ export function openPlanner(ctx: MakingContext) {
       const sent = (begun.stored = { ...written, startsNow: false, note: '' });
       draft.startsNow = false;
       const isChangedSince = writtenIn({ ...draft, note: '' }) !== writtenIn(sent);
-      // the owner has changed it since, so it stays in the form: otherwise saving again would create another automation
+      // changed again during the save, so the form keeps the automation's id: the next save mustn't create another one
       if (id && (isChangedSince || hasLooseNote(draft))) return { message: t('cr_gr_au_updated') };
       Object.assign(draft, { id: '', notes: new Map() });
       if (draft.note === note) draft.note = ''; // else the owner has begun another note
