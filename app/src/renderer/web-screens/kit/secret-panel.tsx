@@ -4,7 +4,7 @@ import { useScreen } from '../runtime/index.ts';
 
 type Panel = ReturnType<typeof secretPanel>;
 
-/** `secretPanel` as a hook. Draw `secrets` where the panel belongs. Secrets made while the owner was away are shown too. */
+/** `secretPanel` as a hook. Draw `secrets` where the panel belongs. It also shows secrets made on an earlier visit. */
 export function useSecretPanel(key: string, title: string) {
   const ctx = useScreen();
   const [box, setBox] = useState<HTMLDivElement | null>(null);
