@@ -1,4 +1,4 @@
-// Finds web addresses in written text, on their own or in the parentheses of a link.
+// Finds web addresses in written text: bare ones, and those in the parentheses of a markdown link.
 
 /** Characters that end an address, such as quotes and markup. */
 const NO_PART = String.raw`\s<>"'\`\\\ufffc`;

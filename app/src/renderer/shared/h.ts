@@ -58,7 +58,7 @@ export function nodesOf(child: Child): Node[] {
 export const isProps = (value: unknown): value is Props =>
   typeof value === 'object' && value !== null && Object.getPrototypeOf(value) === Object.prototype;
 
-/** Properties that accept a function, with the property that `localize` binds. */
+/** Properties whose value may be a function, each with the name under which `localize` keeps it up to date. */
 const localized: Record<string, LocalizedProperty> = {
   placeholder: 'placeholder',
   alt: 'alt',

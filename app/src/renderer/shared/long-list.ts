@@ -88,7 +88,7 @@ function leaveTop(list: HTMLElement) {
   if (box) box.scrollTop ||= 1;
 }
 
-/** The box that scrolls this part; undefined if it is all in sight. */
+/** The nearest box around `part` that scrolls; undefined if everything around it is in sight. */
 export function scrollerOf(part?: Element) {
   let box = part?.parentElement;
   while (box && (box.scrollHeight <= box.clientHeight || getComputedStyle(box).overflowY === 'visible'))

@@ -38,7 +38,7 @@ export const canSignIn = ({ oauth, oauth_available }: CatalogConnector) => Boole
 export const takesToken = ({ managed, token_fallback, oauth }: CatalogConnector) =>
   !managed && Boolean(token_fallback || !oauth);
 
-/** Merges a service listed twice, by the platform itself and as a managed app, into one entry with all accounts. */
+/** Merges a service listed both as the platform's connector and as a managed app into one entry with all accounts. */
 function entries(connectors: Partial<CatalogConnector>[]): CatalogEntry[] {
   const merged = new Map<string, CatalogEntry>();
   for (const { provider, instances, ...rest } of connectors) {

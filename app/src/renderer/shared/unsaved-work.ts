@@ -10,7 +10,7 @@ export interface UnsavedWork {
   save?(): Promise<unknown>;
   /** True if the editor restores the work in any screen, business or language: only closing the window loses it. */
   waits?: boolean;
-  /** The element of a screen that is kept in the background, and keeps its work when the language changes. */
+  /** The screen's element, if the screen stays in the background. A change of language then keeps the work. */
   box?: Element;
   /** True if the next window restores the work from this computer: only a sign-out would lose it. */
   isStored?: boolean;
@@ -20,7 +20,7 @@ export interface UnsavedWork {
 
 /** The names of everything that would be lost. */
 export interface AtStake extends Record<'unsaved' | 'coming' | 'uncopied', string[]> {
-  /** Set if nothing would be lost, since all is being saved. Fires when that is done, and closes the question. */
+  /** Set if nothing would be lost, since all is being saved. Fires once that is done, which closes the question. */
   answered?: AbortSignal;
 }
 
@@ -91,7 +91,7 @@ const isEdited = ({ kind }: UnsavedWork) => !kind;
 
 const isOfScreen = ({ waits }: UnsavedWork) => !waits;
 
-/** Makes sure that the owner is asked only once at a time: a second call gets the same answer. */
+/** Asks the owner only one question at a time: a second call gets the owner's answer to the first. */
 function askedOnce(atStake: () => UnsavedWork[] | Promise<UnsavedWork[]>) {
   let answer: Promise<boolean> | undefined;
   const ask = async () => settle(await atStake());

@@ -42,7 +42,7 @@ export function markdownView(
   };
 }
 
-/** Shows plain text in lines that have the same text direction as markdown would. */
+/** Shows plain text. Each line has the text direction that it would have as markdown. */
 export function linesInto(element: HTMLElement, text: string) {
   const lines = text
     .split(/\r?\n/)

@@ -21,7 +21,7 @@ export type ReplyMode = 'inbox' | 'agent' | 'workflow';
 export type CampaignForm = Omit<ScheduleForm, 'sequence_steps'> & SendTimes & CampaignFields;
 
 interface CampaignFields {
-  /** The campaign or planned send that the form was filled from. */
+  /** The id of the campaign or planned send that the form was filled from. */
   id?: string;
   updated_at?: string;
   name: string;

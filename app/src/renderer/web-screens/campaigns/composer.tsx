@@ -453,7 +453,7 @@ export default function CampaignComposer(props: Props) {
           )}
         </div>
         <footer className="cmp-foot">
-          {/* the footer stays in sight however long the fields are */}
+          {/* errors are shown in the footer, since it stays in sight however long the fields are */}
           {error && (
             <p className="failure" role="alert">
               {error}

@@ -16,7 +16,7 @@ interface Props {
   onSendersChange(senders: WhatsAppNumber[]): void;
 }
 
-/** Chooses the channel, and the numbers that send. */
+/** Chooses the channel, and for WhatsApp the phone numbers that send the messages. */
 export function DeliveryFields({ value, onChange, isEditing, senders, accounts, onSendersChange }: Props) {
   const { say } = useI18n();
   const chosen = selectedSenderIds(value);

@@ -109,7 +109,7 @@ interface SendProps {
   at: number;
   channel: string;
   templates: MessageTemplate[];
-  /** Not read by the component: it only makes this memoized part redraw when the chosen numbers change. */
+  /** Not read by the component: it only makes this memoized part redraw when other WhatsApp numbers are chosen. */
   senderIds: string;
   edits: {
     patch(at: number, changes: Partial<CampaignStep>): void;

@@ -38,7 +38,7 @@ export function audienceFilterSummary({ filters }: CampaignForm, { say }: Says):
   );
 }
 
-/** The sender of an email or SMS, as it is sent to the platform. Not for WhatsApp, which may have several numbers. */
+/** The sender of an email or SMS, as it is sent to the platform. Not for WhatsApp, where several numbers may send. */
 export function senderSummary(form: CampaignForm, senders: EmailSender[], speech: Says): string {
   const { app_id, sms_options }: MessageForm = campaignSavePayload(form);
   if (form.channel === 'sms') return isolate(sms_options?.from_number ?? '');

@@ -19,7 +19,7 @@ interface Props {
   disabled: boolean;
 }
 
-/** Sends the real message to one number, and follows it until it has arrived. */
+/** Sends the real message to one phone number, and follows it until it has arrived. */
 export function CampaignTestSend({ api, value, senders, templates, disabled }: Props) {
   const { say } = useI18n();
   const [isOpen, setOpen] = useState(false);

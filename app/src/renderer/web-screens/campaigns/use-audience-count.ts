@@ -7,7 +7,7 @@ const QUIET_MS = 250;
 
 export interface AudienceCount {
   count: number;
-  /** Contacts that match, but opted out or have no address. */
+  /** Contacts that match, but opted out or can't be reached by this channel. */
   leftOut: number;
   /** Whether the count for the current form is still to come. */
   isLoading: boolean;

@@ -24,7 +24,7 @@ import { loadSpeech, speakHebrewOf, speechOf, type ReadHebrew } from '../runtime
 import { openRouteHistory, type RouteHistory } from './route-history.ts';
 
 interface WebScreen {
-  /** Drawn at every path of the screen's row in the registry. Reads its place with the hooks of `react-router`. */
+  /** Draws the screen at all of its paths in the registry. Reads the current path with the hooks of `react-router`. */
   page: ComponentType;
   /** The Hebrew texts of the screen's folder: ``() => import('./words/he.json')``. */
   hebrew?: ReadHebrew;

@@ -4,7 +4,7 @@ import { useStage } from '../runtime/screen.ts';
 /** The dialog around the current part, whose width decides the layout. Undefined outside dialogs. */
 export const WideBox = createContext<HTMLElement | null | undefined>(undefined);
 
-/** The latest known widths. Reading `clientWidth` forces a layout, and a hidden box has none. */
+/** The latest known width of each box: reading `clientWidth` forces a layout, and it's 0 while the box is hidden. */
 const widths = new WeakMap<HTMLElement, number>();
 
 function widthOf(box: HTMLElement) {

@@ -37,7 +37,7 @@ export const ErrorLine = ({ text, retryLabel, onRetry }: ErrorLineProps) => {
   );
 };
 
-/** What an action answered, or why it failed. */
+/** The text that an action returned, or why it failed. */
 export const Outcome = ({ notice, error }: { notice: string; error: string }) => (
   <>
     {notice && (

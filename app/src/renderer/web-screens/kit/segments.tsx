@@ -1,5 +1,5 @@
 interface SegmentsProps<Id extends string> {
-  /** Names the buttons for screen readers, unless a text around them does. */
+  /** The name of the group for screen readers. Not needed if a text around the buttons names them. */
   label?: string;
   /** The text of each button. */
   names: Record<Id, string>;

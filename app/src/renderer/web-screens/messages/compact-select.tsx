@@ -11,7 +11,7 @@ interface Props {
   disabled?: boolean;
 }
 
-/** Keys that change the value of a closed list, maybe several times, so the choice doesn't fold yet. */
+/** Keys that change the value while the list is closed. More of them may follow, so the choice doesn't fold yet. */
 const MOVES = /^(Arrow|Page|Home|End|.$)/;
 
 /** A choice that folds into one line once it is made. */

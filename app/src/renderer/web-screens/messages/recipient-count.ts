@@ -2,7 +2,7 @@ import { route } from '../../../shared/platform-path.ts';
 import { asNumber, asRecord } from '../../screens/host/index.ts';
 import type { Request } from './request.ts';
 
-/** How many contacts matching `filters` can get a message of `channel`. The others opted out or have no address. */
+/** How many contacts matching `filters` can get a message of `channel`, and how many opted out or can't be reached. */
 export async function countRecipients(request: Request, filters: object, channel: string) {
   async function count(more: object) {
     const answer = await request(route`/api/audience/contacts/preview`, {

@@ -61,7 +61,7 @@ export function messageApi(request: Request) {
       return {
         ...readValidation(validation ?? answer),
         components: readTemplate({ components }).components,
-        /** Name, language and category as WhatsApp would take them. */
+        /** Name, language and category in the form that WhatsApp accepts. */
         name: asText(asRecord(payload).name),
         language: asText(asRecord(payload).language),
         category: asText(asRecord(payload).category),

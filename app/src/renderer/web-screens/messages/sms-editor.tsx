@@ -114,7 +114,7 @@ export function SmsContentEditor<Form extends MessageForm>({ value, onChange, ap
   );
 }
 
-/** The numbers of the chosen connection. Late answers for another connection are ignored. */
+/** The phone numbers that can send through the chosen connection. Late answers for another connection are ignored. */
 function useSenders(api: MessageApi | undefined, connection: string, refreshes: number) {
   const none = { senders: [] as { from_number: string; label: string }[], hasMore: false };
   const key = `${connection} ${refreshes}`;

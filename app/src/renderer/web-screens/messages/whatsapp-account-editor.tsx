@@ -19,7 +19,7 @@ import { whatsappAccountName, type WhatsAppAccounts, type WhatsAppNumber } from 
 
 interface Props {
   accounts: WhatsAppAccounts;
-  /** The first number of the account. */
+  /** The account's first phone number. Its record also has the account's names. */
   number: WhatsAppNumber;
   onChange(numbers: WhatsAppNumber[]): void;
   disabled?: boolean;

@@ -13,7 +13,7 @@ import {
 } from './whatsapp-draft.ts';
 
 type Api = Pick<MessageApi, 'officialTemplates' | 'submitTemplate'>;
-/** The chosen numbers of each account. */
+/** Each business account, with those of its phone numbers that the owner has chosen. */
 type Accounts = [account: string, numbers: WhatsAppNumber[]][];
 
 /** With these statuses WhatsApp already has the message, so it isn't submitted again. */

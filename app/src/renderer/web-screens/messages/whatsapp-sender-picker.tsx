@@ -14,7 +14,7 @@ interface Props<Form extends MessageForm> extends MessageProps<Form> {
   disabled?: boolean;
 }
 
-/** Chooses the numbers that send. */
+/** Chooses the WhatsApp numbers that send a message. */
 export function WhatsAppSenderPicker<Form extends MessageForm>(props: Props<Form>) {
   const { value, onChange, senders, accounts, onSendersChange, disabled = false } = props;
   const { say } = useI18n();

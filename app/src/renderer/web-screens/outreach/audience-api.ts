@@ -72,7 +72,7 @@ export function audienceApi(request: Requester) {
 
   return {
     request,
-    /** The API that message editors take. */
+    /** The calls that message editors need. */
     writing: messageApi(request),
     sends: sendsApi(request),
     async dashboard() {
@@ -202,7 +202,7 @@ export function audienceApi(request: Requester) {
     emailPolicy: async () => asRecord(asRecord(await request(route`/api/audience/email/policy`)).policy),
     saveEmailPolicy: async (policy: EmailPolicy) =>
       asRecord(asRecord(await put(route`/api/audience/email/policy`, policy)).policy),
-    /** The contact with this address; undefined if several have it. */
+    /** The contact with this email address; undefined if several have it. */
     async contactWithEmail(email: string) {
       const filters = { email, status: 'any' };
       const answer = await ask(route`/api/audience/contacts/query`, { filters, limit: 2 });

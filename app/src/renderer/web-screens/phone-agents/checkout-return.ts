@@ -1,6 +1,6 @@
 import type { CheckoutOutcome, CheckoutReturn } from './panels.ts';
 
-/** The query keys with which a payment page leads back here. They are removed from the address once they are read. */
+/** The query keys in the address to which a payment page returns the owner. They are removed once they are read. */
 export const RETURN_KEYS = ['panel', 'voice_auto_recharge', 'voice_credits', 'session_id'];
 
 export function readCheckoutReturn(query: URLSearchParams): CheckoutReturn | undefined {

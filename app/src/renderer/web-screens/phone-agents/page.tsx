@@ -135,7 +135,7 @@ export function VoiceFlowsPage() {
   // --- the dialogs over the page ---
   const [liveCall, setLiveCall] = useState<string>();
   const [areCampaignsOpen, setCampaignsOpen] = useState(false);
-  /** `link` counts the links that have led here, so that each link opens the dialog anew. */
+  /** `link` counts the links that have opened this dialog, so that each of them opens it anew. */
   const [numbers, setNumbers] = useState<{
     tab: CheckoutReturn['tab'];
     back?: CheckoutReturn;

@@ -13,7 +13,7 @@ export interface RunState {
 export interface RunMessage {
   role: 'user' | 'assistant';
   content: string;
-  /** The request that was saved with this answer. */
+  /** What the caller asked for, if the agent saved it with this answer. */
   receipt?: { id: string };
 }
 

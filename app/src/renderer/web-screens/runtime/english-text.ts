@@ -12,7 +12,7 @@ interface TextIndex {
 
 const normalized = (text: string) => text.replace(/\s+/g, ' ').trim();
 
-/** Keys whose texts are said only by our own screens, so the platform's sentences are never looked up among them. */
+/** Keys of texts that only our own screens show. The platform's sentences are never looked up among them. */
 const ONLY_BY_KEY =
   /^(agentDeliveryReview|bizflow|claudePage|connectionManager|connectionsPage|connectorsCard|globalSecretsPage|mcp|meetings|phone|secretsCard|workspace)\./;
 

@@ -1,5 +1,5 @@
 // Timers, listeners and the like for a part of a screen. They end when the part is removed or the owner leaves the
-// screen, and start again when the owner comes back. Use these in screens, never those of the page.
+// screen, and start again when the owner comes back. Use these in screens, never the browser's own.
 import { useEffect, useEffectEvent, useState } from 'react';
 import { lifeOf } from '../../screens/host/index.ts';
 

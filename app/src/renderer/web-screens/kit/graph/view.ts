@@ -16,7 +16,7 @@ export function useGraphView() {
       zoomIn: () => void flow.zoomTo(flow.getZoom() * STEP, { duration: duration(120) }),
       zoomOut: () => void flow.zoomTo(flow.getZoom() / STEP, { duration: duration(120) }),
       zoomTo: (zoom: number) => void flow.zoomTo(zoom, { duration: duration(120) }),
-      /** Shows the whole graph. `margin` is a share of the view. */
+      /** Shows the whole graph. A `margin` of 0.1 leaves a tenth of the view free at each edge. */
       fit: (margin = 0.1) => void flow.fitView({ padding: `${margin * 100}%`, duration: duration(120) }),
       centerOn: ({ x, y }: GraphPoint, { zoom, ms = 120 }: { zoom?: number; ms?: number } = {}) =>
         void flow.setCenter(x, y, { zoom: zoom ?? flow.getZoom(), duration: duration(ms) }),

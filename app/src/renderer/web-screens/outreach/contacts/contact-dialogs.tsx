@@ -108,7 +108,7 @@ interface ActionDialogProps {
   children: ReactNode;
 }
 
-/** A form in a dialog. Submitting it runs `step` as an action of the page. */
+/** A form in a dialog. Submitting it runs `step`, and closes the dialog if that succeeds. */
 function ActionDialog(props: ActionDialogProps) {
   const { title, submitLabel, copy, step, isReady = true, onClose, children } = props;
   const tx = useWords();

@@ -33,7 +33,7 @@ import {
 } from './inbox-records.ts';
 
 const SEARCH_AFTER_MS = 250;
-/** The list shows columns from this width, which beside a conversation needs a screen of 1000 pixels. */
+/** From this width on the list has columns. Beside an open conversation, that takes a screen of 1000 pixels. */
 const COLUMNS_FROM = 560;
 const COLUMNS_BESIDE_FROM = 1000;
 

@@ -23,7 +23,7 @@ export type GoToSection = (
 
 export interface ComposingContext {
   composing: ComposerRequest | undefined;
-  /** Opens the composer, unless another campaign is open there and the owner keeps it open. That returns false. */
+  /** Opens the composer. Returns false if another campaign is open in it and the owner wants to keep that one open. */
   compose(request: Omit<ComposerRequest, 'key'>): Promise<boolean>;
   closeComposer(): void;
   /** The open composer sets this to a function that asks whether the composer may be closed. */

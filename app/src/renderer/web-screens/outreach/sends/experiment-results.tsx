@@ -5,7 +5,7 @@ import type { Experiment } from './campaign-records.ts';
 
 interface Props {
   campaignId: string;
-  /** If false, only emails that wait or failed are shown. */
+  /** Whether the campaign has an A/B test. If not, only emails that still wait or failed are shown. */
   hasExperiment?: boolean;
 }
 

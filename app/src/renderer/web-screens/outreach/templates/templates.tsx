@@ -256,7 +256,7 @@ export default function Templates() {
         disabled={busy}
         onChange={({ target }) => {
           setChosen(target.value);
-          setOpen(undefined); // the open template belongs to the other account
+          setOpen(undefined); // the open template belongs to the previous account
         }}
       >
         {!senders.length && <option value="">{say('No WhatsApp number connected')}</option>}

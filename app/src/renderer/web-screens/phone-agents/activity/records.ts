@@ -15,7 +15,7 @@ interface SourceFigures {
   unfinished: number;
 }
 
-/** A request that a conversation has saved, with the status that the owner gives it. */
+/** What a caller asked for, as the agent saved it, with the status that the owner gives it. */
 export interface FlowRequest {
   id: string;
   run_id: string;
@@ -59,7 +59,7 @@ interface TurnState extends RunState {
 }
 
 export interface TurnAnswer {
-  /** The run's version after this turn. */
+  /** The conversation's version after this turn. */
   version: number;
   state: TurnState;
   speech: string;

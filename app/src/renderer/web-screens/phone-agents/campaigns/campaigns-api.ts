@@ -1,4 +1,4 @@
-// All calls to the platform about campaigns. Campaigns belong to the account, not to one business.
+// All requests to the platform about calling campaigns. These belong to the account, not to one business.
 import { route, type Route } from '../../../../shared/platform-path.ts';
 import { orIsSo, PAUSE_LIMIT_MS } from '../../../shared/unanswered.ts';
 import { platformFetch } from '../../runtime/index.ts';

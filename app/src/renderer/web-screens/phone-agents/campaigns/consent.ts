@@ -50,7 +50,7 @@ interface AttestationState {
   marketingToIsraeli?: boolean;
 }
 
-/** The first reason that prevents the start; empty if there is none. */
+/** The first reason for which the campaign can't start yet, as a code; empty if there is none. */
 export function attestationBlocker({
   purpose,
   campaignPurpose,

@@ -1,4 +1,4 @@
-// Reads a contact list from a file for the platform: an Excel workbook as bytes, anything else as text.
+// Turns a file of contacts into what the platform takes: an Excel workbook into bytes, anything else into text.
 import { listText } from '../../kit/list-file.ts';
 
 export interface ChosenList {

@@ -16,7 +16,7 @@ import { campaignsApi } from './campaigns-api.ts';
 import { workspaceErrorText } from './errors.ts';
 import type { DoNotCallEntry } from './records.ts';
 
-/** Numbers that no campaign calls. */
+/** The phone numbers that no campaign may call. */
 export function DoNotCallPanel() {
   const speech = useI18n();
   const { say, lang } = speech;

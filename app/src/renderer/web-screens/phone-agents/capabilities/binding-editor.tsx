@@ -26,7 +26,7 @@ interface BindingEditorProps {
   forEveryone?: boolean;
 }
 
-/** Chooses a table in one of the account's apps, and how much of it is used. */
+/** Chooses a table in one of the account's apps, and which of its fields and records the agent may use. */
 export function ServiceBindingEditor({
   api,
   apps,

@@ -5,7 +5,7 @@ import { PanelSection } from '../panel-section.tsx';
 import { actionLabel } from './labels.ts';
 import { nameOf, type ConnectionsCatalog, type PreviewStep } from './records.ts';
 
-/** Example answers, by field key. */
+/** Made-up answers of a caller, by field key. */
 export type DryRunFacts = Record<string, string>;
 
 interface DryRunProps {

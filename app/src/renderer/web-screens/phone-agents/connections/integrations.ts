@@ -11,7 +11,7 @@ export interface ListRoutingRule {
 export interface AgentHandoff {
   agent_id: string;
   instructions: string;
-  /** The conditions that a request has to meet; empty if there are none. */
+  /** What the caller must have answered for this to happen; empty if it always happens. */
   when: RouteCondition[];
 }
 

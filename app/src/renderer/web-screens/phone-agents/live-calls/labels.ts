@@ -3,7 +3,7 @@ import type { Speech } from '../../runtime/index.ts';
 
 type Say = Speech['say'];
 
-/** The status of a call, then the states of its line. */
+/** Words for the status of a call, then for the states of its phone line. */
 export const callLabels = (say: Say): Record<string, string> => ({
   created: say('Preparing'),
   dialing: say('Dialing'),
@@ -28,7 +28,7 @@ export function activeCallsLabel(count: number, say: Say): string {
   return count === 1 ? say('1 active call in view') : say('{0} active calls in view', [count]);
 }
 
-/** Tools return keys and codes of their own. Hebrew has words for the usual ones; other languages show them as is. */
+/** Hebrew words for the usual keys and codes that tools return. In other languages these are shown as they are. */
 const toolFieldLabels: Record<string, string> = {
   status: 'מצב',
   source: 'מקור',

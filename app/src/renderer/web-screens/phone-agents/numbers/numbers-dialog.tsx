@@ -35,7 +35,7 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
     if (document.activeElement === document.body) panel.current?.focus({ preventScroll: true });
   }, [tab]);
   const [notice, setNotice] = useState('');
-  /** Grows with each read, so that the tabs read their own data again. */
+  /** Counts up whenever the tabs have to read their own data again. */
   const [readCount, setReadCount] = useState(0);
   /** How often the owner came back from a payment page. */
   const [returns, setReturns] = useState(0);

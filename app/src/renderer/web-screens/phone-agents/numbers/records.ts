@@ -40,7 +40,7 @@ export interface AvailableNumber {
   region: string;
 }
 
-/** A number that the account has bought. */
+/** A phone number that the account has bought, or has tried to buy. */
 export interface PhoneNumberRecord {
   id: string;
   phone_number: string;

@@ -22,22 +22,21 @@ export const LinkField = ({ label, value = '', onChange, options, placeholder }:
   </Field>
 );
 
-/** A condition for requests: this field has this answer. */
+/** A condition that holds if the caller's answer for `field` is `equals`. */
 export interface RouteCondition {
-  /** The key of a field. */
   field: string;
   equals: string;
 }
 
 interface LinkConditionProps {
-  /** If there is no condition, every request matches. */
+  /** Without a condition, the rule applies to every caller. */
   value: RouteCondition[] | undefined;
   onChange(value: RouteCondition[]): void;
   fields: LinkFieldProps['options'];
   required?: boolean;
 }
 
-/** Chooses which requests a route applies to: all, or those with a certain answer. */
+/** Chooses to which callers a rule applies: to all, or to those who gave a certain answer. */
 export function LinkCondition({ value: [condition] = [], onChange, fields, required }: LinkConditionProps) {
   const { say } = useI18n();
   return (

@@ -1,5 +1,5 @@
-// A turn whose answer was lost may still have counted. If the turn is sent again with the same request id, it counts
-// only once, so the id is kept here, even when the panel closes.
+// If the answer to a test message was lost, the message may still have counted. Sent again with the same request id, it
+// counts only once, so the id is kept here, even when the panel closes.
 
 let pending: { runId: string; message: string; requestId: string } | undefined;
 

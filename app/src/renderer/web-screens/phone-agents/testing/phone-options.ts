@@ -1,7 +1,7 @@
 import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
 import type { VoiceAgentProfile } from '../records.ts';
 
-/** The numbers and engines with which the account can make calls. */
+/** The phone numbers and conversation engines with which the account can make calls. */
 export interface PhoneOptions {
   enabled: boolean;
   /** The owner's own number, if it is verified. */

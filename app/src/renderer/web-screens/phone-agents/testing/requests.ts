@@ -40,7 +40,7 @@ function readTemplate(value: unknown): SavedTemplate {
 
 export const testingApi = {
   phoneOptions: async () => readPhoneOptions(await voiceFlowsRequest(route`/phone-options`)),
-  /** Calls the owner, and returns the call's id. Name the engine only if there is a choice. */
+  /** Calls the owner's phone, and returns the call's id. Name the engine only if there is a choice. */
   callMe: async ({ id, version }: VoiceAgentProfile, caller_number: string, conversation_engine?: string) => {
     const call = await voiceFlowsRequest(route`/profiles/${id}/call-me`, {
       method: 'POST',

@@ -16,7 +16,7 @@ import { testingApi } from './requests.ts';
  */
 let focusedFor = '';
 
-/** Tests the flow in writing. Requests that it saves are marked as tests. */
+/** Tests the flow in writing. What the agent saves in a test is marked as such. */
 export default function Simulator(props: SimulatorProps) {
   const { doc, dirty, busy, task, run, setRun, onStart } = props;
   const { say } = useI18n();

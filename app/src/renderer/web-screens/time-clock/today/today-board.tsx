@@ -16,7 +16,7 @@ const REFRESH_MS = 60_000;
 export function TodayBoard() {
   const { overview } = useTimeClock();
   const navigate = useNavigate();
-  // reads again when the owner comes from another tab; when the whole screen opens, the page reads the overview
+  // reads again after a visit to another tab; the page itself reads the overview only when the whole screen is opened
   useWhileShown(() => void overview.reload({ quiet: true }));
   useEvery(REFRESH_MS, () => overview.reload({ quiet: true }), { whileHidden: true });
   return (

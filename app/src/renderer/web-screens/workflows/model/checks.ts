@@ -21,7 +21,7 @@ export interface JourneyIssue {
   message: string;
   nodeId?: string;
   edgeId?: string;
-  /** Only set for the platform's findings. */
+  /** Only problems that the platform has found have an id. */
   id?: string;
 }
 
@@ -128,7 +128,7 @@ function neverTaken({ type, data }: JourneyNode, ways: JourneyEdge[]): JourneyEd
 
 export const hasErrors = (issues: JourneyIssue[]) => issues.some(({ severity }) => severity === 'error');
 
-/** All problems. If a social journey has errors, the platform's are left out, since they only repeat the app's own. */
+/** All problems. If a journey on Instagram or Facebook has errors, the platform's only repeat ours and are left out. */
 export const allIssues = (graph: JourneyGraph, ours: JourneyIssue[], answer: unknown, lang: string) =>
   hasSocialNodes(graph) && hasErrors(ours) ? ours : [...ours, ...platformIssues(answer, lang)];
 

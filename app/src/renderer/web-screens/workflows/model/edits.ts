@@ -48,8 +48,8 @@ const firstCondition = (source: JourneyNode | undefined): JourneyCondition =>
   source && normalizeNodeType(source.type) === 'split' ? { weight: 1 } : {};
 
 /**
- * Adds a step. If `from` is given, the new step is inserted between that step and the next one. But behind a condition,
- * or if the new step is an end, it becomes a further branch, whose condition the owner sets.
+ * Adds a step. If `from` is given, the new step is inserted between that step and the next one. But behind a step that
+ * checks a condition, or if the new step is an end, it becomes a further branch, whose condition the owner sets.
  */
 export function addNode(
   graph: JourneyGraph,
@@ -160,7 +160,7 @@ export const patchEdge = (graph: JourneyGraph, id: string, patch: Partial<Journe
   edges: graph.edges.map((edge) => (edge.id === id ? { ...edge, ...patch } : edge)),
 });
 
-/** Changes a step's kind and keeps its settings. If the old or the new kind is social, only the text is kept. */
+/** Changes a step's kind and keeps its settings. To or from a step on Instagram or Facebook, only the text is kept. */
 export function changeType(node: JourneyNode, type: string, tx: Translate): Partial<JourneyNode> {
   const data = defaultNodeData(type);
   const body = asText(node.data.body);
