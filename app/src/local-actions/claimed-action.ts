@@ -53,7 +53,7 @@ import { stillWanted, wasStopped } from './still-wanted.ts';
 
 /** After a longer wait, the platform is asked again whether the action is still wanted. */
 const MOMENT_MS = 1000;
-/** How many of the files that can't be restored the agent is told by name. */
+/** If a command has changed more files that can't be restored, the agent is told the names of only this many. */
 const MOST_UNSAVED = 20;
 /** How long an approval card waits for earlier edits. Only edits in a folder without a restore point take longer. */
 const EDITED_WITHIN_MS = 10_000;

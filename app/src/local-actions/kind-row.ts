@@ -71,7 +71,7 @@ export interface Asked {
 export interface Allowed extends Asked {
   /** Aborted when the action service stops. */
   signal: AbortSignal;
-  /** The owner chose on the approval card to run this one command without protection. */
+  /** The owner chose on the approval card to run this one command outside the sandbox. */
   unprotected: boolean;
 }
 

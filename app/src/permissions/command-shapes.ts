@@ -31,7 +31,8 @@ export function shapesIn(text: string): (shape: Shape) => boolean {
   const sections: Partial<Record<Gap, Uint32Array>> = {};
   return ({ gap, pieces }) => {
     const sectionAt = (sections[gap] ??= numberSections(text, BARRIERS[gap]));
-    // for each section, the first position where the next piece may begin; undefined for the first piece of all
+    // For each section (the text between two barriers), the first position where the next piece may begin. Undefined at
+    // first: the first piece may begin anywhere.
     let reached: Map<number | undefined, number> | undefined;
     for (const piece of pieces) {
       const ends = new Map<number | undefined, number>();

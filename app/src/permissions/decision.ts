@@ -44,14 +44,17 @@ export function decide(request: PolicyRequest): PolicyVerdict {
   return { ...strictest, mode };
 }
 
-/** Whether an ask rule covers this request, but not the `approved` one for a whole folder, of which this is a part. */
+/** Whether an ask rule covers this request for one file, but not the `approved` request for the folder around it. */
 export function requiresSeparateApproval(request: PolicyRequest, approved: PolicyRequest): boolean {
   return loadPolicy().rules.some(
     (rule) => rule.effect === 'ask' && matchesRule(rule, request) && !matchesRule(rule, approved),
   );
 }
 
-/** Whether the request gives another AI program a folder in which a place is closed to agents: it could read that. */
+/**
+ * Whether the request gives another AI program a folder with a place that is closed to agents: it could read that
+ * place.
+ */
 export function holdsClosedPlace(request: PolicyRequest, policy?: PermissionPolicy): boolean {
   const { kind, cwd, dirs = [] } = request;
   if (kind !== 'agent_run') return false;
@@ -159,7 +162,7 @@ function byMode(policy: PermissionPolicy, mode: PermissionMode, request: PolicyR
   );
 }
 
-/** Makes a request for each source file, which is only read, even if the action writes. */
+/** Makes a request to read for each source file of an action, even if the action itself writes another file. */
 function readingsOfSources({ kind, agent_id, place, sources = [] }: PolicyRequest): PolicyRequest[] {
   return sources.map((path) => ({ kind: READ_KINDS.has(kind) ? kind : 'read_file', agent_id, place, path }));
 }

@@ -74,7 +74,7 @@ const COMMAND_NAMES = [
   ...(process.platform === 'win32'
     ? [
         /\.(exe|com|scr|dll|msi|bat|cmd|ps1|psm1|vbs|vbe|jse|wsf|wsh|msc|hta|jar)$/,
-        // only scripts of these names: others in JavaScript usually belong to a website
+        // only scripts that are named like these programs: other JavaScript files usually belong to a website
         new RegExp(`^(${[...MULTIPLEXERS].join('|')})\\.js$`),
       ]
     : []),

@@ -115,8 +115,8 @@ const UNKNOWN: KnownCommand = {
 };
 
 /**
- * Programs that can run commands in a plain argument, as "awk" does, with a test for harmless ones; `at` is the word's
- * place. Only for older rules that allow them.
+ * Programs that can run commands in a plain argument, as "awk" does, each with a test for harmless arguments. `at` is
+ * the argument's position. Only used for older rules that allow these programs.
  */
 const PLAIN_WORDS = new Map<string, (text: string, at: number) => boolean>([
   ...['awk', 'gawk', 'mawk', 'nawk'].map((name) => [name, (text: string) => !/system|@/.test(text)] as const),

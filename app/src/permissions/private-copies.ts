@@ -1,4 +1,5 @@
-// The open private copies of folders. A rule that forbids something in a folder also forbids it in the folder's copy.
+// The copies of the owner's folders in which agents work at present, so that the originals stay as they are. A rule
+// that forbids something in a folder also forbids it in the folder's copy.
 import { join } from 'node:path';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
 

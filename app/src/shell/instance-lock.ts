@@ -30,7 +30,8 @@ export async function claimInstance(
       server.once('error', () => resolve(false));
       server.listen(path, () => resolve(true));
     });
-  // of two launches at once, one gets the other's arguments too: it may be a start at login, which opens no window
+  // of two launches at once, the first also gets the second's arguments: a start at login would open no window by
+  // itself
   for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
     if (await listen()) return () => void server.close();
     const found = madeAt(path);

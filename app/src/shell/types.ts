@@ -423,7 +423,7 @@ export type PagePermission =
   'media' | 'clipboard-read' | 'clipboard-write' | 'notifications' | 'position' | 'wake-lock';
 
 export interface Partition {
-  /** Answers all requests to this origin in this process. */
+  /** Serves an origin: `answer` gets all requests to it. */
   serve(origin: string, answer: (request: Request) => Response | Promise<Response>): void;
   /** Grants permissions to an origin. All other permissions are denied. */
   grant(origin: string, permissions: PagePermission[]): void;

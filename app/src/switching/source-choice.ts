@@ -6,7 +6,9 @@ interface ExistingCrawl {
   origin: string;
 }
 
-/** "show" brings the running capture to the front, "sign in" is for a paused one, "begin" starts a new one. */
+/**
+ * "show": the running capture's window. "sign in": the owner signs in again for a paused one. "begin": a new capture.
+ */
 export function openingOf(address: string, platform: string, crawl: ExistingCrawl | undefined) {
   const { href, origin } = sourceUrl(address);
   refusePlatform(origin, platform);

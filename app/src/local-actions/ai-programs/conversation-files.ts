@@ -11,7 +11,7 @@ import { lastOf } from '../executors/command-result.ts';
 import { BRIDGE_NAME } from './known-programs.ts';
 import type { ScratchFiles } from './scratch-files.ts';
 
-/** The paths of files that the job doesn't have are empty. */
+/** If a job doesn't get one of these files, the file's path is empty. */
 export interface ConversationFiles {
   conversationFile: string;
   notesFile: string;

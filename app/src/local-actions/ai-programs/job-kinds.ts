@@ -134,7 +134,7 @@ function checkStillAllowed(asked: Asked) {
   const bent = request.dirs?.find((folder, index) => realPath(folder) !== judgedFolders.get(action)?.[index]);
   if (bent) throw new Error(`${bent} leads somewhere else now; nothing was done`);
 
-  // the rules for writing aren't checked for a job that only reads, but its input files are written into the folder
+  // a job that only reads was judged without the rules for writing, but its input files are written into the folder
   const { agent_id, place } = request;
   if (
     inputsOf(action.payload).length &&

@@ -30,7 +30,7 @@ export interface Order {
   extraDirs: readonly string[];
   /** Aborted when the action service stops. */
   signal: AbortSignal;
-  /** Aborted when the action that asked for the job no longer waits for its start. */
+  /** Aborted when the action that asked for the job no longer waits for the job to start. */
   unwanted: AbortSignal;
   /** Throws if the owner's permission no longer holds. Called after each long wait. */
   checkStillAllowed(): void;

@@ -19,7 +19,8 @@ export function openScratchFiles(jobId: string) {
   }
 
   /**
-   * Deletes the files; false if one couldn't be, which is left to the app's next start. Synchronous, for the app's end.
+   * Deletes the files. False if one remains, which the app's next start deletes. Synchronous, as the app may be
+   * quitting.
    */
   function remove(): boolean {
     let areGone = true;

@@ -1,4 +1,4 @@
-/** Runs an agent's command line: in the foreground, protected (in a sandbox), or as a background job. */
+/** Runs an agent's command line: in the foreground, in a sandbox ("protected"), or as a background job. */
 import { asCount, textOrJson } from '../../foundation/outside-values.ts';
 import { startCommandLine } from '../../foundation/process-tree.ts';
 import { dangerous, inspectCommand } from '../../permissions/command-guard.ts';
@@ -31,7 +31,7 @@ export const runCommand: KindRow = {
   subject: ({ request: { command = '', cwd } }) => (cwd ? `${command}\n(cwd: ${cwd})` : command),
 
   async card({ action }) {
-    // the approval card says whether the command runs protected, so find out if this computer can do that
+    // the approval card says whether the command runs in the sandbox, so find out if this computer has one
     if (protectedRuns.wanted()) await protectedRuns.probe();
     return {
       protected_run: protectedRuns.wanted(),

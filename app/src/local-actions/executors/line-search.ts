@@ -59,8 +59,8 @@ function wordsSearch(words: string): LineSearch {
 }
 
 /**
- * Tests line by line: "^", "$" and lookarounds mean something else in a whole text. A search may take many turns; it
- * fails only if the pattern gets stuck on one line.
+ * Tests line by line, because "^", "$" and lookarounds mean something else in a whole text. Works in turns of at most
+ * `TURN_MS`, as many as needed. Fails only if the pattern gets stuck on one line.
  */
 function patternSearch(pattern: RegExp): LineSearch {
   const takeTurn = makeTurnTaker();

@@ -1,4 +1,4 @@
-/** Sends one request to the helper that runs commands protected: a separate process that speaks lines of JSON. */
+/** Sends one request to the helper, a separate process that runs commands in a sandbox. Both send lines of JSON. */
 import { accessSync } from 'node:fs';
 import { join } from 'node:path';
 import { asciiJson } from '../../foundation/ascii-json.ts';

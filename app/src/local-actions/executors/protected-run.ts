@@ -1,4 +1,4 @@
-/** Runs commands protected, on Windows: the commands can read everything, but write only into a temporary folder. */
+/** Runs commands in a sandbox, on Windows: they can read everything, but write only into a temporary folder. */
 import { randomUUID } from 'node:crypto';
 import { lstat, mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -11,7 +11,7 @@ import { askHelper, shippedHelper, type HelperAnswer } from './protected-run-hel
 
 export interface SandboxAvailability {
   available: boolean;
-  /** Why commands can't run protected; empty if they can. */
+  /** Why commands can't run in a sandbox; empty if they can. */
   reason: string;
   checked_at: number;
   /** Set on systems other than Windows, where the answer never changes. */
@@ -38,12 +38,12 @@ export function makeProtectedRuns({
     return isStale ? undefined : held;
   }
 
-  /** Whether commands should run protected. Until a probe fails, it is assumed that this computer can do that. */
+  /** Whether commands should run in the sandbox. Until a probe fails, it is assumed that this computer has one. */
   function wanted(): boolean {
     return system === 'win32' && enabled('sandbox') && (currentAnswer()?.available ?? true);
   }
 
-  /** Whether this computer can run commands protected. Never rejects; simultaneous calls share one request. */
+  /** Whether this computer can run commands in a sandbox. Never rejects; simultaneous calls share one request. */
   async function probe(): Promise<SandboxAvailability> {
     if (system !== 'win32')
       held ??= { available: false, reason: 'windows_only', checked_at: clock(), permanent: true };
@@ -55,7 +55,8 @@ export function makeProtectedRuns({
       const answer = { available: !reason, reason: cut(reason, 160), checked_at: clock() };
       if (probing !== mine) return answer;
       probing = undefined;
-      // a stopped probe says nothing about the computer, and a remembered "no" would let commands run unprotected
+      // a stopped probe says nothing about the computer, and a remembered "no" would let commands run without the
+      // sandbox
       if (!wasStopped) held = answer;
       return answer;
     });

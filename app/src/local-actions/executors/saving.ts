@@ -31,7 +31,9 @@ export function writingTo(targetOf: (payload: OutboxAction['payload']) => string
   } satisfies Partial<KindRow>;
 }
 
-/** Whether the file is too large for a backup. False if it can't be read, which is reported once the path is judged. */
+/**
+ * Whether the file is too large for a backup. False if it can't be read: that is reported later, after the judgement.
+ */
 const isTooLargeToKeep = (path: string) =>
   stat(path).then(
     ({ size }) => size > LARGEST_BACKUP,

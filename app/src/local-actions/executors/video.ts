@@ -29,7 +29,10 @@ function judged<Request extends { path: string; sources: string[] }>(
 }
 
 export const videoProbe: KindRow = {
-  /** Leaves out files that the policy refuses, so that the others can be read. The agent gets an error for each. */
+  /**
+   * Leaves out files that the policy refuses, so that the others can be read. The agent gets an error for each refused
+   * one.
+   */
   request(action, place) {
     const { payload, agent_id, kind } = action;
     const paths = probedPaths(payload);
@@ -119,7 +122,7 @@ function approvedOf({ action, request }: Allowed): Approved {
   };
 }
 
-/** Stops the work, and all processes that the work started, when the run that asked is stopped. */
+/** Stops the work, and all processes that it has started, when the agent's run that asked for it is stopped. */
 async function untilStopped(
   { action, signal }: Allowed,
   work: (signal: AbortSignal) => Promise<ActionResult>,

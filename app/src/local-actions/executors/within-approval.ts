@@ -77,7 +77,7 @@ export function withinApproval(request: PolicyRequest, root: string): VisitRule 
       at: performance.now(),
       isOpen: mayVisit(approved.path),
       isProtected: (path: string) => isInProtectedPlace(path) || Boolean(guardOf?.(path)),
-      // an "ask" rule for the root was answered when the owner allowed the search
+      // the owner has already answered an "ask" rule for the searched folder itself, by allowing the search
       closingRules: policy.rules.filter((rule) => rule.effect !== 'allow' && !matchesRule(rule, approved)),
     };
   }

@@ -82,7 +82,7 @@ const UNSAFE = [
   'IsolateSandboxedIframes',
   // the browser itself sends reports and sign-in requests for sites, past all request filters
   ...['Reporting', 'NetworkErrorLogging', 'FedCm'],
-  // a page in a view that asks for a digital credential ends the whole browser
+  // if a page in a view asked for a digital credential, the whole browser would crash
   ...['WebIdentityDigitalCredentials', 'WebIdentityDigitalCredentialsCreation'],
 ];
 

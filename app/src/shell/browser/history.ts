@@ -3,7 +3,7 @@ import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { replaceFile } from '../../foundation/json-file.ts';
 
-/** The beginnings of the names of files with such history. Each database also has a journal with a longer name. */
+/** Files with the history, by the beginnings of their names. Each database also has a journal with a longer name. */
 const LISTS = [
   'History',
   'Visited Links',

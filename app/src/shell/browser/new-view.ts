@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { unheard, type Session } from './pipe.ts';
 
-/** After this time the new view is looked up, since a busy browser may never report it by an event. */
+/** After this time the browser is asked for its list of views, since a busy browser may never report a new one. */
 const lookAfterMs = 250;
 
 /** Runs `add` and returns the id of the view that it adds, recognised by the view's first address. */

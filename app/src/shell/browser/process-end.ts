@@ -2,7 +2,7 @@ import type { Connection, Session } from './pipe.ts';
 
 /**
  * Calls the listener each time the process of a page ends, with the reason: "crashed", "killed", "oom", "abnormal" or
- * "clean-exit". Only the browser's session gets the reason.
+ * "clean-exit". The reason comes by the browser's own DevTools session, since the page's session doesn't get it.
  */
 export function onProcessEnd(
   { browser }: Connection,

@@ -91,7 +91,7 @@ export async function trash(path: string) {
   await runScript(script, { path });
 }
 
-/** Takes pictures of the displays, matched by order: Windows and the browser measure places differently. */
+/** Takes a picture of each display. Finds the displays by their order: Windows and the browser measure differently. */
 export function shoot(displays: ScreenDisplay[]): Promise<Shot[]> {
   const script = `
     Add-Type -Namespace Qv -Name Screen -MemberDefinition '[DllImport("user32.dll")] public static extern IntPtr SetThreadDpiAwarenessContext(IntPtr kind);'

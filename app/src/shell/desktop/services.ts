@@ -24,7 +24,9 @@ export interface OpenedDesktop {
 }
 
 export interface SystemDialogs extends Pick<Dialogs, 'question'> {
-  /** Lets the owner choose files or a folder. Empty if cancelled, null without a chooser. `over`: the parent's id. */
+  /**
+   * Lets the owner choose files or a folder. Empty if they cancel, null without a chooser. `over`: the window behind.
+   */
   choose(choice: Choice, over?: number): Promise<string[] | null>;
 }
 

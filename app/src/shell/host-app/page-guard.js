@@ -121,7 +121,8 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
     }
   }
 
-  // Ctrl with the wheel changes the text size, unless the page handles it. Touchpads send many small turns a step.
+  // Ctrl with the wheel changes the text size, unless the page handles it. A touchpad sends many small turns for a
+  // step.
   const turnOfStep = 50;
   let turned = 0;
   function zoomByWheel(event) {

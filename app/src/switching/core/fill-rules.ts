@@ -80,7 +80,7 @@ export function mayFillForm(form: FormDescription, { sealed, canary, guard }: Fi
     [!form.has_submit, 'no-submit'],
     [!form.submit_observed_xhr, 'submit-path-unobserved'],
     [fillable.length < 2, 'too-few-fields'],
-    // the form contains a record, and some forms save each change at once
+    // the fields already have values, so the form edits a record, and some forms save each change at once
     [holding >= Math.max(2, Math.ceil(fillable.length / 2)), 'edit-form'],
   ];
   const refusal = refusals.find(([isSo]) => isSo);

@@ -85,7 +85,9 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
       if (!hasMoved && !isAtEnd) deep.horizontal_stopped_because = 'no-horizontal-movement';
     },
 
-    /** Begins to turn the list's pages. Returns why not, or "". `isKnown`: all rows were read in another order. */
+    /**
+     * Begins to turn the list's pages. Returns why not, or "". `isKnown`: all rows were read before, in another order.
+     */
     beginPages(isSealed: boolean, isKnown: boolean) {
       const refusal = isKnown
         ? 'rows-read-before'

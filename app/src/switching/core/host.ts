@@ -88,7 +88,7 @@ export interface CaptureHost {
   /** With true, the crawl no longer waits for pages or a minimised window, so that it can end. */
   stopWaiting(isWanted: boolean): void;
   /**
-   * The address on another site that the page tried to open, or "". `forget` makes later calls return only newer ones.
+   * The address on another site that the page has tried to open since the last navigation, or "". `forget` clears it.
    */
   strayedTo(options?: { forget?: boolean }): string;
   /** Adds a listener for requests that `barrier.ts` has refused. The crawler learns of them only here. */

@@ -42,7 +42,7 @@ export function makeKnownControls({ pressed }: Crawl) {
       (page) => `${nameOf(control)} ${hashString(withoutMadeUp(control.selector))} ${page}`,
     );
 
-  /** Two ways to identify a control in a list's rows: by name, and by column, as a cell's label is its content. */
+  /** Two ways to recognise a control that every row of a list has: by name, or by column if each has another label. */
   const rowsOf = (control: Named, { make }: Place) => [
     `${nameOf(control)} rows ${make}`,
     `${hashString(control.selector.replace(ROW_PLACE, '$1'))} column ${make}`,

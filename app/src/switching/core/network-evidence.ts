@@ -284,7 +284,7 @@ export function makeNetworkEvidence(
       hearSocket(event, given);
   }
 
-  /** The requests that the hook in the page has recorded. Used if no debugger is attached. */
+  /** The requests that `nethook.ts` has recorded inside the page. Used if no debugger is attached. */
   async function fromPage(): Promise<NetworkRecord[]> {
     const frames = await calls.execAllFrames(page.swDrainNetHook, [], 'MAIN').catch((failure: unknown) => {
       if (endsScreen(failure)) throw failure;

@@ -19,7 +19,7 @@ export function absentDocuments(records: PageRecord[]): Issue[] {
   return count > 0 ? [{ kind: 'embedded_documents_unavailable', count }] : [];
 }
 
-/** The problems of one collector: documents from which only it got nothing, and those that it had to shorten. */
+/** The documents from which one collecting function (`collector`) got nothing, or more than it could keep. */
 export function issuesOf(collector: string, answers: FrameResult[], documents: number[]): Issue[] {
   return documents.flatMap((frameId) => {
     const answer = answers.find((one) => one.frameId === frameId)?.result as { truncated?: boolean } | null;

@@ -1,5 +1,5 @@
-// Intercepts the requests of the captured page while the crawler clicks controls, and records which control caused
-// which. From "Start" on, the barrier in the window also refuses requests that write: the owner's data has two
+// Intercepts the requests of the captured page while the crawler clicks controls, and records which control caused each
+// request. From "Start" on, the barrier in the window also refuses requests that write, so the owner's data has two
 // protections.
 import { methodOverride } from '../../shared/method-override.ts';
 import { pause, type Crawl } from './crawl-record.ts';

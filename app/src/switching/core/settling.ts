@@ -128,7 +128,7 @@ export function makeSettling(
     async () => (await tab()).status === 'complete',
   );
 
-  /** Whether pages of this kind, or most pages of the application, have never settled before. */
+  /** Whether earlier pages of this kind, or of several other kinds, have never settled. */
   function isKnownRestless(): boolean {
     const { restless = [], current } = crawl.now;
     return restless.length >= ENOUGH_RESTLESS || restless.includes(kindOfPage(current));

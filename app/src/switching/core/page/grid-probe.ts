@@ -164,7 +164,7 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
     const pages = pagesOf(place);
     const numbers = pages.map(pageOf);
     const [first] = pages;
-    // the open page may be missing in the row, so the row may begin with 2
+    // some pagers leave out the number of the open page, so the row may begin with 2
     if (!first || numbers[0]! > 2 || numbers.length < 2) return false;
     const { top, bottom } = first.getBoundingClientRect();
     const isInLine = pages.every((one) => {

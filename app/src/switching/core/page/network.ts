@@ -1,4 +1,4 @@
-// Reads the records about requests that the page's hook and the browser's own timing have made.
+// Finds out which requests the page has sent, from the records of `nethook.ts` and from the browser's own timing.
 import type { HookedPage, HookRecord } from './nethook.ts';
 
 const page = globalThis as unknown as HookedPage;
