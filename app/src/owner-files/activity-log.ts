@@ -44,7 +44,7 @@ export function record(entry: ActivityEntry): Promise<ActivityRow> {
   return append(entry);
 }
 
-/** The id and time of a row that is stored elsewhere before it goes into the log. */
+/** Makes the id and time of a row. For callers that store the row elsewhere before they add it to the log. */
 export function newStamp(): Stamp {
   const now = new Date();
   return { id: `act_${now.getTime().toString(36)}_${randomBytes(3).toString('hex')}`, at: now.toISOString() };
@@ -112,7 +112,7 @@ async function append<Entry extends ActivityEntry | UndoEntry>(entry: Entry): Pr
   return row;
 }
 
-/** The newest rows that are wanted. Reads only as far as needed: an undo's row is newer than what it undoes. */
+/** The newest rows that `isWanted` accepts. Can stop early, because an undo's row is newer than the row it undoes. */
 export async function newestRows(most: number, isWanted: (row: ActivityRow) => boolean) {
   const rows: Omit<ListedActivity, 'can_undo'>[] = [];
   const undoneAt = new Map<string, string>();

@@ -65,7 +65,7 @@ export async function sweepBackups({ now = Date.now(), largestTotal = LARGEST_TO
   return { removed };
 }
 
-/** All backups, sorted by the time in their names. The file time is that of the original's last change. */
+/** All backups, sorted by the time in their names: the backup's file itself has the time of the original file. */
 async function oldestFirst() {
   const backups = [];
   for (const { name } of await entriesOf(folder)) {

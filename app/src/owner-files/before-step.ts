@@ -41,7 +41,7 @@ export async function beforeStep(changedFolder: string, origin: ActionOrigin, re
   return watched.length ? () => Promise.all(watched.map((end) => end())) : undefined;
 }
 
-/** The files that the restore points of `beforeStep` will lack. The card that asks the owner lists them. */
+/** The files that the restore points of `beforeStep` will lack. The owner sees them before allowing the action. */
 export async function uncoveredBefore(
   changedFolder: string,
   origin: ActionOrigin,
@@ -80,7 +80,7 @@ async function saveAndWatch(
   const { owner_id = '' } = loadConfig();
   const who = { owner_id, conversation_id: origin.conversation_id };
   return watchStep(folder, who, point, async ({ files, hasMore }) => {
-    // no restore point has what the owner did since an earlier point of this run, and the program may destroy that work
+    // if the restore point is from an earlier action and the owner has worked in the folder since, takes another one
     const isOlder = point?.covered && point.at_ms < beganAt;
     if (isOlder && (hasMore || (await includesOthersWork(folder, files, point.at_ms)))) await save(true);
   });

@@ -51,7 +51,7 @@ export function pieceOf(files: string[]): (rel: string) => string {
   return (rel) => belongsTo(rel) ?? (all.has(besideJournal(rel)) ? besideJournal(rel) : rel);
 }
 
-/** The names that the owner reads. Inseparable files in their own folder get the folder's name. `known`: all files. */
+/** The names shown to the owner. A set of files in a folder of its own is shown by the folder. `known`: all files. */
 export function namesOfFileSets(files: string[], known = files): string[] {
   const belongsTo = fileSetOf(known);
   const nameOf = (rel: string) => {

@@ -46,7 +46,7 @@ export async function waysBack(
       const isSound = !isReplaced && canAskDatabases() && (await isDatabase(join(folder, rel)));
       ways.set(rel, isSound ? 'database' : { closeFirst: namesOf(writers) });
     } else {
-      // lines that a program adds to a deleted log would be lost, also after the restore
+      // a program that still has a deleted log open would go on adding lines to that one, and not to the restored log
       const canGoOn = writers.every(({ appends, hasOld }) => appends && !hasOld);
       ways.set(rel, canGoOn ? 'in place' : { closeFirst: namesOf(writers) });
     }

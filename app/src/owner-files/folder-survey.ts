@@ -53,7 +53,7 @@ export interface SurveyedFolder {
   rel: string;
   mode: number;
   gid: number;
-  /** Missing in older restore points, like the folder's number on its disk. */
+  /** Older restore points have neither this nor `inode`, the folder's number on its disk. */
   uid?: number;
   inode?: number;
   mtimeMs: number;

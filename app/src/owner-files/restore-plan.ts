@@ -83,7 +83,7 @@ export async function planRestore(target: Restorable) {
   const besides = await otherDifferences(target);
   const belongsTo = fileSetOf(point.manifest);
   const dated: Difference[] = [];
-  /** Finds the removed link that stands where a saved file's folder was. */
+  /** Finds the link that now stands where a saved file's folder was, and that the restore removes. */
   const goneWithFolder = repositoryAmong(remove);
   const behindLinks: Difference[] = [];
   await fewAtOnce(MOST_AT_ONCE, point.manifest, async (rel) => {

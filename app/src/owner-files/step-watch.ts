@@ -128,7 +128,7 @@ interface Watched {
   keptBytes: number;
   /** Second names (hard links) of files that programs had open, so that an agent can't delete what they write. */
   held: Map<string, string>;
-  /** The app was killed or the folder was away when the programs ended. */
+  /** When the programs ended, the app wasn't running, or the folder wasn't at its path. */
   wasKilled?: true;
   forgetting?: NodeJS.Timeout;
   /** The copy of this record on disk, while programs run. */
@@ -155,7 +155,7 @@ const turns = makeTurns();
 
 const looks = leftovers<NotedLook>('step-look', compareAfterKill);
 
-/** Compares folders whose programs ended unseen, because the app was killed or the folder was away. */
+/** Compares folders whose programs ended while the app wasn't running, or while the folder wasn't at its path. */
 export const stepLooks = {
   async clear() {
     await turns.take([''], looks.clear);

@@ -68,8 +68,8 @@ export async function writeUndoably(
 }
 
 /**
- * Undoes a write. With `force`, later changes are replaced too, and go to the recycle bin. A link, another place or an
- * unreadable file is never touched.
+ * Undoes a write. With `force`, later changes are replaced too, and go to the recycle bin. Changes nothing if the path
+ * now leads to another file, or if a link or an unreadable file is there.
  */
 export function takeBack(written: LocalFacts & { saved_path: string }, force: boolean): Promise<UndoAnswer> {
   const { saved_path, resolved_path } = written;

@@ -107,7 +107,7 @@ export async function adopt(whose: Whose, from = '') {
   );
 }
 
-/** The paths that the owner picked for a conversation. They go with each request of this conversation. */
+/** The paths that the owner picked for the conversation whose agent asks for an action. */
 export function pickedPaths(origin: ActionOrigin): string[] {
   const place = placeOfAsker(origin);
   return place ? [workingFolder(place), ...place.files].filter(Boolean) : [];

@@ -62,7 +62,7 @@ function countOfFitting(rows: Row[], most: number): number {
   return tooMany < 0 ? rows.length : Math.max(1, tooMany);
 }
 
-/** Merges consecutive blank lines with the same sign into one row; `fittingText` then shows how many there were. */
+/** Merges blank lines that were all added or all removed into one row, in which `fittingText` shows their number. */
 function withBlankLinesFolded(rows: Row[]): Row[] {
   const folded: Row[] = [];
   let before: Row | undefined;

@@ -1,4 +1,4 @@
-// A place in a screen that takes files. Otherwise the chat's composer takes all files dropped or pasted.
+// An element of a screen in which the owner can drop or paste files. All other files go to the chat's composer.
 
 /** Takes files dropped on `zone`, or pasted inside it. `zone` has the class "drop" while files are over it. */
 export function takeFilesIn(zone: HTMLElement, onFiles: (files: File[]) => unknown) {

@@ -5,7 +5,7 @@
 // Views needn't do anything for this. Set the focus by hand only where a better place is known, and in views that open
 // late only if `isFocusLost`.
 
-/** Elements that never get the focus in place of a lost one, since the next key could press them by accident. */
+/** Controls never get the focus that another control has lost, since the owner's next key could press them. */
 const CONTROL = 'a, button, input, select, textarea, summary, [role=button]';
 
 /** The focused control and all its ancestors, innermost first, as they were when the control got the focus. */

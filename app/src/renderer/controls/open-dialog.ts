@@ -26,8 +26,8 @@ export interface DialogContent {
   /** The box that a sheet covers, such as a screen. The rest of the window stays usable. */
   over?: HTMLElement;
   /**
-   * Called before the close button, Escape or a click outside closes the dialog; by default the owner is asked if typed
-   * text would be lost. Not called while the form is being sent: the owner then gets another question.
+   * Called before the close button, Escape or a click outside closes the dialog. By default it asks the owner before
+   * typed text is lost. Not called while the form is being sent: the owner then gets another question.
    */
   mayClose?(): boolean | Promise<boolean>;
   /** Keeps unfinished input for the next opening, until `close` is called or the owner discards it. */

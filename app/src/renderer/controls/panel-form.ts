@@ -24,7 +24,7 @@ interface Form {
   send(): Promise<unknown>;
   /** Returns the text for a failure, if the usual one says too little. */
   explain?(failure: unknown): string;
-  /** The button that opened the form: adds a "Cancel" button, and gets the focus back when the form closes. */
+  /** The button that opened the form. With it the form has a "Cancel" button, and returns the focus when it closes. */
   opener?: HTMLElement;
   /** Whether a mark shows that the form was saved or has failed, as settings do. */
   marks?: boolean;

@@ -171,7 +171,7 @@ export function openCopy<Value extends object>(
     cameBack,
     /** Adds a listener that is called when no unsaved changes are left. */
     onEnd: ended.add,
-    /** The changes from before the opening, for `earlierChangesNote`: unsaved, being sent, or undefined once ended. */
+    /** Changes from before this opening, for `earlierChangesNote`: "here" if unsaved, "sent" while being sent. */
     oldChanges: () => (isOld && begun().length ? (draft.isSending ? 'sent' : 'here') : undefined),
     /** Adds a listener that is called when `oldChanges` may have changed. */
     onTurn: turned.add,
@@ -193,7 +193,7 @@ export function openCopy<Value extends object>(
       if (!begun().length) end();
       return merged();
     },
-    /** Call it when `sent` was stored, as `record`. Changes made since then stay unsaved. */
+    /** Call it when the platform has stored the values `sent` in `record`. Changes made since then stay unsaved. */
     saved(sent: Value, record = sent): Value {
       const latest = merged() as Fields;
       const since = Object.keys({ ...(sent as Fields), ...latest }).filter(

@@ -1,4 +1,4 @@
-// Loads the texts of a module that is loaded late together with its code, and again when the language changes.
+// Some modules are loaded only when needed. Their texts are loaded with them, and again when the language changes.
 import { late, type Late } from '../shared/late.ts';
 import type { WordTable } from './word-table.ts';
 

@@ -36,7 +36,7 @@ AGS.say = (words) => {
   problem.hidden = !words;
 };
 dataArrived.add(() => void (AGS.id && !S.byId.has(AGS.id) && sheet.close()));
-// reads the record again when the window gets the focus, as the owner may have connected a service in another window
+// reads the agent again when the window gets the focus, as the owner may have connected a service in another window
 addEventListener('focus', () => {
   if (!sheet.isOpen() || AGS.busy) return;
   if (AGS.tab === 'conn') void connLoad(true);

@@ -182,7 +182,7 @@ function lkUp(event: PointerEvent) {
   else if (!under || !cardOf(LK.id)?.contains(under)) stopByHand(); // released on the agent's own card: linking goes on
 }
 
-/** Keeps the click that ends linking from opening the agent under the pointer. Clicks made by scripts pass. */
+/** Keeps the click that ends linking from opening the agent under the pointer. Doesn't stop clicks made by scripts. */
 function swallowClick(event: MouseEvent) {
   if (!event.isTrusted || !lkJustUsed() || !wall().main.contains(event.target as Node)) return;
   event.preventDefault();

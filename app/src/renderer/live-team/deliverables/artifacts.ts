@@ -19,7 +19,7 @@ export interface Deliverable {
 
 const MOST = 240;
 
-/** The kind of a thing that an agent has made. Undefined if it made nothing, for example only looked at a page. */
+/** The kind of what an agent's tool has made. Undefined if the tool made nothing, but only looked at a web page. */
 function outKind({ tool, kind, url }: Fields): OutKind | undefined {
   const made = str(tool);
   if (/^(web|browser|computer)\./.test(made)) return undefined;

@@ -56,7 +56,7 @@ interface Piece extends DemoWork {
 }
 
 interface ScriptOptions {
-  /** The answer that is shown if the visitor has typed the command. */
+  /** The agent's answer to a command that the visitor has typed. */
   generic?: string;
   ack?: string;
 }

@@ -23,7 +23,7 @@ export function matcher({ departments }: { departments: boolean }) {
   };
 }
 
-/** Agents involved in work that is shown, which keep their places and stay visible. */
+/** Agents involved in work that is shown. These agents keep their places, and are visible whatever the filter. */
 export function involvedSet(): Set<string> {
   const involved = new Set<string>();
   for (const { agentId, finished, dels } of S.missions.values()) {

@@ -19,7 +19,7 @@ export interface MapNode {
   h: number;
   el: HTMLElement;
   refs: Record<string, HTMLElement>;
-  /** What each part last showed, so that only changes are written. */
+  /** What each part of the card last showed, so that only changed parts are redrawn. */
   last: Record<string, string>;
   compact: boolean;
   leaving: boolean;

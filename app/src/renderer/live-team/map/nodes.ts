@@ -1,4 +1,4 @@
-// The cards of the map. Cards are painted often, so each card remembers what it last showed and only writes changes.
+// The cards of the map. They are painted often, so each remembers what it last showed, and redraws only changed parts.
 import { fill, h } from '../../shared/h.ts';
 import { answerChip, answerOf } from '../card-parts/answer-chip.ts';
 import { avatarEl, safeAvatar } from '../card-parts/faces.ts';

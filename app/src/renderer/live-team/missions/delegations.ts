@@ -188,7 +188,7 @@ export async function pollChild(mission: Mission, delegation: MissionDelegation)
     for (const event of (isFirst ? events.slice(0, 2) : events).reverse())
       applyChildEvent(delegation, event, !isFirst);
   } catch {
-    // without these events, those of the parent's run still tell the outcome
+    // the outcome is also reported by the run that handed on the work
   } finally {
     delegation.childBusy = false;
   }

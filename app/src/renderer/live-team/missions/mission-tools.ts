@@ -1,4 +1,4 @@
-// Helpers for missions and for the work they hand on.
+// Small functions for the owner's commands ("missions") and for the work that agents hand on.
 import { motion } from '../live-model/board.ts';
 import { FINAL_DEL, type Mission } from '../live-model/mission-records.ts';
 import { setLive } from '../live-model/statuses.ts';

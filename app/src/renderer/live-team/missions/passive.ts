@@ -1,4 +1,4 @@
-// Handed-on work that no command from this page started, but another screen, a schedule or an agent's run.
+// Work that agents hand on in runs that weren't started from this page, but by another screen, a schedule or an agent.
 import { dataArrived, layoutNow, motion } from '../live-model/board.ts';
 import { nowRef } from '../live-model/clock.ts';
 import { FINAL_DEL, type PassiveDelegation } from '../live-model/mission-records.ts';

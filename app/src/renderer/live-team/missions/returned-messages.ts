@@ -4,7 +4,7 @@ import { storeChoice, storedList } from '../../shared/stored-choices.ts';
 
 const KEY = 'agentsLive.cameBack';
 
-/** Ids of returned messages by place. The place of an agent's own box is the agent's id. */
+/** Ids of returned messages by `place`, a name for the text box: for the box of an agent, the agent's id. */
 const all = new Map(storedList<[string, string]>(KEY));
 
 const store = () => storeChoice(KEY, all.size ? JSON.stringify([...all]) : null);

@@ -30,7 +30,7 @@ export function markArrivals() {
   cardMarks.push(({ id }) => (isFresh(id) ? 'fresh' : ''));
 }
 
-/** Marks agents as new and reads the team again. Returns the first one that is there; polls bring the others. */
+/** Marks agents as new and reads the team again. Returns the first of them that the platform lists already. */
 export async function naArrived(ids: string[]): Promise<string | undefined> {
   for (const id of ids) arrived.set(id, Date.now());
   watchAgents();

@@ -104,7 +104,7 @@ function tokenSub(): string {
   }
 }
 
-/** The business whose agents are shown. In the app the page's address names the business, also for the main process. */
+/** The business whose agents are shown. In the app the page's address names it, and the main process reads it there. */
 export function openBusiness(): string {
   if (businessFallback) return HOME;
   const account = tokenSub();

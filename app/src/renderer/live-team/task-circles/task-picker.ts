@@ -1,4 +1,4 @@
-// The choice of a task that was pulled out of a card: one of the agent's ready actions, or the owner's own text.
+// Asks what a task is that the owner has dragged out of a card: one of the agent's ready actions, or the owner's text.
 import { $ } from '../../shared/element.ts';
 import { fill, h } from '../../shared/h.ts';
 import { isComposing } from '../../shared/keys.ts';

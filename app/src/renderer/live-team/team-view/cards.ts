@@ -1,4 +1,4 @@
-// An agent's card in the team view. A card is created once; repainting only writes changes.
+// An agent's card in the team view. A card is created once; after that only changed parts are redrawn.
 import { fill, h } from '../../shared/h.ts';
 import { answerChip, answerOf, type AnswerState } from '../card-parts/answer-chip.ts';
 import { watchInView } from '../card-parts/in-view.ts';
@@ -18,7 +18,7 @@ import { TW, type WallCard } from './wall-state.ts';
 export const cardMarks: ((agent: Agent) => string)[] = [];
 /** Buttons that other features add to a card, shown while the card is hovered or has the focus. */
 export const cardActs: ((agentId: string) => HTMLElement)[] = [];
-/** Further sources for the answer chip, for agents without an answer to a command from this page. */
+/** Functions of other features that know an agent's answers. Called if no command from this page has an answer. */
 export const answerStates: ((agentId: string) => AnswerState)[] = [];
 
 export function wallCard(id: string): WallCard {

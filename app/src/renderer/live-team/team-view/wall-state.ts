@@ -33,7 +33,7 @@ export interface WallCard {
   img?: HTMLElement;
   ans?: HTMLElement;
   answer: AnswerState;
-  /** What each part last showed, so that only changes are written. */
+  /** What each part of the card last showed, so that only changed parts are redrawn. */
   last: Record<string, string>;
 }
 

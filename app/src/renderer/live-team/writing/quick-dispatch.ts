@@ -26,7 +26,7 @@ import { draftActs, draftBack, keepDraft, putBack, saveDraft } from './drafts.ts
 type PalRow =
   { kind: 'agent'; agent: Agent } | { kind: 'mgr' } | { kind: 'act'; action: ReadyAction } | FurtherRow;
 
-/** A row of another feature. `open` gets what the owner has typed. */
+/** A row that another feature adds to the list. `open` gets what the owner has typed. */
 interface FurtherRow {
   kind: 'more';
   icon: string;
@@ -34,7 +34,7 @@ interface FurtherRow {
   open(typed: string): void;
 }
 
-/** Rows of other features, shown after the agents, except in the demo. */
+/** Shown after the agents, except in the demo. */
 export const furtherRows: FurtherRow[] = [];
 
 const PAL = {
