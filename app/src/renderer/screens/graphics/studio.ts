@@ -57,7 +57,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
   /** Texts of briefs from which something was made. Any other text counts as unfinished. */
   const used = new Set(['']);
   const painters = listeners();
-  /** Listeners for the saved state, which changes with the first typed letter and with each save. */
+  /** Listeners for whether the work is saved, which changes with the first typed letter and with each save. */
   const savedPainters = listeners();
   /** The work that the platform has from before this visit, as long as the owner can resume it. */
   let previous: Workspace | undefined;
@@ -73,7 +73,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
   }
 
   const paint = () => ctx.alive && painters.tell();
-  /** The orders for images, also from earlier visits to the screen. `deliver` adds each image to its result. */
+  /** The images that are being made, also since earlier visits to the screen. `deliver` takes each finished image. */
   const images = openOrder<void>(ctx.host, 'image', {
     isOnlyHere: true,
     changed: paint,
@@ -137,7 +137,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
     paint();
   }
 
-  /** Updates the credits and free images that are left from any answer of the platform. */
+  /** Reads from an answer of the platform how many credits and free images are left. */
   function takeUsage(answer: unknown) {
     status.credits = creditsLeft(answer) ?? status.credits;
     const { detail } = asRecord(answer);
@@ -246,7 +246,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
     copy,
     openTab,
     paint,
-    /** Calls back at every change that a view may show. */
+    /** Adds a listener for every change that a view may show. */
     onPaint: painters.add,
     onSaved: savedPainters.add,
     touch,

@@ -70,7 +70,7 @@ export function openOrder<Answer>(ctx: ScreenContext, key: string, own: Visit<An
     isUnderWay: (of?: string) => (of === undefined ? isAnyUnderWay() : isUnderWay(ofThing(of))),
     /** Call this after each step of an order that takes several steps. */
     changed,
-    /** Disables a button while its thing is being ordered, except the one that began it, which is busy. */
+    /** Disables `button` while `of` is being ordered, unless the order began with `button`, which is busy then. */
     lock(button: HTMLButtonElement, of = '') {
       button.disabled = isUnderWay(ofThing(of)) && !isUnderWay(button);
     },

@@ -11,7 +11,7 @@ import type { ScreenContext } from './context.ts';
 import { copyButton } from './copy-button.ts';
 
 interface SecretPanel {
-  /** Tells this panel from other panels on the same screen. */
+  /** Distinguishes this panel from other panels on the same screen. */
   key?: string;
   title: string;
   /** A sentence that says that the secret won't be shown again. Not needed if the title says so. */

@@ -57,7 +57,7 @@ export function heldIdeas(
   }
 
   /**
-   * Loads a filter's first page. If that fails, the same filter keeps its ideas; a new one has only generated ideas.
+   * Loads a filter's first page. If that fails, an unchanged filter keeps its ideas; a new one has only generated ones.
    */
   function start(filter: Category | undefined) {
     if (filter !== state.filter) {

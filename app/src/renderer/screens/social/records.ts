@@ -171,7 +171,7 @@ export interface Business {
 export interface Settings {
   timezone: string;
   autopublish: boolean;
-  /** The owner's updates by WhatsApp, used when the separate call for these updates fails. */
+  /** Which notifications the owner gets by WhatsApp. Only used when the separate call that reads them fails. */
   notify?: Updates;
 }
 

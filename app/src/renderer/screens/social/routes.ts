@@ -393,7 +393,7 @@ export const hubCalls = (ctx: ScreenContext) => ({
   checkGuides: async () => readGuides(await ctx.api('ASK', '/api/content/cta/check')),
 
   updates: async () => readUpdates(await ctx.get('/api/content/notifications')),
-  /** Turns an update on or off. Returns undefined if the answer doesn't tell which updates are on. */
+  /** Turns a WhatsApp notification on or off. Returns undefined if the answer doesn't tell which ones are on. */
   async changeUpdate(change: { published?: boolean; failed?: boolean }) {
     const answer = await ctx.api('PATCH', '/api/content/notifications', change);
     return asRecord(answer).whatsapp ? readUpdates(answer) : undefined;

@@ -213,7 +213,7 @@ export function openStudio(
     },
     failed: (failure) => sayFailed(failure, t('w:videoStudio.err.checkoutFailed')),
   });
-  /** Buys a pack of credit, named by its price in cents. */
+  /** Buys the pack of credit that costs this many cents. */
   function buy(cents: number) {
     say('');
     return payment.open(

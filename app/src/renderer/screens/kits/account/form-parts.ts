@@ -12,7 +12,7 @@ export function field(label: string, input: HTMLElement, hint?: string): HTMLLab
 /** The line that says how a change in a form or a list went, and that is hidden until `status` fills it. */
 export const statusLine = () => h('p.acc-status', { role: 'status', hidden: true });
 
-/** Shows a text or a failure, or hides the line. `failure` is what was thrown, if `value` describes it. */
+/** Shows a text or a failure, or hides the line. `failure` is the thrown error, if `value` is a text about it. */
 export function status(
   line: HTMLElement,
   value?: unknown,

@@ -12,7 +12,7 @@ export interface Grants {
   apps: Set<string>;
 }
 
-/** Build the picker after the grants and the pools were read. Without `apps` there are no tabs. */
+/** Build the picker once the grants and all agents and apps (`pools`) were read. Without `apps` there are no tabs. */
 function grantPicker(pools: { agents: Named[]; apps?: Named[] }, chosen: Grants): HTMLElement {
   const agents = choice(pools.agents, chosen.agents, t('secretsCard.noAgents'));
   if (!pools.apps) return agents.node;
@@ -62,7 +62,7 @@ export function checks(items: Named[], selected: Set<string>, empty: string): HT
   return h('.acc-checks', rows);
 }
 
-/** The check boxes of one pool, with their count and a button for all of them. */
+/** Check boxes for all agents or all apps, how many of them are ticked, and a button that ticks or clears them all. */
 function choice(pool: Named[], chosen: Set<string>, empty: string) {
   const count = badge('');
   const summary = h('span.ns-faint.ns-grow');

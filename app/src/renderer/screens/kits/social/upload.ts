@@ -23,7 +23,7 @@ const failureOf = (status: number, answer: unknown, code = 'error', cause?: unkn
   });
 };
 
-/** Uploads a file as the next version of a content item, even after the screen was left. Returns the last answer. */
+/** Uploads the next version of an item, even after the screen was left. Returns the platform's last answer. */
 export async function uploadVersion(
   ctx: ScreenContext,
   item: string,

@@ -28,7 +28,7 @@ export function dataExport(ctx: ScreenContext): HTMLElement {
       const before = latest;
       latest = first && { status: asText(first.status), expires_at: asText(first.expires_at) };
       fill(trouble).hidden = true;
-      // the line "started" is outdated once the copy is ready or has failed
+      // the message that the copy is being prepared is outdated once the copy is ready or has failed
       if (isBeingPrepared(before) && !isBeingPrepared(latest)) status(line);
     } catch (failure) {
       sayFailed(failure);

@@ -95,7 +95,7 @@ export function connecting(ctx: ScreenContext, hub: Hub, changed: () => void) {
       if (signIn && Date.now() - signIn.openedAt > SIGN_IN_MS) {
         const { state: old } = signIn;
         endSignIn();
-        if (old) await calls.handBackSignIn(old).catch(() => {}); // the platform ends the old sign-in by itself later
+        if (old) await calls.handBackSignIn(old).catch(() => {}); // if this fails, the platform ends the sign-in
         return read();
       }
       if (checkoutAt && Date.now() - checkoutAt > CHECKOUT_MS) endCheckout();

@@ -125,7 +125,7 @@ export function commentRow(
     const text = answer.value;
     copy.change({ text, isPrivate: !!text.trim() && open === 'private' });
   }
-  /** Shows an answer that was begun earlier. */
+  /** Shows an answer that the owner has begun earlier but not sent. */
   function showBegun({ text, isPrivate }: { text: string; isPrivate: boolean }) {
     answer.value = text;
     unfold(isPrivate ? 'private' : 'public');

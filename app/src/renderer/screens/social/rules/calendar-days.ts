@@ -4,7 +4,7 @@ import { dayKey, partsInZone, zonedToDate, type WallClock } from '../../../../sh
 
 export interface Day extends WallClock {
   key: string;
-  /** When the day begins in the time zone. */
+  /** When the day begins in the calendar's time zone. */
   start: Date;
 }
 

@@ -35,7 +35,7 @@ export function settingsSheet(hub: Hub): OpenDialog {
   const { ctx, leave } = partOf(hub.ctx);
   const { calls, state } = hub;
   let updates: Updates | undefined;
-  /** The update to turn on once the owner's phone number is verified. */
+  /** The WhatsApp notification to turn on once the owner's phone number is verified. */
   let waiting: Update | undefined;
   let sentTo = '';
 
@@ -106,7 +106,7 @@ export function settingsSheet(hub: Hub): OpenDialog {
     paint();
   }
 
-  /** Returns whether the update was changed. */
+  /** Turns a WhatsApp notification on or off. Returns whether that worked. */
   async function turn(update: Update, isOn: boolean): Promise<boolean> {
     try {
       updates = (await calls.changeUpdate({ [update]: isOn })) ?? { ...updates!, [update]: isOn };

@@ -34,7 +34,7 @@ function openCall(...waits: Approval[]) {
   const choices = { agent: () => 'ben', decidesBy: () => 'voice' as const };
   const relay = openAgentRelay(ctx, calls as unknown as Calls, choices, () => {});
   relay.begin();
-  /** Keeps what the model is told to say. Calling `heard` stands for the owner's reply to it. */
+  /** The owner's reply to what the model was last told to say. */
   let heard = () => {};
   async function say(run: (answer: (words: string, onReply?: () => void) => void) => Promise<void>) {
     let said = '';

@@ -21,7 +21,7 @@ interface Account {
   isLost: boolean;
 }
 
-/** The owner's settings for one network, and how the last try went. */
+/** The owner's settings for publishing on one network, and how the last try to publish went. */
 function newOutlet({ ctx, paint }: Maker, name: string, mostInCaption: number) {
   /** Prevents a second post while the first is under way, even if the screen was left meanwhile. */
   const order = openOrder<void>(ctx.host, `publishing: ${name}`, { changed, done() {}, failed() {} });

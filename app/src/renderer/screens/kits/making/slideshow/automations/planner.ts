@@ -38,7 +38,7 @@ export type Planner = ReturnType<typeof openPlanner>;
 /** The result of a change. */
 interface Done {
   message?: string;
-  /** A duplicate, and what the form held when the owner asked for it. */
+  /** The duplicate that was made, and what the form contained when the owner asked for this duplicate. */
   copied?: { copy: Automation; over: string };
 }
 
@@ -48,7 +48,7 @@ export function openPlanner(ctx: MakingContext) {
   const { history } = slideshowRoutes(ctx);
   const painters = listeners();
   const beginList = ctx.newest();
-  /** What is kept for the owner's next visit. `stored` is the draft as it was last loaded or saved. */
+  /** Remembered until the screen is opened again. `stored` is the draft as it was last loaded or saved. */
   const begun = ctx.host.begun('automation', {
     draft: undefined as unknown as Draft,
     stored: newDraft(language),
