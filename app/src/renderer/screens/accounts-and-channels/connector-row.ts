@@ -20,7 +20,7 @@ import { t } from './words.ts';
 export interface ConnectorActions {
   share(account: ConnectionInstance): void;
   disconnect(account: ConnectionInstance): Promise<void>;
-  /** Call this before opening a form. Closes any other open form. `close` later closes the one now being opened. */
+  /** Call this before opening a form: it closes the form that is open now. `close` will close the new one in turn. */
   openForm(owner: object, close: () => void): void;
   reload(): Promise<void>;
   connectInApps(slug: string, name: string): Promise<void>;

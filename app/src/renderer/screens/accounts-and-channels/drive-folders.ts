@@ -1,4 +1,4 @@
-// Lets the owner choose the folders of a Google Drive view. A view is a part of the Drive with agents of its own.
+// Lets the owner choose the folders of a Google Drive view. A view is a part of the Drive, shared with chosen agents.
 import { route } from '../../../shared/platform-path.ts';
 import { button } from '../../shared/element.ts';
 import { inOwnDirection } from '../../words/isolate.ts';

@@ -14,7 +14,7 @@ export interface DriveScope {
 
 export interface DriveView {
   id: string;
-  /** The name that the owner typed; may be empty. `name` is never empty: it then holds a placeholder. */
+  /** The name that the owner typed. If it is empty, `name` holds a placeholder to show in its place. */
   label: string;
   name: string;
   scope: DriveScope;

@@ -173,7 +173,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     }
   }
 
-  /** Saves all staged changes, then reads again, so that the grid shows what the platform really holds. */
+  /** Saves all staged changes, then reads the data again, so that the grids show what the platform really holds. */
   async function saveAll() {
     if (!matrix || isSaving || !countOf(staged)) return;
     isSaving = true;

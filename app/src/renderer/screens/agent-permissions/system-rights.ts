@@ -15,7 +15,7 @@ import { readNamed, type Named } from '../kits/account/index.ts';
 export const SCOPES = ['global', 'group', 'agent'] as const;
 export type Scope = (typeof SCOPES)[number];
 
-/** What the owner has filled into the form: who shall get the right to edit which app, and where. */
+/** A right to edit an app, as the owner has described it in the form. */
 export interface Wish {
   appId: string;
   phone: string;

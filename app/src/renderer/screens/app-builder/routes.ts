@@ -12,7 +12,7 @@ export interface ListedApp {
 
 export interface BuildMessage {
   role: 'user' | 'assistant';
-  /** The text that later requests repeat as history. */
+  /** The text that is sent along with later requests, as part of the conversation so far. */
   content: string;
   /** The text as the owner reads it. */
   shown: string;

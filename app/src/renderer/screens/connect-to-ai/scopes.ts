@@ -65,7 +65,7 @@ export const PRESETS = {
   full: ALL,
 };
 
-/** The scopes that the mode allows, without duplicates. */
+/** Those of the given scopes that the mode allows, without duplicates. */
 export const fitting = (scopes: string[], mode: Mode) =>
   [...new Set(scopes)].filter((scope) => allowedFor(mode).includes(scope));
 

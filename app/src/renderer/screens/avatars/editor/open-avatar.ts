@@ -25,7 +25,7 @@ export interface OpenAvatar {
   saved: Config;
   /** Keeps the unsaved configuration until the owner saves or discards it. */
   copy: WorkingCopy<Config>;
-  /** Keeps the name of a new voice. The recording stays in this window, and needs the owner's consent each time. */
+  /** Stores the name typed for a new voice. The recording itself and the owner's consent are never stored. */
   voiceCopy: WorkingCopy<Pick<Recording, 'name'>>;
   tab: TabKey;
   isBusy: boolean;

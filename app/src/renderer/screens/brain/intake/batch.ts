@@ -67,7 +67,7 @@ export async function confirmBatch(
 
 export type Send = (file: File, upload: (to: Omit<Upload, 'file'>) => Promise<UploadAnswer>) => Promise<void>;
 
-/** Uploads files one after the other, even after the owner has left the screen. Until then, closing the window asks. */
+/** Uploads files one after the other, even if the owner leaves the screen. Closing the window meanwhile asks first. */
 export async function sendOneByOne({ ctx, routes }: Brain, files: File[], send: Send) {
   const work: UnsavedWork = { name: ctx.title, waits: true, kind: 'coming' };
   holdWork(work);

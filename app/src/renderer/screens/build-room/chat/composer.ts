@@ -98,7 +98,7 @@ export function composer(room: Room, { actions, product, offerUndo, onSend }: Ar
   async function askToStop() {
     const asked = conversation;
     const isSure = await ctx.confirmDo(t('stop'), t('cr_wr_stop_confirm'), t('stop'));
-    if (!isSure || !asked?.isWorking() || asked !== conversation) return; // meanwhile the work may have ended
+    if (!isSure || !asked?.isWorking() || asked !== conversation) return; // the work may have ended by now
     isStopping = true;
     paint();
     const outcome = await asked.stop();

@@ -127,7 +127,7 @@ export function transcript(
     );
   }
 
-  /** `paint` does nothing while a card's button is pressed, or the button could move away. It catches up here. */
+  /** `paint` does nothing while a card's button is pressed, or the button could move away. So it runs now. */
   cardList.onpointerup = () => void requestAnimationFrame(paint);
 
   function paint() {

@@ -1,4 +1,4 @@
-// The account's event stream, which only tells that a conversation has changed. The changes are then read.
+// The account's event stream, which only tells that a conversation has changed. The app then reads what has changed.
 import { readEvent } from '../model/room-event.ts';
 import type { Core } from './core.ts';
 import { isRefused, type RunFollower } from './runs.ts';

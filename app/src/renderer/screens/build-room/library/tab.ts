@@ -19,7 +19,7 @@ export interface LibraryWindow extends AroundLibrary {
   room: Room;
   conversation: Conversation;
   actions: RoomActions;
-  /** What is kept while the window is open, also when the tab changes. */
+  /** What stays when the owner selects another tab, until the library window is closed. */
   kept: {
     /** The ids of the messages that are ticked. */
     ticked: Set<string>;

@@ -63,7 +63,7 @@ export function inspector(editing: Editing, selectField: (id: string) => void) {
     },
   };
 
-  /** Changes a field. Undefined properties are removed. With `isQuiet` the form isn't redrawn, for typing. */
+  /** Changes a field. Undefined properties are removed. Set `isQuiet` while the owner types: the form isn't redrawn. */
   function change(field: Field, changes: Partial<Field>, isQuiet = false) {
     for (const [key, value] of Object.entries(changes) as [keyof Field, never][])
       if (value === undefined) delete field[key];

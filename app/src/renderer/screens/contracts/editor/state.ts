@@ -160,7 +160,7 @@ export function editorErrors(spec: Spec): string {
 
 const isSafeLink = (url: string) => /^https:\/\/\S+$/i.test(url);
 
-/** Adds an uploaded or written document at the end. The first one gives the contract its title. */
+/** Adds an uploaded or written document at the end. A contract without a title gets the name of the document. */
 export function addDocument(editor: Editor, file: ContractFile) {
   const { spec } = editor;
   editor.docs = [...editor.docs.filter(({ id }) => id !== file.id), file];
