@@ -101,7 +101,7 @@ export function tabGround(
       line.scrollIntoView({ block: 'nearest' });
     },
     openOutside,
-    /** Opens a sign-in in the browser, and waits until the owner returns to the window. */
+    /** Opens a sign-in in the browser. Until the owner returns to the window, the tab shows that it waits. */
     async openAndWait(address: unknown, cancel?: () => Promise<unknown>) {
       await openOutside(address);
       wait.begin(cancel);

@@ -4,7 +4,7 @@ import type { Matrix } from './matrix.ts';
 export interface Staged {
   /** Whether an agent has a capability: by agent, then by capability. */
   capabilities: Record<string, Record<string, boolean>>;
-  /** The chosen agent for each group. */
+  /** The agent that the owner has chosen for a WhatsApp group, by group. */
   groups: Record<string, string>;
   /** Whether an agent may use a connection: by connection, then by agent. */
   grants: Record<string, Record<string, boolean>>;

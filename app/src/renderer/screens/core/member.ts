@@ -5,7 +5,7 @@ import type { AgentAtWork } from './routes.ts';
 export interface Member {
   id: string;
   name: string;
-  /** The job that follows the name, if there is one. */
+  /** The second part of a name such as "Omar - Marketing", which tells the agent's job; mostly empty. */
   part: string;
   role: string;
   avatar: string;

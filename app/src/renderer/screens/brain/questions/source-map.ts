@@ -47,7 +47,7 @@ export function sourceMap({ book }: TabParts): TabView {
     fill(node, h('p.ns-faint', hint), h('.brain-map', picture));
   }
 
-  /** The name is written outside the circle, where no lines run. */
+  /** Draws a source: a spot on the circle, and its name outside the circle, where no lines run. */
   function spot(id: string, name: string, { x, y }: { x: number; y: number }) {
     const open = () => book.showSource(id);
     const group = shape('g', { role: 'button', tabindex: '0', 'aria-label': name });

@@ -48,7 +48,7 @@ export function openLibrary(account: string) {
       return isSetAside;
     },
     onChange: changes.add,
-    /** `change` edits the library that it gets, or returns false to refuse. `update` returns whether that was stored. */
+    /** `change` edits the library that it gets, or returns false to refuse. Returns whether the change was stored. */
     update(change: (library: Library) => unknown): boolean {
       hasFailed = true;
       try {

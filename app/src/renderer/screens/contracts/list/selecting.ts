@@ -33,7 +33,7 @@ export function bulkPanel(shell: Shell): View {
     offered[0]?.[0],
     { ariaLabel: t('Bulk actions') },
   );
-  /** The outcome of the last preview or run. `ids` are its contracts: the action only runs on previewed ones. */
+  /** The answer to the last preview or action. `ids` are the previewed contracts: the action runs on no others. */
   let result: (BulkAnswer & { ids: string[] }) | undefined;
   const answer = h('.ns-stack');
   box.onchange = () => {
