@@ -10,9 +10,7 @@ import { INTERPRETERS, programName, SHELLS, WRAPPERS } from './programs.ts';
 
 const names = (list: string) => new Set(list.split(/\s+/));
 const MOST_CHARACTERS = 20_000;
-/**
- * If a command names more folders than this, `foldersChangedBy` adds the folders around them, which are saved whole.
- */
+/** If a command names more folders than this, `foldersChangedBy` adds the folders around them, to save them whole. */
 const MANY = 5;
 
 /** Programs that change or delete all files that they are given. */

@@ -51,10 +51,7 @@ export function requiresSeparateApproval(request: PolicyRequest, approved: Polic
   );
 }
 
-/**
- * Whether the request gives another AI program a folder with a place that is closed to agents: it could read that
- * place.
- */
+/** Whether the request gives another AI program a folder in which some places are closed to agents. */
 export function holdsClosedPlace(request: PolicyRequest, policy?: PermissionPolicy): boolean {
   const { kind, cwd, dirs = [] } = request;
   if (kind !== 'agent_run') return false;

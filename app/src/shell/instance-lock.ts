@@ -30,8 +30,7 @@ export async function claimInstance(
       server.once('error', () => resolve(false));
       server.listen(path, () => resolve(true));
     });
-  // of two launches at once, the first also gets the second's arguments: a start at login would open no window by
-  // itself
+  // of two launches at once, the first gets the arguments of the second: a start at login alone would open no window
   for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
     if (await listen()) return () => void server.close();
     const found = madeAt(path);

@@ -6,9 +6,7 @@ interface ExistingCrawl {
   origin: string;
 }
 
-/**
- * "show": the running capture's window. "sign in": the owner signs in again for a paused one. "begin": a new capture.
- */
+/** What to do: show the running capture, let the owner sign in again for a paused one, or begin a new one. */
 export function openingOf(address: string, platform: string, crawl: ExistingCrawl | undefined) {
   const { href, origin } = sourceUrl(address);
   refusePlatform(origin, platform);

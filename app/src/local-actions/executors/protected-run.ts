@@ -55,7 +55,7 @@ export function makeProtectedRuns({
       const answer = { available: !reason, reason: cut(reason, 160), checked_at: clock() };
       if (probing !== mine) return answer;
       probing = undefined;
-      // a stopped probe says nothing about the computer, and a remembered "no" would let commands run without the
+      // a stopped probe says nothing about the computer, and a remembered "no" would let commands run outside the
       // sandbox
       if (!wasStopped) held = answer;
       return answer;

@@ -31,9 +31,7 @@ export function writingTo(targetOf: (payload: OutboxAction['payload']) => string
   } satisfies Partial<KindRow>;
 }
 
-/**
- * Whether the file is too large for a backup. False if it can't be read: that is reported later, after the judgement.
- */
+/** Whether the file is too large for a backup. False if it can't be read, which a later step reports. */
 const isTooLargeToKeep = (path: string) =>
   stat(path).then(
     ({ size }) => size > LARGEST_BACKUP,

@@ -30,8 +30,7 @@ function judged<Request extends { path: string; sources: string[] }>(
 
 export const videoProbe: KindRow = {
   /**
-   * Leaves out files that the policy refuses, so that the others can be read. The agent gets an error for each refused
-   * one.
+   * Leaves out files that the policy refuses, so that the others can be read. The agent gets an error for each of them.
    */
   request(action, place) {
     const { payload, agent_id, kind } = action;

@@ -25,7 +25,8 @@ export interface OpenedDesktop {
 
 export interface SystemDialogs extends Pick<Dialogs, 'question'> {
   /**
-   * Lets the owner choose files or a folder. Empty if they cancel, null without a chooser. `over`: the window behind.
+   * Lets the owner choose files or a folder. Empty if they cancel, null if the system has no chooser. `over` is the X11
+   * id of the window above which the chooser opens.
    */
   choose(choice: Choice, over?: number): Promise<string[] | null>;
 }

@@ -121,8 +121,8 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
     }
   }
 
-  // Ctrl with the wheel changes the text size, unless the page handles it. A touchpad sends many small turns for a
-  // step.
+  // Ctrl with the wheel changes the text size, unless the page handles it. One step may be many small turns of a
+  // touchpad.
   const turnOfStep = 50;
   let turned = 0;
   function zoomByWheel(event) {

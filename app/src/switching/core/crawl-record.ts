@@ -141,9 +141,7 @@ export interface CrawlRecord {
   restless?: string[];
   /** The kinds of pages that ask for a password although the owner is signed in. */
   passwordPages?: Record<string, true>;
-  /**
-   * By kind of page, up to three different pages that link to it: a hash of the titles, and one of columns and fields.
-   */
+  /** By kind of page, up to three pages that link to it: a hash of the titles, and one of the columns and fields. */
   ledFrom?: Record<string, string[][]>;
   /** By kind of page, hashes of the columns and fields that were seen, and how many pages showed only known ones. */
   alike?: Record<string, { looks: string[]; times: number }>;

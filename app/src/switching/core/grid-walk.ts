@@ -85,9 +85,7 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
       if (!hasMoved && !isAtEnd) deep.horizontal_stopped_because = 'no-horizontal-movement';
     },
 
-    /**
-     * Begins to turn the list's pages. Returns why not, or "". `isKnown`: all rows were read before, in another order.
-     */
+    /** Begins to turn the list's pages. Returns why not, or "". `isKnown`: all its rows were read on another page. */
     beginPages(isSealed: boolean, isKnown: boolean) {
       const refusal = isKnown
         ? 'rows-read-before'
