@@ -3,9 +3,7 @@ import { lifeOf } from './life.ts';
 import type { LeftPlace } from './platform-calls.ts';
 import { screenDialogs } from './screen-dialogs.ts';
 
-/**
- * A context for a view that may close before its screen: call `leave` then. `place` has the words for later failures.
- */
+/** A context for a view that may close before its screen: call `leave` then. `place` has words for later failures. */
 export function partOf(
   screen: ScreenContext,
   place?: Partial<LeftPlace>,

@@ -1,4 +1,4 @@
-// A preview of a post on a network: in its feed, or filling a phone.
+// A preview of a post on a network: as one of many in the feed, or filling the screen of a phone.
 import './preview.css';
 import { endMedia } from '../../../shared/end-media.ts';
 import { isAsShown } from '../../../controls/as-shown.ts';

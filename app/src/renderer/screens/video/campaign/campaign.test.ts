@@ -60,7 +60,7 @@ test('a concept that is changed or rejected while videos are ordered isn’t ord
         approved('c', { status: 'rejected' }),
         ...work.concepts.slice(3),
       ];
-      await orderApproved(work, ways); // a second click meanwhile
+      await orderApproved(work, ways); // a second click while the orders are sent
     }
     if (id === 'd') throw new Error('no credit');
     return readJob({ id: `job ${id}`, status: 'pending' });

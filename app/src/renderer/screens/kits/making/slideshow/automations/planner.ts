@@ -203,7 +203,7 @@ export function openPlanner(ctx: MakingContext) {
     const source = state.slideshows.find(({ id }) => id === item.sourceId);
     return draftOf(item, source, state.readiness?.verifiedPhones ?? [], language);
   };
-  /** Brings changes from elsewhere into the form, except where the owner has made changes. */
+  /** Brings changes that others have saved into the form, except in fields that the owner has changed. */
   function follow(item = edited()) {
     if (!item || !state.readiness) return;
     const stored = storedAs(item);
