@@ -10,7 +10,7 @@ export interface App extends AppRecord {
   look?: AppLook;
 }
 
-/** An app as it appears in answers. */
+/** An app as the routes return it. */
 export const recordOf = <Kind extends App>(app: Kind) => ({ ...app, look: undefined });
 
 const bakeryApps = (owner_id: string): App[] => [

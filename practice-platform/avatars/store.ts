@@ -138,7 +138,7 @@ export function openAvatarStore(address: string) {
     return facesOf(address).find(({ id }) => id === config.face_id)?.image_url ?? '';
   }
 
-  /** The avatar as it appears in answers. */
+  /** The avatar as the routes return it. */
   function recordOf(avatar: Avatar) {
     finishTraining(avatar);
     const { id, revision, config, status, published, faceId, landingAppId, isVoiceUncertain } = avatar;

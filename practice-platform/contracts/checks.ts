@@ -92,7 +92,7 @@ export function checkReady(spec: Spec, pagesOf: (file: string) => number) {
   if (signers.some(({ id, role }) => role === 'signer' && !signs(id))) refuse('required_signature_missing');
 }
 
-/** Returns the valid answers, including those of linked fields. Refuses missing ones and wrong types. */
+/** Returns a signer's valid answers, including those of linked fields. Refuses missing ones and wrong types. */
 export function checkedAnswers(fields: Field[], given: Values): Values {
   const values: Values = {};
   for (const field of fields) {

@@ -43,7 +43,7 @@ export const roles = ['viewer', 'editor', 'sender', 'admin'];
 
 export type Desk = ReturnType<typeof openDesk>;
 
-/** The person behind an event, as answers name them: team members appear only as an id. */
+/** The person behind an event, as the routes return it: team members appear only as an id. */
 const outward = (actor: string) =>
   actor.startsWith('owner-') ? '5f0c6a1e-0000-4000-8000-000000000000' : actor;
 

@@ -1,4 +1,4 @@
-// Files of contracts: converts uploads and written texts to PDF, and adds the answers to them.
+// Files of contracts: converts uploads and written texts to PDF, and adds the signers' answers to them.
 import { createHash } from 'node:crypto';
 import { unzipSync, strFromU8 } from 'fflate';
 import { Refusal } from '../server/routes.ts';

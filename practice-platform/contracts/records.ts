@@ -1,4 +1,4 @@
-// Records of the contracts area. Fields that appear in answers have the platform's names.
+// Records of the contracts area. Fields that the routes return have the platform's names.
 
 interface Box {
   document_id: string;

@@ -1,4 +1,4 @@
-// Runs that cost credits: a history for the practice agents, and every run that has ended here.
+// Runs that cost credits: a history for the practice agents, and every run that has ended on this platform.
 import type { Agent } from '../businesses/businesses.ts';
 import { staff } from '../businesses/collection.ts';
 import { CREDITS_OF_A_RUN } from '../conversations/conversation-history.ts';

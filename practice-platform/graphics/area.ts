@@ -26,7 +26,7 @@ export function open({ accounts, businesses, plans, server, shared }: Ground) {
   const made = shared(openMadeFiles);
   const references = shared(openReferences);
   const works = new Map<string, Kept>();
-  /** Free images used this month, by owner. Paying owners have no allowance. */
+  /** How many images each owner has made this month. Only the free plan limits their number. */
   const used = new Map<string, number>();
   let stream: StreamMode = 'works';
   let paidOnly = false;

@@ -1,4 +1,4 @@
-// Forms of every kind found in an office, each on a page of its own. Only the first one may be filled in.
+// Forms of every kind found in an office, each on a page of its own. A capture may fill in only the first one.
 import { html, Markup } from '../server/page.ts';
 import { officePage, script } from './look.ts';
 import type { Pages } from './visit.ts';

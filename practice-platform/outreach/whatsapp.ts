@@ -18,7 +18,7 @@ const READ_AFTER = 4 * SECOND;
 /** These words opt a customer out before any reply rule applies. */
 const OPT_OUT_WORDS = ['הסר', 'stop', 'unsubscribe'];
 
-/** A message as it appears in answers. Messages from the business become delivered, and later read. */
+/** A message as the routes return it. Messages from the business become delivered, and later read. */
 function messageRow({ at, failed, ...message }: Message, conversation: Conversation, contact: Contact) {
   const isOwn = message.direction === 'outbound';
   const age = Date.now() - at;

@@ -191,10 +191,7 @@ export function openCapabilities() {
   return { of, serve };
 }
 
-/**
- * What the agent "Order line" may do for callers: look up orders and give small credits. There is a receipt in each
- * state.
- */
+/** What the agent "Order line" may do for callers: look up orders and give small credits. Has receipts of all kinds. */
 function readyService(): Service {
   const shop = {
     id: 'api_0a41c7d2e9',

@@ -22,7 +22,7 @@ interface TopUp {
 interface Checkout {
   owner: string;
   isConfirmed: boolean;
-  /** Set if the payment also saves the card for automatic top-ups. */
+  /** Set if the owner's payment card is also saved, for automatic top-ups. */
   topUp?: TopUp;
 }
 
@@ -183,7 +183,7 @@ export function open(ground: Ground) {
   const controls = {
     /** Opens or closes phone calls for all accounts. */
     openCalls: phone.openCalls,
-    /** From now on charges to saved cards fail. */
+    /** From now on charges to saved payment cards fail. */
     declineCard: phone.declineCard,
     /** The next purchase of a number takes a while, is refused, or succeeds without an answer. */
     playPurchase(way: string) {

@@ -59,7 +59,7 @@ export function openLedger(movements: Movement[] = [], isDeclined = () => false)
     }
   }
 
-  /** Charges the saved card once if the balance is below its threshold or doesn't cover `needed`. */
+  /** Charges the saved payment card once if the balance is below its threshold or doesn't cover `needed`. */
   function fill(needed = 0) {
     const { enabled, threshold_cents, amount_cents } = topUp;
     if (!enabled || !card || (balance() >= threshold_cents && balance() >= needed)) return;

@@ -203,7 +203,7 @@ export function open({ server, accounts: { accountOf } }: Ground) {
     [`GET ${BASE}/reminders/whatsapp`]: read(whatsApp),
     [`POST ${BASE}/reminders/whatsapp/prepare`]: write((clock) => {
       clock.template = 'pending';
-      // WhatsApp approves at once here, which the next answer shows
+      // the practice WhatsApp approves the template at once, but the app learns of it only from the next answer
       const answer = whatsApp(clock);
       clock.template = 'approved';
       return answer;

@@ -16,7 +16,7 @@ import { answer } from './registry.ts';
 
 const keep = (message: LeavingMessage) => keepMessage({ ...message, writtenIn: 'chat' });
 
-/** Sends a message that was written in the launcher, in a new conversation. The main window shows it like its own. */
+/** Sends a message that was written in the launcher, in a new conversation. The main window shows it like any other. */
 async function startElsewhere(agentId: string, input: ChatStartInput, workPlaces: WorkPlaces) {
   const { id = randomUUID(), message } = input;
   const begun = BEGUN + id;

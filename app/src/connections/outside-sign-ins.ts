@@ -1,4 +1,4 @@
-/** Sign-ins at outside services, in the owner's browser: some refuse to work inside an app. */
+/** Sign-ins at outside services. They open in the owner's browser, since some services refuse to work inside an app. */
 import { AsyncResource } from 'node:async_hooks';
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';

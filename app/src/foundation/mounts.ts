@@ -36,7 +36,7 @@ export function namesAcrossMounts(real: string): string[] {
   return process.platform === 'linux' ? namesOf(real, presentMounts()) : [real];
 }
 
-/** Returns a function that translates a path of the process `pid`, perhaps in a container, into all paths here. */
+/** Returns a function that finds all paths of a file that the process `pid`, perhaps in a container, has named. */
 export function namesFor(pid: string): (path: string) => string[] {
   const mounts = presentMounts();
   const seen = mountsSeenBy(pid);
@@ -58,7 +58,7 @@ export function disksBelow(folder: string): Map<string, string> {
 const typeAt = (real: string, mounts: MountTable) => mounts.get(mountAbove(real, mounts))?.type ?? '';
 
 export const isOnNetwork = (real: string, mounts = presentMounts()) => NETWORK.test(typeAt(real, mounts));
-/** Whether the times of files are this computer's own and not rounded. Only known on Linux. */
+/** Whether this computer itself sets the times of files, without rounding them. Only known on Linux. */
 export const hasExactTimes = (real: string) =>
   presentMounts().size > 0 && !isOnNetwork(real) && knowsOwners(real);
 export const countsWrittenBytes = (real: string) => COUNTS_BYTES.test(typeAt(real, presentMounts()));

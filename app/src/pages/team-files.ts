@@ -72,13 +72,13 @@ export function endFilesOf(there: ShellPage) {
   page = there;
 }
 
-/** Forgets all files. The platform still reads those of sent messages, if they have arrived here. */
+/** Forgets all files. The platform still reads those of sent messages, if the main process has them already. */
 export function dropFiles() {
   for (const file of files.values()) if (!file.isHere) file.end('lost');
   files.clear();
 }
 
-/** Has the platform read a file. For each agent only one file is read at a time. */
+/** Lets the platform read a file. For each agent only one file is read at a time. */
 export async function readTeamFile(id: string, given: GivenFile): Promise<void> {
   const file = fileOf(id);
   file.isHere = true;

@@ -1,7 +1,7 @@
 /**
  * Sends changes (requests that write). A change ends in one of three ways: it is answered, it was never sent, or its
- * result is unknown (`NO_ANSWER`). Then the app looks on the platform whether it was done. If the platform can't tell,
- * the app asks the owner, once and in the main window, before it sends the same change again.
+ * result is unknown (`NO_ANSWER`). If it is unknown, the app looks on the platform whether the change was done. If the
+ * platform can't tell, the app asks the owner, once and in the main window, before it sends the same change again.
  *
  * The method of a request says what happens if it is sent again. `ASK` changes nothing. `SET` has the same result
  * however often it is sent: it stops, pauses, sets or removes something, or has an id by which the platform recognises
@@ -43,7 +43,7 @@ subscribe('undici:client:connectError', (told) => void unconnected.add((told as 
 
 /** The longest time that a change waits for its answer. */
 const LONGEST_MS = 60 * 60_000;
-/** How long after a lost answer the app looks whether the change was done. At first the platform may still be at it. */
+/** How long after a lost answer the app looks whether the change was done. The platform may need a moment for it. */
 const LOOKS_AFTER_MS = [0, 1500, 4000];
 
 /** Stands for the result if the check on the platform has failed. */

@@ -16,7 +16,7 @@ export function signOut(): Promise<{ ok: true } & SessionEnded> {
   return changeSession(async () => {
     await answersInTime();
     await stopServices('signed_out');
-    // both calls need the session; if the platform doesn't answer, the owner is still signed out here
+    // both calls need the session; even if the platform doesn't answer, the owner is signed out on this computer
     const device_revoked = await revokeDevice().catch(() => false);
     const logged_out = await post('/api/auth/logout').then(
       () => true,

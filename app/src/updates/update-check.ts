@@ -161,7 +161,7 @@ async function take(offered: OfferedUpdate, check: Check) {
   );
   check.signal.throwIfAborted();
   checkPayload(manifest, bytes);
-  // no `await` from here to `store`, or `confirmBoot` could delete the new folder, which isn't in the state yet
+  // no `await` from here to `store`, or `confirmBoot` could delete the new folder, which the state file must name first
   stage(versionFolder(loader.updates_root, version), bytes, offered);
   const bad = badVersions(state).filter((other) => other !== version);
   store({ current: { version, staged_at: last_check_at }, pending_boot: null, ...(isBad && { bad }) });

@@ -1,4 +1,4 @@
-/** The list of videos made here. The app's window may play these, and no other files. */
+/** The list of videos made on this computer. The app's window may play these, and no other files. */
 import { createHash } from 'node:crypto';
 import { extname, join, resolve } from 'node:path';
 import { readJson, replaceFile } from '../foundation/json-file.ts';

@@ -1,4 +1,4 @@
-/** Turns each source of a plan into a file here: one that the owner's approval card listed, or a downloaded one. */
+/** Gets a file for each source of a plan: one that the owner's approval card listed, or one that is downloaded. */
 import { createHash } from 'node:crypto';
 import { mkdir, rename } from 'node:fs/promises';
 import { extname, join } from 'node:path';

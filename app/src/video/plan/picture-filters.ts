@@ -85,7 +85,7 @@ export function gradeChain(grade: VideoGrade): string {
   return chain.join(',');
 }
 
-/** Splits a speed into filters that can each only halve or double it. Empty at normal speed. */
+/** Splits a change of speed into several filters, since each can at most halve or double it. Empty at normal speed. */
 export function atempoChain(speed: number): string {
   const steps: string[] = [];
   let rest = speed;
