@@ -85,7 +85,9 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
       if (!hasMoved && !isAtEnd) deep.horizontal_stopped_because = 'no-horizontal-movement';
     },
 
-    /** Begins to turn the list's pages. Returns why not, or "". `isKnown`: all its rows were read on another page. */
+    /**
+     * Begins to turn the list's pages. Returns why not, or "". `isKnown`: all its rows were read at another address.
+     */
     beginPages(isSealed: boolean, isKnown: boolean) {
       const refusal = isKnown
         ? 'rows-read-before'

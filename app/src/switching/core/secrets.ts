@@ -135,7 +135,7 @@ const NAMING = /^<(?:a|button|label|legend|th|dt|h\d|option|summary|script|style
 const SAYS_WHAT =
   /\s(class|id|name|key|headers|aria-label|data-[\w-]+)\s*=\s*(?:\\*["']|&quot;)?(?:[^"'=<>{]*\s)?([^"'=<>{\s]*)$/i;
 
-/** Hides secrets whose name is another value beside them. */
+/** Hides secrets that are named by another value beside them, as in { label: "SMTP password", current: "…" }. */
 function withoutNamedValues(text: string): string {
   let rest = '';
   let end = 0;

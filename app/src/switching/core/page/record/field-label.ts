@@ -32,7 +32,7 @@ export function fieldLabel(control: HTMLElement): string {
     () => referenced(control, 'aria-labelledby').map(rendered).join(' '),
   ];
   const last: Reading[] = [() => control.title, () => field.name];
-  // the text before a button or a tick box belongs to something else: the last field, or the last choice
+  // the text before a button or a tick box isn't its label: it belongs to the field or the choice before it
   if (control.matches(BUTTONS)) return firstText([...given, () => field.value, () => field.alt, ...last]);
   if (control.matches(TICKS)) {
     const isOfRow = field.type === 'checkbox';
