@@ -93,7 +93,7 @@ startNavigation();
 startApps();
 startPreview();
 startSignIn();
-startDevice({ unknownEvents }); // early, because others share the app info that it reads
+startDevice({ unknownEvents }); // early, because later parts use the app info that it reads
 startTranscript({ boxDraft, editBox, sayAside });
 startRun({ keepNote: drafts.add, steer: steerInSight, openConversation: selectAgent });
 startPolicy();

@@ -114,7 +114,7 @@ export type ApprovalAnswer =
   | OwnerAnswer
   | { choice: 'expired' }
   | { choice: 'withdrawn' }
-  /** while the card waited behind others, the question has changed or is no longer needed */
+  /** while the card waited behind other cards, its question has changed or is no longer needed */
   | { choice: 'outdated' }
   | { choice: 'cancelled'; reason: CancelReason };
 

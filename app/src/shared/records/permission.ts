@@ -10,8 +10,8 @@ export type FolderAccess = 'read' | 'write';
 export type Decision = 'allow' | 'ask' | 'deny';
 
 /**
- * Why a place is protected. `app_data`: this app's own profile. `sensitive`: a folder with secrets, or one of the
- * system. `logins`: a file with logins. `commands`: a file that some program runs or reads commands from.
+ * Why a place is protected. `app_data`: this app's own profile. `sensitive`: a folder with secrets or a system
+ * folder. `logins`: a file with logins. `commands`: a file that some program runs or reads commands from.
  */
 export type Protection = 'app_data' | 'sensitive' | 'logins' | 'commands';
 

@@ -48,8 +48,8 @@ export interface WorkChange extends Pick<
   /** The file's path relative to the folder. The whole path if the file is outside it. */
   name: string;
   /**
-   * Whether others may have changed the file too. "since": after the conversation's last change. "beside": perhaps
-   * while an agent's program was running.
+   * Whether the owner or another program may have changed the file too. "since": after the conversation's last change.
+   * "beside": perhaps while an agent's program was running.
    */
   others: '' | 'since' | 'beside';
 }

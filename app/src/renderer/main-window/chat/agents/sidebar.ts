@@ -54,7 +54,8 @@ export function startSidebar() {
   // opening a conversation may add a row: old delegated work is listed only while its conversation is open
   onPlace('entered', renderSidebar);
   onLocalWaiting(renderSidebar);
-  // delayed, because renaming an agent unfolds the sidebar, and must first keep that agent's row from being redrawn
+  // Redraws a moment later. To rename an agent in the folded sidebar, the sidebar is unfolded first. The field for the
+  // name opens right after that, and then keeps the agent's row from being redrawn.
   sideFold.onChange(() => queueMicrotask(renderSidebar));
   window.addEventListener('desktop-language-change', renderSidebar);
   window.addEventListener('desktop-businesses-changed', renderSidebar);

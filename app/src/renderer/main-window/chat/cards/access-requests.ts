@@ -36,7 +36,7 @@ const ownSignIns = new Map<string, OAuthAttempt>();
 const requestEnded = listeners<string>();
 let refreshTimer: number | undefined;
 
-/** Adds a listener, called with the id of a request when it was decided, here or elsewhere. */
+/** Adds a listener, called with the id of a request when the owner has decided it, in this window or not. */
 export const onRequestEnded = requestEnded.add;
 
 export function startAccessRequests() {

@@ -239,7 +239,7 @@ function approvalCard(id: string, agentId: string) {
     if (!standing) return;
     const note = await saveRule(own, tool, agentId);
     status.say(note);
-    // the card may be gone by now, so show the failure elsewhere
+    // the card may be gone by now; the activity line then shows the failure
     if (note.tone === 'bad' && !card.isConnected) sayAside(note.words);
   }
 

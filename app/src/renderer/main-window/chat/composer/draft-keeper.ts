@@ -104,7 +104,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
       else if (hasContent(stored)) keep(place, joined(stored, typedMeanwhile));
     } catch (failure) {
       console.error('A draft was not read', failure);
-      unread.add(key); // the next visit or save reads the draft again
+      unread.add(key); // read again when the draft is next opened or saved
     }
   }
 
@@ -218,7 +218,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     keep(place, joined(draftAt(place), { ...emptyDraft, ...more, text }));
   }
 
-  /** For changing a draft later, even if its conversation has got a new key by then. */
+  /** Returns functions that change a draft later, even if its conversation has got a new key by then. */
   function draftOf(place = open) {
     return {
       isShown: () => keyOf(place) === keyOf(open),

@@ -1,5 +1,6 @@
 // The platform refuses a message while the agent is running. The composer doesn't know of the run if the conversation
-// is still being read, or if the run was begun elsewhere. The refused message then joins the run as a correction.
+// is still being read, or if the run was begun on another device. The refused message then joins the run
+// as a correction.
 import type { BusinessCalls } from '../../../../shared/channels.ts';
 import { MARK, messageOf } from '../../../../shared/error-mark.ts';
 import { t } from '../../../words/lookup.ts';

@@ -36,7 +36,7 @@ export interface Outgoing {
 
 /** "Sending" appears only after this time. */
 const saidAfterMs = 1500;
-/** The longest time that reading a conversation takes. A read that began before a delivery may lack the message. */
+/** The longest time that reading a conversation takes. A read that began before a message arrived may lack it. */
 const readWithinMs = 30_000;
 
 /** Finds the transcript that shows a conversation now, if there is one. */
@@ -122,7 +122,7 @@ export function startMessagesBeingSent() {
   });
 }
 
-/** Registers a second transcript, which shows sent messages too. */
+/** Registers a function that finds a second transcript, so that sent messages show in that one too. */
 export const alsoShownIn = (find: Shown) => void shown.push(find);
 
 /** Draws the messages that a freshly read conversation doesn't list yet. True if one of them begins a run. */

@@ -68,8 +68,8 @@ export async function goToConversation(agentId: string, conversationId = ''): Pr
 }
 
 /**
- * Like `goToConversation`, after another part of the window has written there: an open conversation is read again and
- * its run is followed. Draft and scroll position stay.
+ * Like `goToConversation`, after another part of the window has sent a message there: if the conversation is open,
+ * it is read again and its run is followed. Draft and scroll position stay.
  */
 export async function catchUpWith(agentId: string, conversationId: string): Promise<void> {
   const own = qv2OfOpenBusiness();

@@ -30,7 +30,7 @@ export function startStopping(open: typeof openConversation) {
 /** `unsure`: no answer came, but the run may have taken the note. */
 export type Steered = 'taken' | 'refused' | 'unsure';
 
-/** Sends a correction to the run; the activity line shows the result. Unless it is `taken`, keep the note. */
+/** Sends a correction to the run; the activity line shows the result. Keep the note unless the result is `taken`. */
 export async function steerRun(note: string, id?: string): Promise<{ steered: Steered; failure?: unknown }> {
   const { runId } = state.run;
   if (!runId) {

@@ -5,7 +5,7 @@ import type { StepGroup } from './step-groups.ts';
 
 /**
  * Finds the reply of a run among the messages on screen: the last message that the run wrote, else the first one that
- * an agent wrote after the run's start. Undefined if the reply is on an earlier page.
+ * an agent wrote after the run's start. Undefined if the reply isn't loaded.
  */
 export function answersOfRuns(
   messages: readonly ChatMessage[],

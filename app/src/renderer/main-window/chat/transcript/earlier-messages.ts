@@ -1,4 +1,4 @@
-// The button above the first row, which loads the page of messages before it.
+// The button above the first message, which loads earlier messages, a limited number at a time.
 import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import { el } from '../../../shared/element.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
@@ -8,7 +8,7 @@ import type { TranscriptPlace } from './message-row.ts';
 
 interface Rows {
   oldestId(): string | undefined;
-  /** Adds an earlier page. Returns how many of its messages were new. */
+  /** Adds earlier messages. Returns how many of them were new. */
   addAbove(messages: ChatMessage[]): number;
   onFailure(failure: unknown): void;
 }
@@ -29,7 +29,7 @@ export function earlierMessages(place: TranscriptPlace, rows: Rows) {
     localize(control, () => t(loading ? 'working' : 'load_earlier'));
   }
 
-  /** Loads an earlier page. True if rows were added. */
+  /** Loads earlier messages. True if rows were added. */
   async function load() {
     const asked = above;
     const oldestId = rows.oldestId();
@@ -41,7 +41,7 @@ export function earlierMessages(place: TranscriptPlace, rows: Rows) {
       const page = await own.olderMessages(place.agentId, place.conversationId, oldestId);
       if (asked !== above) return false;
       asked.hasMore = Boolean(page.has_more);
-      // a page without new messages is taken for the last one: otherwise the same page would be loaded again and again
+      // an answer without new messages counts as the last: otherwise the same messages would be loaded again and again
       added = rows.addAbove(page.messages ?? []);
       if (!added) asked.hasMore = false;
     } catch (failure) {

@@ -53,7 +53,7 @@ const openPlace: TranscriptPlace = {
 
 let started: { transcript: Transcript; neighbours: Neighbours };
 
-/** The window's own transcript, which is emptied whenever another conversation is opened. */
+/** The window's main transcript, which is emptied whenever another conversation is opened. */
 export const transcript = () => started.transcript;
 
 export function startTranscript(neighbours: Neighbours) {

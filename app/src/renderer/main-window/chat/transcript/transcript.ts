@@ -51,7 +51,7 @@ export interface Transcript {
   /** Keeps an element before the row `before`, or after all rows, through every paint. It keeps its focus. */
   keepBetween(element: HTMLElement, before?: Element): void;
   startReply(): StreamedReply;
-  /** Scrolls to the message written at `writtenAt`, even on an earlier page, and marks it for a moment. */
+  /** Scrolls to the message written at `writtenAt`, after loading it if needed, and marks it for a moment. */
   leadTo(writtenAt: string): Promise<void>;
   /** Shows replies that the platform hasn't stored. Call it after painting a finished run's messages. */
   keepStreamedReplies(streamed: StreamedReply[], messages: ChatMessage[]): void;
@@ -229,7 +229,7 @@ export function makeTranscript(
     }
   }
 
-  /** The last message written up to `time`. The platform writes a time in more than one way, so none may be equal. */
+  /** The last message written up to `time`. Times may differ in their last digits, so don't look for the same time. */
   const writtenBy = (time: number) =>
     list.messages().findLast(({ created_at }) => created_at && serverMs(created_at) <= time);
 

@@ -98,7 +98,7 @@ async function undoFile(path: string, force: boolean): Promise<boolean> {
   );
   if (!answer) return false;
   const asks = !answer.ok && !force && questions.get(answer.reason);
-  // a change that was already undone elsewhere counts as success
+  // counts as success if the change was undone before, for example in the activity log
   if (answer.ok || answer.reason === 'not_found' || answer.reason === 'already_undone') await refresh();
   else if (asks) sayAside(() => t(asks));
   else if (answer.reason === 'backup_gone') sayAside(() => t('work_no_before'));

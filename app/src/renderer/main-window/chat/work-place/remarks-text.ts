@@ -1,6 +1,6 @@
 import type { DiffLine } from '../../../../shared/line-diff.ts';
 
-/** The owner's remark on one line. A line has at most one remark, identified by file, line number and side. */
+/** The owner's remark on one changed line. `side` tells whether the line was added, removed or is unchanged. */
 export interface Remark {
   path: string;
   /** The file's name as it is listed. */

@@ -45,7 +45,7 @@ function goOn(isBack: boolean) {
   if (!transcript || !goToNewestMessage(transcript)) there[first]?.focus();
 }
 
-/** The part that a control belongs to. A conversation is one part, whatever its messages contain. */
+/** The part of the window that a control belongs to. A conversation is one part, whatever its messages contain. */
 const partOf = (control: Element) => control.closest(TRANSCRIPT) ?? control.parentElement?.closest(PART);
 
 const isStop = (control: HTMLElement | SVGElement) =>

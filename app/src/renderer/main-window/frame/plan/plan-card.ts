@@ -61,7 +61,7 @@ async function askAndShow() {
   }
 }
 
-/** Updates the card with a plan that was read elsewhere, so that card and other views show the same plan. */
+/** Updates the card with a plan that another view has read, so that both show the same plan. */
 export function showPlan(summary: AccountPlanSummary) {
   wordedName = summary.planLabel;
   (showInCard ??= buildCard())(summary);

@@ -77,7 +77,7 @@ export function startScreenPane() {
   sidePane.shareRoomWith(() => (open && mainArea() !== 'screen' ? widthFor(mainArea()) : 0));
   // a narrow window hides the chat, a wide window shows it beside the screen again
   window.addEventListener('resize', () => open && giveMainArea(areaOf(open.name)));
-  // rebuilds after all other listeners have handled the change
+  // rebuilds the screen after all other listeners have handled the change of language or business
   const afterwards = (rebuild: (opening: Opening) => unknown) => {
     const opening = open;
     if (!opening) return;
@@ -101,7 +101,7 @@ export function startScreenPane() {
     if (paths) document.getElementById(way)?.addEventListener('pointerenter', load, { once: true });
   }
   onAccountEnd(() => {
-    if (open) unmount(open); // otherwise a late answer could still be stored
+    if (open) unmount(open); // otherwise the screen could still store a late answer
     forgetChoices(ANSWERS_PREFIX);
     forgetChoices(MAKING_PREFIX, { but: OWNED_PREFIX });
     CORE_PREFIXES.forEach((prefix) => forgetChoices(prefix));

@@ -64,7 +64,7 @@ export function reading<Value>(read: () => Promise<Value>): Reading<Value> {
   };
 }
 
-/** Marks all values as outdated when the settings are opened: they may have changed elsewhere. */
+/** Marks all values as outdated when the settings are opened: they may have been changed on another device. */
 export function markAllOutdated() {
   own = qv2OfOpenBusiness();
   for (const one of all) one.doubt();

@@ -117,7 +117,7 @@ export function visitSideConversation(
     else if (words === cardWaits) say(busy ? () => t('working') : '');
   }
 
-  /** Checks whether the owner has answered this conversation elsewhere; if so, the agent has continued since. */
+  /** Checks whether the agent still waits for the owner, who may have answered in another view or on another device. */
   async function lookAgain() {
     if (busy || words !== needsYou) return;
     const { conversations = [] } = await ours.listConversations(agentId);
@@ -152,7 +152,7 @@ export function visitSideConversation(
     hearEvent,
     settle,
     hearCards,
-    /** Checks whether the owner has answered the agent elsewhere. If the check fails, the next call repeats it. */
+    /** Checks whether the agent still waits for the owner. If the check fails, the next call repeats it. */
     hearBeat: () => void lookAgain().catch(() => {}),
     /** Shows a text until the next text replaces it. */
     say: (aside: Words) => say(aside),

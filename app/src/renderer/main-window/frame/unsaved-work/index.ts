@@ -19,7 +19,10 @@ import {
 import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf } from '../../../words/lookup.ts';
 
-/** The kinds of unsaved work. The first that applies sets the title and the buttons of the question. */
+/**
+ * What the owner may lose: unsaved changes, something that is shown only once, or something that is still being made.
+ * The first that applies sets the title and the buttons of the question.
+ */
 const KINDS = ['unsaved', 'uncopied', 'coming'] as const;
 const STAY = { unsaved: 'unsaved_stay', uncopied: 'cancel', coming: 'coming_stay' } as const;
 const LEAVE = { unsaved: 'unsaved_leave', uncopied: 'coming_leave', coming: 'coming_leave' } as const;

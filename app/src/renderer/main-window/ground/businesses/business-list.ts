@@ -70,7 +70,7 @@ export async function rereadBusinesses(): Promise<void> {
   changeList(items);
 }
 
-/** Takes over a business that the owner has just added or renamed. */
+/** Puts a business that the owner has just added or renamed into the list. */
 export function takeBusiness(saved: Business) {
   const { items } = businesses;
   const at = items.findIndex(({ id }) => id === saved.id);

@@ -93,7 +93,7 @@ export function reauthorizeButton(status: HTMLElement): HTMLButtonElement {
   return made;
 }
 
-/** Takes over what was read about the device. An unchanged notice isn't redrawn, since it may show an error. */
+/** Stores what was read about the device. An unchanged notice isn't redrawn, since it may show an error. */
 function take(next: typeof known) {
   const turned = next.revoked !== known.revoked;
   known = next;

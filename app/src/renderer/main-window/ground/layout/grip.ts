@@ -33,7 +33,7 @@ export function resetGrips() {
   for (const reset of all) reset();
 }
 
-/** Sets a size as a CSS property. For the `apply` of a grip. */
+/** Sets a size as a CSS property. For the option `apply` of `makeGrip`. */
 export function setSize({ style }: HTMLElement, property: string, size: number | null) {
   style.setProperty(property, size === null ? null : `${size}px`);
 }

@@ -25,7 +25,7 @@ export async function refreshUpdateState(): Promise<UpdateStatus> {
   return next;
 }
 
-/** Takes over a state that another call has returned. */
+/** Stores a state of updates that the main process has sent or returned, and tells the listeners. */
 export function takeUpdateState(next: UpdateStatus) {
   known = next;
   changed.tell();

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
 const reportError = vi.fn();
 
-/** Each test begins without an open place and without listeners. */
+/** Each test begins without an open agent and without listeners. */
 const freshPlace = () => import('./index.ts');
 
 beforeEach(() => {

@@ -36,7 +36,7 @@ export async function setPermissionMode(mode: PermissionMode, hours = 0): Promis
   takePolicy(await qv2.permissionsSetMode(mode, { hours }));
 }
 
-/** Takes over rules that another call has returned. */
+/** Stores the rules that the main process has sent or returned, and tells the listeners. */
 export function takePolicy(next: PolicyView) {
   watchBypassEnd(next);
   if (JSON.stringify(next) === JSON.stringify(known)) return;

@@ -2,7 +2,7 @@ import { el } from '../../../shared/element.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { t } from '../../../words/lookup.ts';
 
-/** The moving light that is shown until the page or document is there. */
+/** The moving light that is shown while a web page or document is loading. */
 export function loader(): HTMLElement {
   const light = el('div', 'preview-loading');
   light.role = 'progressbar';

@@ -6,7 +6,7 @@ import { t } from '../../../words/lookup.ts';
 
 const lastSteps: (() => Promise<void>)[] = [];
 
-/** Registers something to save before a sign-out, which waits for it. */
+/** Registers `save`, which runs before a sign-out. The sign-out waits until it has ended. */
 export function beforeSignOut(save: () => Promise<void>) {
   lastSteps.push(save);
 }

@@ -40,7 +40,7 @@ const MOST_ASKED = 60;
 /** The most idle agents asked at a time. The roster may be half a minute old, so some of them may have started work. */
 const MOST_IDLE_ASKED = 10;
 
-/** The agents to ask this time: those that work, and some of the others in turn. */
+/** The agents whose runs are read this time: those that work, and a few idle ones, different ones each time. */
 export function askedNow(team: { id: string; isBusy: boolean }[], turn: number): string[] {
   const busy = inTurn(
     team.filter(({ isBusy }) => isBusy),

@@ -33,7 +33,7 @@ export function listSection<Item extends { id: string }>(
 
   return {
     section,
-    /** Takes over the latest items. With `null` the section is hidden. */
+    /** Stores the latest items for the next `paint`. With `null` the section is hidden. */
     take(items: Item[] | null) {
       latest = items;
       showFailure();

@@ -41,7 +41,7 @@ async function showTriggers() {
       '',
       () => t(key),
       () => {
-        // each agent has its own unfinished form
+        // what the owner has typed in an unfinished form is kept for each agent
         const copy = panelPartCopy('triggers_title', 'agent', agentId, key, route`/api/agents/${agentId}`);
         forms.prepend(makeForm(add, create, copy));
         forms.querySelector('input')?.focus();

@@ -44,7 +44,7 @@ export function waitingRow(open: () => unknown) {
       el('time', '', () => relTime(time)),
     );
     body.replaceChildren(...texts);
-    texts[0]!.dataset.rowName = ''; // the text names the row, because the same agent may wait for several answers
+    texts[0]!.dataset.rowName = ''; // screen readers name the row by this text: an agent may have several rows
   }
   return { element, show };
 }

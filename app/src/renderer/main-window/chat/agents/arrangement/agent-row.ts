@@ -106,7 +106,7 @@ function makeRow(agentId: string, onOpen: RowWiring['onOpen'], face: HTMLElement
   const row = pressableRow('agent-item', () => onOpen(agentId));
   row.dataset.agent = agentId;
   row.append(slot, meta);
-  row.ariaLabelledByElements = [meta]; // otherwise the labels of its buttons would be part of the row's name
+  row.ariaLabelledByElements = [meta]; // otherwise screen readers would read its buttons' labels too
   return row;
 }
 

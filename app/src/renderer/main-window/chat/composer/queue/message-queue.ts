@@ -99,7 +99,7 @@ export function resumeQueues() {
   }
 }
 
-/** Registers `waits`. While it returns true, the queue waits, because the agent needs something else first. */
+/** Registers `waits`. While it returns true, for example since a question is open, no queued message is sent. */
 export function holdQueueWhile(waits: () => boolean) {
   holds.push(waits);
 }
@@ -219,7 +219,7 @@ async function goOn(place: DraftPlace) {
   }
 }
 
-/** Moves a queued message to the text box, after what is already there. */
+/** Moves a queued message to the text box, after the text that is already in it. */
 function edit(index: number) {
   const { text = '', id } = takeOut(openPlaceKeys(), index) ?? {};
   paintQueue();

@@ -23,7 +23,7 @@ export interface WaitingMessage {
   business: string;
   /** When the message was queued. */
   at: number;
-  /** The message's id, set on the first try to send it. It stays queued until the platform has answered. */
+  /** The message's id, set on the first try to send it. The message stays queued until the platform has answered. */
   id?: string;
   held?: Hold;
 }

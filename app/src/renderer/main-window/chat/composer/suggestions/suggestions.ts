@@ -15,7 +15,7 @@ interface GhostOptions {
   /** How high the box may grow to show a suggestion. */
   maxHeight?: number;
   afterAccept?(box: HTMLTextAreaElement): void;
-  /** A signal that is aborted when the view that holds the box ends. */
+  /** A signal that is aborted when the view with the text box is removed. */
   signal?: AbortSignal;
   /** For a box whose keys several features use: gets our key handler, which returns true for a key that it has used. */
   takeKeys?(handle: (event: KeyboardEvent) => boolean): void;
