@@ -5,7 +5,7 @@ export type PlatformTime = Date | number | string | null | undefined;
 const withClock = /^\d{4}-\d\d-\d\dT\d/;
 const withZone = /(z|[+-]\d\d:?\d\d)$/i;
 
-/** Reads a time of the platform, in UTC even without a zone. An invalid date if the value isn't a time. */
+/** Reads a time of the platform, which is in UTC if it names no zone. An invalid date if the value isn't a time. */
 export function serverDate(value: PlatformTime): Date {
   if (value instanceof Date) return value;
   if (typeof value === 'number') return new Date(value);

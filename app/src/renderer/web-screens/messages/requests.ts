@@ -49,7 +49,7 @@ export function messageApi(request: Request) {
     /** The calls that set up the sender's own domain. */
     domainOf: (app: string) => domainSetup(request, app),
 
-    /** All templates of the number's WhatsApp account, approved or not. */
+    /** All templates of the WhatsApp account to which this phone number belongs, approved or not. */
     async officialTemplates(number: string): Promise<MessageTemplate[]> {
       const answer = asRecord(await request(route`/api/audience/templates?phone_number_id=${number}`));
       if (answer.official_error) throw new Error('The account’s templates were not read');

@@ -9,7 +9,7 @@ import type { MessageApi } from './requests.ts';
 const LONGEST = 1400;
 
 interface Props<Form extends MessageForm> extends MessageProps<Form> {
-  /** If missing, no SMS account or number can be chosen. */
+  /** If missing, no SMS account or phone number can be chosen. */
   api?: MessageApi;
 }
 

@@ -4,7 +4,7 @@ import type { Speech } from '../runtime/index.ts';
 import type { MessageForm } from './message-form.ts';
 import { TEMPLATE_LANGUAGE_CODES } from './template-languages.ts';
 
-/** Fields that aren't named here are kept as they came. */
+/** A button also keeps the fields that this type doesn't name. */
 export interface TemplateButton {
   type: string;
   text?: string;

@@ -34,7 +34,7 @@ export function readWhatsAppNumber(value: unknown) {
 type Request = (path: Route, options?: { method?: 'PATCH' | 'SET'; body?: object }) => Promise<unknown>;
 
 /**
- * Each change returns all numbers as they are after the change. If a later change was answered first, the numbers are
+ * Each change returns all phone numbers as they are after the change. If a later change was answered first, they are
  * read again.
  */
 export function whatsAppAccounts(request: Request) {
@@ -69,7 +69,7 @@ export const whatsappAccountName = (
   { say }: Pick<Speech, 'say'>,
 ) => account_alias || verified_name || say('Unnamed business account');
 
-/** Groups the numbers by account. The accounts are in the order in which they first appear. */
+/** Groups the phone numbers by account. The accounts are in the order in which they first appear. */
 export const groupNumbersByAccount = <Number extends Pick<WhatsAppNumber, 'account'>>(
   numbers: Number[],
 ): [account: string, numbers: Number[]][] =>

@@ -61,7 +61,7 @@ export function WhatsAppSenderPicker<Form extends MessageForm>(props: Props<Form
                 <input
                   type="checkbox"
                   checked={isChosen}
-                  // a chosen number that can't send any more can still be unchecked
+                  // a chosen phone number that can't send any more can still be unchecked
                   disabled={disabled || (!canSend && !isChosen)}
                   onChange={({ target }) => choose(id, target.checked)}
                 />

@@ -1,4 +1,4 @@
-/** `next`, with the previous object for each equal part, so that React redraws only changes. For polled answers. */
+/** `next`, with the previous object for each part that is equal, so that React redraws only what has changed. */
 export function keepEqual<Value>(before: unknown, next: Value): Value {
   if (Object.is(before, next)) return next;
   if (!isHolder(before) || !isHolder(next) || Array.isArray(before) !== Array.isArray(next)) return next;

@@ -114,7 +114,7 @@ export interface LiveCallsProps {
 }
 
 export interface CampaignsProps {
-  /** Changes when the business may have new numbers. The options for campaigns are then read again. */
+  /** Changes when the business may have new phone numbers. The options for campaigns are then read again. */
   numbersVersion: number;
   onGetNumber(): void;
   onClose(): void;

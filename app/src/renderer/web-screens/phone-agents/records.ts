@@ -146,7 +146,7 @@ export function readProfile(value: unknown): VoiceAgentProfile {
   return { ...profile, draft: readFlow(profile.draft) };
 }
 
-/** Reads an answer with packed flows. */
+/** Reads the list of agents, whose flows may be packed. */
 export const readList = (answer: unknown): ListedProfile[] =>
   asList(asRecord(answer).profiles).map(readListed);
 

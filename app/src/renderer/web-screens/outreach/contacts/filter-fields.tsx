@@ -1,4 +1,4 @@
-// Filter fields for contacts' activity and numbers. Campaigns use them too, to narrow their audience.
+// Filter fields for contacts' activity and numeric fields. Campaigns use them too, to narrow their audience.
 import { useState } from 'react';
 import {
   Field,

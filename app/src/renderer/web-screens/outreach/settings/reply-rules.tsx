@@ -244,7 +244,7 @@ function RuleDialog({ rule, onClose, onSaved }: RuleDialogProps) {
   const needsTarget = form.action === 'add_to_list' || form.action === 'workflow';
   const targets = form.action === 'add_to_list' ? lists : workflows.filter(isApproved);
 
-  /** Whether the rule's number is no longer connected. It stays listed, or the rule would seem to be for any number. */
+  /** Whether the rule's phone number is gone. It stays listed, or the rule would seem to apply to any phone number. */
   const isUnknownNumber = !!form.phone_number_id && !senders.some((one) => one.id === form.phone_number_id);
 
   /** A field's value in the words of the form. */

@@ -29,7 +29,7 @@ export default function AccountWhatsAppConnections() {
   const groups = groupNumbersByAccount(numbers);
   const [isListShown, setListShown] = useState(true);
 
-  /** The dashboard lists the same numbers as senders, so it is read again if they have changed. */
+  /** The dashboard lists the same phone numbers as senders, so it is read again if they have changed. */
   function follow(now: WhatsAppNumber[]) {
     const names = (all: WhatsAppNumber[]) => JSON.stringify(all.map((one) => [one.id, one.account_alias]));
     if (!dashboard.data || names(dashboard.data.senders) !== names(now))

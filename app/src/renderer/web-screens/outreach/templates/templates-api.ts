@@ -15,7 +15,7 @@ export const templateAt = (id: string, sender?: WhatsAppNumber): Route =>
 
 export function templatesApi(request: Requester) {
   return {
-    /** The templates of the number's WhatsApp account, the owner's drafts, and email templates. */
+    /** The templates of the sender's WhatsApp account, the owner's drafts, and email templates. */
     async lists(sender?: WhatsAppNumber): Promise<TemplateLists> {
       const answer = asRecord(await request(templatesOf(sender)));
       const read = (key: string) => asList(answer[key]).map(readTemplate);

@@ -1,4 +1,4 @@
-// Sections of the campaign form: outcomes, opening, times and caller numbers, pace.
+// Sections of the campaign form: the outcomes, the opening, when and from which phone numbers to call, and how fast.
 import type { Ref } from 'react';
 import { Icon, Ltr, Options, ParsedInput, TextInput } from '../../kit/index.ts';
 import type { Speech } from '../../runtime/index.ts';
@@ -216,7 +216,7 @@ interface TimingProps extends SectionProps {
 export function TimingSection({ config, set, options, say, lang, onGetNumber }: TimingProps) {
   const { numbers, safety } = options;
   const { caller_numbers: chosen, agent, timezone } = config;
-  // a chosen number that the business no longer has stays listed, so that it can be unticked
+  // a chosen phone number that the business no longer has stays listed, so that it can be unticked
   const offered = [...new Set([...numbers, ...chosen])];
   return (
     <FormSection title={say('When and from which number')}>

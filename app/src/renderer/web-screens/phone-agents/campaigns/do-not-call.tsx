@@ -24,7 +24,7 @@ export function DoNotCallPanel() {
   const list = useRead('do not call', campaignsApi.doNotCall);
   const copy = useWorkingCopy(useScreen().copyOf('forbidden number'), () => ({ phone: '' }));
   const { phone } = copy.value;
-  // this panel takes the focus if the pressed button was removed together with its number
+  // this panel takes the focus if the pressed button was removed together with its phone number
   const box = useRef<HTMLElement>(null);
   const { busy, error, run } = useOneAction((failure) => workspaceErrorText(failure, speech), box);
 
@@ -37,7 +37,7 @@ export function DoNotCallPanel() {
   const add = () =>
     change(async () => {
       await copy.send(() => campaignsApi.forbid(phone.trim()));
-      copy.saved({ phone }, { phone: '' }); // the owner may be typing the next number by now
+      copy.saved({ phone }, { phone: '' }); // the owner may be typing the next phone number by now
     });
 
   async function remove({ phone: number }: DoNotCallEntry) {

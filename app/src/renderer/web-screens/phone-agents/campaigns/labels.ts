@@ -84,7 +84,7 @@ export function platformSentence(
   return (lang === 'en' || known !== en ? known : '') || ours || en || he;
 }
 
-/** The platform's own sentence, if it sent one. A status that the owner set needs no reason. */
+/** Why a campaign has its status, if possible in the platform's words. A status set by the owner needs no reason. */
 export function statusReasonText(
   reason: string,
   message: Bilingual | undefined,

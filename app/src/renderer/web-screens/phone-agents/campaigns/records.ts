@@ -89,7 +89,7 @@ export type DoNotCallEntry = ReturnType<typeof readEntry>;
 const numbersOf = <Key extends string>(record: Record<string, unknown>, ...keys: Key[]) =>
   Object.fromEntries(keys.map((key) => [key, asNumber(record[key])])) as Record<Key, number>;
 
-/** Counts by code, such as contacts by state. */
+/** Reads a record of counts, such as the number of contacts in each state. */
 const countsOf = (value: unknown): Record<string, number> =>
   Object.fromEntries(Object.entries(asRecord(value)).map(([code, count]) => [code, asNumber(count)]));
 

@@ -62,7 +62,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
     wasOpen.current = open;
   }, [open]);
 
-  // ignores an answer that was requested before the owner changed the status
+  // ignores a status that the app has asked for before the owner changed it
   const [changed, setChanged] = useState<{ state: CampaignState; at: number }>();
   const live = poll.data && poll.data.askedAt >= (changed?.at ?? 0) ? poll.data.campaign : changed?.state;
   const { status, status_reason, status_message } = live ?? campaign;
@@ -109,7 +109,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
   }
   /**
    * Whether the owner sees the current campaign. Checked before a start, so that people are called only at the hours,
-   * from the numbers and for the budget shown, and no more people than shown.
+   * from the phone numbers and for the budget shown, and no more people than shown.
    */
   function isCampaignShown() {
     requestedStatus.current = 'running';

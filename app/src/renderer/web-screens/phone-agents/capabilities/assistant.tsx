@@ -18,7 +18,7 @@ interface AssistantProps {
   api: Capabilities;
   apps: Named[];
   configuration: VoiceCapabilityConfiguration;
-  /** The version of the stored state. */
+  /** The version of the stored settings. A proposal for another version is outdated. */
   version: unknown;
   onApply(configuration: VoiceCapabilityConfiguration): void;
   /** Whether everything shown is saved and no action is running. */

@@ -47,7 +47,7 @@ export default function CapabilitiesPanel({ profile, ...editor }: CapabilitiesPr
 
 interface FormProps extends Omit<CapabilitiesProps, 'profile'> {
   api: Capabilities;
-  /** The state as it was last read. */
+  /** The settings as they were last read. */
   fresh: CapabilityServiceState;
   catalog: ServiceCatalog;
 }

@@ -19,7 +19,7 @@ export interface CapabilityVerifier {
   session_minutes: number;
 }
 
-/** A business API. Its access token is stored elsewhere. */
+/** An API of the business. The platform stores its access token apart, and never sends it back. */
 export interface ServiceEndpoint {
   id: string;
   name: string;
@@ -187,7 +187,7 @@ const missingIn = (found: Record<string, unknown>) =>
     ),
   );
 
-/** Reads a state. Also accepts a state that was read before, so that a partial answer can be merged into it. */
+/** Reads the settings from an answer, or from an earlier result into which a partial answer was merged. */
 export function readServiceState(answer: unknown): CapabilityServiceState {
   const { version, configuration, configured_tokens, disabled, actions } = asRecord(answer);
   return {

@@ -29,7 +29,7 @@ export function editFlow(now: AgentDraft, change: Parameters<SetFlow>[0], contin
 export const undo = (now: AgentDraft): AgentDraft => ({ ...now, flow: undoEdit(now.flow) });
 export const redo = (now: AgentDraft): AgentDraft => ({ ...now, flow: redoEdit(now.flow) });
 
-/** Replaces the owner's edits with the platform's answer. "Undo" brings them back. */
+/** Replaces the owner's edits with the agent as the platform returned it. "Undo" brings the edits back. */
 export const takeAnswer = (now: AgentDraft, profile: VoiceAgentProfile): AgentDraft => ({
   ...editFlow(now, profile.draft),
   ...{ profile, enabled: profile.enabled },

@@ -6,7 +6,7 @@ import { dateFormatter } from '../../runtime/formatters.ts';
 import { useI18n } from '../../runtime/index.ts';
 import type { LiveCallTurn } from './records.ts';
 
-/** The time of day on this computer. Empty if there is no valid time. */
+/** A time as the time of day in this computer's time zone. Empty if it isn't a valid time. */
 export function timeOfDay(time: string, lang: string): string {
   const date = serverDate(time);
   return Number.isNaN(date.getTime()) ? '' : dateFormatter(lang, { timeStyle: 'medium' }).format(date);

@@ -50,7 +50,7 @@ export default function LiveCallsWorkspace({ business, initialCall, onClose }: L
   );
 }
 
-/** Reads an answer again and again. Parts that haven't changed stay the same objects, so that they aren't redrawn. */
+/** Reads `path` again and again. Parts that haven't changed stay the same objects, so that they aren't redrawn. */
 function useWatched<Answer>(path: string, read: (answer: unknown) => Answer) {
   const kept = useRef<Answer>(undefined);
   const poll = useLivePoll<Answer>(path, async (asked, { signal }) => {

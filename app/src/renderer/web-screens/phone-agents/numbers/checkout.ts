@@ -20,7 +20,7 @@ export function packCheckoutUrls(origin: string, { saveCard = false } = {}) {
   };
 }
 
-/** Where the browser goes after saving a card or leaving that page. */
+/** Where the browser goes after the owner has saved a card or left the page for that. */
 export function cardCheckoutUrls(origin: string) {
   const page = walletPage(origin);
   return {

@@ -12,7 +12,7 @@ interface Props {
   onChoose(offer: NumberOffer): void;
 }
 
-/** The types of number in one country: first those that can be bought, then the others with the reason. */
+/** The types of phone number in one country: first those that can be bought, then the others with the reason. */
 export function CountryChoices({ group, chosen, onChoose }: Props) {
   const speech = useI18n();
   const { say, lang } = speech;

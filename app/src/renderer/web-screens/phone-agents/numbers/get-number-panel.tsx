@@ -31,7 +31,7 @@ interface Props {
   onAddBalance(): void;
 }
 
-/** Buys a number from the call balance: the owner chooses a country, then one of its free numbers. */
+/** Buys a phone number from the call balance: the owner chooses a country, then one of its free phone numbers. */
 export function GetNumberPanel(props: Props) {
   const { balance, incrementSeconds, onClose, onBuying, onBought, onAddBalance } = props;
   const { say } = useI18n();
@@ -58,7 +58,7 @@ export function GetNumberPanel(props: Props) {
 
   const purchasable = offers.data?.filter((one) => one.purchasable) ?? [];
   const offer = purchasable.find((one) => isSameOffer(chosen, one)) ?? purchasable[0];
-  /** The numbers found for this offer. Those found for another offer are ignored, since they have another price. */
+  /** The phone numbers found for this offer. Those found for another offer have another price, and are ignored. */
   const found = offer && isSameOffer(search?.of, offer) ? search?.found : undefined;
   const country = offer?.country ?? '';
   const quote = useRead(`quote ${country}`, async () => (country ? phoneNumbers.quote(country) : undefined));

@@ -1,4 +1,4 @@
-// Money for calls and numbers, in whole US cents unless a name says dollars.
+// Money for calls and phone numbers, in whole US cents unless a name says dollars.
 
 import { dollars, readAmount } from '../../../words/figures.ts';
 

@@ -20,9 +20,9 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
   const { say } = speech;
   const wallet = useRead('wallet', callWallet.wallet);
   const [tab, setTab] = useState(initialTab);
-  /** Whether a number is being bought, paid for or released. */
+  /** Whether a phone number is being bought, paid for or released. */
   const [isBusy, setBusy] = useState(false);
-  /** The tab of numbers has to stay drawn: only it shows the result of a purchase or release. */
+  /** The tab with the phone numbers has to stay drawn: only it shows the result of a purchase or release. */
   const [hasActed, setActed] = useState(false);
   function noteBusy(isBusyNow: boolean) {
     setBusy(isBusyNow);

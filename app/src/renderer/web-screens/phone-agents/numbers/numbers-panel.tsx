@@ -29,7 +29,7 @@ const FOLLOWS_EVERY_MS = 15_000;
 
 interface Props {
   wallet?: CallWallet;
-  /** The numbers are read again whenever this changes, which it does when the balance may have grown. */
+  /** Changes when the balance may have grown. The phone numbers are then read again. */
   readCount: number;
   onWalletChanged(): unknown;
   onAddBalance(): void;
@@ -77,7 +77,7 @@ export function NumbersPanel({ wallet, readCount, onWalletChanged, onAddBalance,
         seen: monthly_cents,
         async read() {
           const now = (await phoneNumbers.list()).numbers.find((one) => one.id === id);
-          // somebody else may have paid for the number already
+          // somebody else may have paid for the phone number already
           return now && numberStatusView(now, speech).canPay ? now.monthly_cents : undefined;
         },
         show: () => read.reload({ quiet: true }),

@@ -1,4 +1,4 @@
-// Describes numbers that can be bought, and the prices of numbers and calls.
+// Describes phone numbers that can be bought, and the prices of phone numbers and calls.
 import { isolate } from '../../../words/isolate.ts';
 import type { Speech } from '../../runtime/index.ts';
 import { formatRateCents, formatUsdCents } from './money.ts';
@@ -31,7 +31,7 @@ export const offerName = ({ country, type }: Pick<NumberOffer, 'country' | 'type
 
 const notSoldHere = 'type_not_sold_in_country';
 
-/** Why a number can't be bought, with the most important reason first. */
+/** Why a phone number can't be bought, with the most important reason first. */
 const unavailableReasons = (say: Say): Record<string, string> => ({
   regulatory_bundle_required: say(
     'Numbers here need a regulatory approval with identity and address documents. It is not in place yet, so they cannot be bought for now.',
@@ -59,7 +59,7 @@ export interface CountryOffers {
   country: string;
   purchasable: NumberOffer[];
   unavailable: NumberOffer[];
-  /** Why no number can be bought in this country; empty if one can be bought. */
+  /** Why no phone number can be bought in this country; empty if one can be bought. */
   reason: string;
 }
 
@@ -90,11 +90,11 @@ interface Prices {
   outgoing?: OutgoingRates;
   /** Calls are charged for every interval of this length that was started. */
   incrementSeconds?: number;
-  /** Whether the number is about to be bought. */
+  /** Whether a phone number is about to be bought. */
   buying?: boolean;
 }
 
-/** The prices of a number and its calls, one line each. */
+/** The prices of a phone number and its calls, one line each. */
 export function offerPriceLines(
   { offer, outgoing, incrementSeconds = 60, buying = false }: Prices,
   speech: Speech,

@@ -1,4 +1,4 @@
-// Describes the account's own numbers: their status, and what paying for or releasing one means.
+// Describes the account's own phone numbers: their status, and what paying for or releasing one means.
 import { asNumber, asRecord } from '../../../screens/host/index.ts';
 import { isolate } from '../../../words/isolate.ts';
 import type { Speech } from '../../runtime/index.ts';
@@ -26,7 +26,7 @@ interface NumberStatus {
   label: string;
   /** More about the status; empty if the label says enough. */
   detail: string;
-  /** Whether the number's current month is unpaid. */
+  /** Whether the current month of this phone number is unpaid. */
   canPay?: boolean;
   canRelease?: boolean;
 }
@@ -71,7 +71,7 @@ export const releaseConfirmText = (phoneNumber: string, say: Say) => ({
   ),
 });
 
-/** Why buying, paying for or releasing a number failed. */
+/** Why a phone number couldn't be bought, paid for or released. */
 export function numberActionErrorText(failure: unknown, say: Say): string {
   const { status, detail } = Object(failure) as { status?: number; detail?: unknown };
   const code = errorCode(failure);

@@ -6,11 +6,11 @@ interface Props {
   quote?: NumberQuote;
   type: string;
   incrementSeconds?: number;
-  /** Whether the number is about to be bought. */
+  /** Whether a phone number is about to be bought. */
   buying?: boolean;
 }
 
-/** What a type of number and its calls cost in the country of the quote. */
+/** What a type of phone number and its calls cost in the country of the quote. */
 export function PriceLines({ quote, type, incrementSeconds, buying }: Props) {
   const speech = useI18n();
   if (!quote) return null;

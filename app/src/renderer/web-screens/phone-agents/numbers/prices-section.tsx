@@ -6,7 +6,7 @@ import { PriceLines } from './price-lines.tsx';
 import type { NumberQuote } from './records.ts';
 import { phoneNumbers } from './routes.ts';
 
-/** What calls and numbers cost, by country. */
+/** What calls and phone numbers cost, by country. */
 export function PricesSection({ incrementSeconds }: { incrementSeconds?: number }) {
   const { say, lang } = useI18n();
   const read = useRead('offers', phoneNumbers.offers);
@@ -71,7 +71,7 @@ export function PricesSection({ incrementSeconds }: { incrementSeconds?: number 
   );
 }
 
-/** The types that can be bought and have a price. */
+/** The types of phone number that can be bought and have a price. */
 const pricedTypes = (quote?: NumberQuote) =>
   (quote?.numbers ?? [])
     .filter(({ purchasable, monthly_cents }) => purchasable && monthly_cents)

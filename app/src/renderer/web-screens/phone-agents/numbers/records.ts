@@ -12,7 +12,7 @@ export interface CallRate {
   route_source: string;
 }
 
-/** A type of number in one country. `reason` says why it can't be bought. */
+/** A type of phone number in one country. `reason` says why it can't be bought. */
 export interface NumberOffer {
   country: string;
   type: string;
@@ -28,7 +28,7 @@ export interface OutgoingRates {
   highest?: CallRate;
 }
 
-/** The prices of one country. */
+/** What phone numbers and calls cost in one country. */
 export interface NumberQuote {
   numbers: NumberOffer[];
   outgoing_calls: OutgoingRates;
@@ -52,7 +52,7 @@ export interface PhoneNumberRecord {
   /** When an unpaid number will be released. */
   release_at: string;
   released_at: string;
-  /** Why the number wasn't bought. */
+  /** Why the phone number couldn't be bought. */
   reason: string;
 }
 
@@ -145,7 +145,7 @@ export interface CallWallet {
   lifetime_spent_cents: number;
   /** Whether the account may make phone calls. If not, balance can't be added. */
   enabled: boolean;
-  /** Whether the account pays for its numbers, but not for calls. */
+  /** Whether calls are free for this account. It still pays for its phone numbers. */
   charge_exempt: boolean;
   packs_usd: number[];
   billing_increment_seconds?: number;

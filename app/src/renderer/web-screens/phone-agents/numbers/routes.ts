@@ -1,4 +1,4 @@
-// All requests about numbers and the call balance. Both belong to the account, so no request names a business.
+// All requests about phone numbers and the call balance. Both belong to the account, so no request names a business.
 import { route } from '../../../../shared/platform-path.ts';
 import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
 import { voiceCallsRequest, voiceFlowsRequest } from '../request.ts';

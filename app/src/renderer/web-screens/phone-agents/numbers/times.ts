@@ -1,4 +1,4 @@
-// Short dates and times for numbers and payments. Empty if the time can't be read.
+// Short dates and times for phone numbers and payments. Empty if the time can't be read.
 import { serverDate } from '../../../shared/platform-time.ts';
 import { dateFormatter } from '../../runtime/formatters.ts';
 

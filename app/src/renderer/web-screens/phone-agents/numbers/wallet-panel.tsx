@@ -27,9 +27,9 @@ import { walletErrorText } from './wallet-texts.ts';
 interface Props {
   /** Undefined until it has loaded. */
   wallet?: CallWallet;
-  /** Whether the last read failed. */
+  /** Whether the last try to read the wallet failed. */
   hasFailed: boolean;
-  /** A sentence about a payment that continues in the browser, or has led back here. */
+  /** A sentence about a payment that goes on in the browser, or from which the owner has come back. */
   notice: string;
   /** The history is read again whenever this changes. */
   readCount: number;
@@ -75,7 +75,7 @@ export function WalletPanel({ wallet, hasFailed, notice, readCount, onChanged, o
   const running = acts.running || (payment.isOpening() ? 'payment' : '');
   const goToCheckout = (what: string, begin: (origin: string) => Promise<string>) =>
     payment.open(what, async () => begin((await appInfo()).platform_origin), openCheckoutPage);
-  /** Whether the owner sees the amounts by which the card is charged. Somebody else may have changed them. */
+  /** Whether the owner sees the amounts that will be charged to the card. Somebody else may have changed them. */
   const areAmountsShown = () =>
     isAsShown({
       seen: settings && [settings.enabled, topUpFields(settings)],

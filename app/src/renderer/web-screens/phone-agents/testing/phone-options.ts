@@ -4,7 +4,7 @@ import type { VoiceAgentProfile } from '../records.ts';
 /** The phone numbers and conversation engines with which the account can make calls. */
 export interface PhoneOptions {
   enabled: boolean;
-  /** The owner's own number, if it is verified. */
+  /** The owner's own phone number, if it is verified. */
   owner_phone: string;
   numbers: string[];
   conversation_engine: string;

@@ -72,7 +72,7 @@ export const select = (now: OpenJourney, { node, edge }: Selection): OpenJourney
   previewed: node ?? now.previewed,
 });
 
-/** Makes an edit, and selects what the edit names. */
+/** Makes an edit, and selects the step or connection that the edit names. */
 export const applyEdit = (now: OpenJourney, { graph, ...selected }: Edit): OpenJourney =>
   select(
     changeGraph(now, () => graph),
