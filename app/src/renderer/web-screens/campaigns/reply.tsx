@@ -60,7 +60,7 @@ interface Props extends Choices {
   onAgentCreated(agent: Named): void;
   disabled: boolean;
   onBusyChange(isBusy: boolean): void;
-  /** The flow has unsaved changes in its editor. */
+  /** Whether the flow that handles replies has unsaved changes. */
   isFlowEdited: boolean;
   onFlowEdited(isEdited: boolean): void;
   onError(sentence: string): void;

@@ -75,7 +75,7 @@ export function checkComposerStep(
 
 export interface CheckContext {
   audience: { isLoading: boolean; error: string };
-  /** The flow for replies has unsaved changes in its editor. */
+  /** Whether the flow that handles replies has unsaved changes. */
   isFlowEdited?: boolean;
   isEditing?: boolean;
   /** The templates of the sender. */

@@ -8,7 +8,7 @@ interface Props {
   onClose(): void;
 }
 
-/** One conversation, turn by turn: what was said, the agent's steps, and the words behind each noted detail. */
+/** One conversation, turn by turn: what was said, the agent's steps, and the caller's words for each detail. */
 export function ConversationReview({ run, backLabel, onClose }: Props) {
   const { say, lang } = useI18n();
   const { document, history, events } = run;

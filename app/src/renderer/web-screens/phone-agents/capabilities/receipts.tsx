@@ -10,7 +10,7 @@ interface ReceiptsProps {
   onCheck(receipt: ActionReceipt): void;
 }
 
-/** What the agent has done at the business's providers. If the outcome is unknown, the owner can ask the provider. */
+/** What the agent has done in outside services. If the outcome is unknown, the owner can have the service asked. */
 export function ActionReceipts({ receipts, actions, onCheck }: ReceiptsProps) {
   const speech = useI18n();
   const { say } = speech;

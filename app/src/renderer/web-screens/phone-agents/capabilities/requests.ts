@@ -44,7 +44,7 @@ export const capabilitiesOf = (id: string) => ({
     );
     return readServiceState({ ...held, ...asRecord(answer) });
   },
-  /** Asks the provider what became of an action. */
+  /** Asks the outside service what became of an action. */
   checkAction: (receipt: string) =>
     voiceFlowsRequest(route`/profiles/${id}/service/actions/${receipt}/status`, { method: 'ASK' }),
   propose: async (

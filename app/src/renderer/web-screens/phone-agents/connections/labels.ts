@@ -45,7 +45,7 @@ export const skipReason = (say: Say, reason: string) =>
     say('Skipped by policy'),
   );
 
-/** The state of a task, a run or a journey. */
+/** The word for the state of an agent's task or run, or of a journey. */
 export const executionState = (say: Say, state: string) => {
   const failed = say('Failed');
   const waiting = say('Waiting for your input');

@@ -36,7 +36,7 @@ export async function openCheckoutPage(address: string) {
   if (!isOpen) throw new Error(NOT_OPENED);
 }
 
-/** Tells the outcome when the owner returns from a payment page. Only a saved card is certain then, not a payment. */
+/** Tells the outcome when the owner returns from a payment page. A payment may not be confirmed yet by then. */
 export async function confirmCheckoutReturn(
   { setup, pack, session }: CheckoutReturn,
   say: Speech['say'],

@@ -17,7 +17,7 @@ export function EmployeesPanel() {
   const employees = useRead(status, async () => (await timeClock.employees(status)).sort(byName));
   const [open, setOpen] = useDialogSubject<{ employee?: TimeClockEmployee }>();
 
-  // "Add employees" on the board leads here and opens the dialog once
+  // the button "Add employees" on the tab "Today" leads here, and the dialog then opens once
   const { state, pathname } = useLocation();
   const navigate = useNavigate();
   const isAsked = Object(state).add === true;
