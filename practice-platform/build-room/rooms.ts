@@ -65,7 +65,7 @@ export function say(
   return message;
 }
 
-/** Expects conversations newest first. */
+/** The newest of `conversations` must be the first. */
 export function openRoom(conversations: RoomConversation[]) {
   const news: Record<string, unknown>[] = [];
   const bell = makeBell();

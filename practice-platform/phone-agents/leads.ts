@@ -126,7 +126,7 @@ function leadRecord({ profiles }: VoiceWork, lead: Lead) {
 
 const isOpen = ({ status }: Lead) => !['won', 'lost', 'done'].includes(status);
 
-/** The leads for a list, its counts and its export. */
+/** The leads that match a query, for the list, its counts and its export. */
 function select({ leads }: VoiceWork, query: URLSearchParams) {
   const given = (name: string) => query.get(name) ?? '';
   const now = Date.now();

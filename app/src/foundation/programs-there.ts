@@ -118,7 +118,7 @@ export async function ownersWriters(
 /** Throws if a program is writing the file. For several files use `ownersWriters` once, and `refuseWhileOpen`. */
 export const refuseIfOpen = async (file: string) => refuseWhileOpen(file, await ownersWriters([file]));
 
-/** Throws if the file is among `writers`: what the writing program saves next would go to the recycle bin too. */
+/** Throws if the file is among `writers`. That program would go on writing into the old file in the recycle bin. */
 export function refuseWhileOpen(file: string, writers: Map<string, string[]>) {
   const programs = writers.get(file);
   if (programs) throw openIn(programs.join(', '), file);
