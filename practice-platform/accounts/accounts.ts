@@ -27,7 +27,7 @@ export function openAccounts(address: string, { planOf }: Plans, whenExpired: ()
   const deleted = new Set<Account>();
   /** Accounts that need a second step after the password. */
   const withTwoSteps = new Set<string>();
-    /** How often a test has made all short-lived tokens invalid. Newer tokens contain this number. */
+  /** How often a test has made all short-lived tokens invalid. Newer tokens contain this number. */
   let bearersExpired = 0;
   const bearerOf = (token: string) =>
     token.replace('session', 'bearer') + (bearersExpired ? `.${bearersExpired}` : '');

@@ -170,7 +170,7 @@ export function open({ accounts, businesses, plans, server, shared }: Ground) {
   };
 
   const controls = {
-        /** Acts as if another device had saved work in every business. */
+    /** Acts as if another device had saved work in every business. */
     saveElsewhere: () => works.forEach((kept) => void kept.revision++),
     streamConcepts: (mode: StreamMode) => void (stream = mode),
     askForPaidPlan: (isAsked: boolean) => void (paidOnly = isAsked),

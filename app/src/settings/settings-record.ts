@@ -26,7 +26,7 @@ export interface Settings {
   /** Whether the platform no longer knows this device. */
   device_revoked?: boolean;
   server_protocol_version?: number;
-    /** The ids of the open businesses. Each key is the platform's address, ":" and the owner's id. */
+  /** The ids of the open businesses. Each key is the platform's address, ":" and the owner's id. */
   business_selections?: Record<string, string>;
   /** The language that the owner has chosen. If it is missing, the system's language is used. */
   ui_language?: string;
