@@ -45,7 +45,7 @@ interface ChangedFile {
   /** The file's real path when it was changed: one file may have been written under two names. */
   place: string;
   created: boolean;
-  /** The path of the kept version from before the first change; empty when none is kept. */
+  /** The path of a copy of the file from before the first change; empty if there is no copy. */
   before: string;
   /** The ids of the activity log's rows about writes to this file, the oldest first. */
   rowIds: string[];

@@ -133,7 +133,7 @@ async function writeAside(file: string) {
       // the program has ended already
     }
   });
-  // the shell opens the file before it becomes the other program
+  // waits until the shell, which first opens the file, has become `sleep`
   await expect.poll(() => readFileSync(`/proc/${pid}/comm`, 'utf8')).toBe('sleep\n');
   return end;
 }

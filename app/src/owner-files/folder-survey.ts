@@ -69,7 +69,7 @@ export interface FolderSurvey {
   /** The files inside the repositories. */
   history: SurveyedFile[];
   links: SurveyedLink[];
-  /** All folders that were entered, including empty ones and those of repositories. */
+  /** All folders that the survey has looked into, including empty ones and those of repositories. */
   folders: SurveyedFolder[];
   emptyFolders: string[];
   /** Folders that this account can't look into, such as those of a server that has an account of its own. */

@@ -330,7 +330,7 @@ async function removeEmptiedFolders({ point, folder }: Restorable, rel: string) 
   for (let parent = dirname(rel); parent !== dirname(parent); parent = dirname(parent)) {
     try {
       const { birthtimeMs } = await stat(join(folder, parent));
-      // older restore points don't list folders, so the folder's birth time decides, although a renamed one keeps it
+      // older restore points don't list folders. Then the birth time decides, although a renamed folder keeps its own
       if (point.folders ? await wasThere(point, parent) : !isSince(point, birthtimeMs)) return;
       const path = join(folder, parent);
       await inOpenFolder(dirname(path), () => rmdir(path));

@@ -351,7 +351,7 @@ async function end(folder: string, step: Step) {
   if (it.running.size) return noteLook(it);
   if (it.held.size) {
     await releaseHeld(it);
-    it.seenAt = Date.now(); // removing the second names changed the files' times
+    it.seenAt = Date.now(); // removing the hard links in `held` changed the files' times
   }
   dropLook(it);
   it.forgetting = setTimeout(() => watched.delete(folder), REMEMBERED_MS);
@@ -486,7 +486,7 @@ function amongSwappedDisks({ folder, disks: were }: Watched, disks: Map<string, 
   };
 }
 
-/** When each file was last touched. A database counts as touched when one of its journals was. */
+/** When each file was last written or moved. For a database the times of its journals count too. */
 function touchedAmong(files: SurveyedFile[]): Map<string, number> {
   const touched = new Map<string, number>();
   for (const { rel, ctimeMs } of files)

@@ -12,7 +12,7 @@ const looks = { ' ': 'same', '+': 'added', '-': 'removed', gap: 'gap' };
 const rowsInAGroup = 100;
 const rowsThatFit = 12;
 const rowsAtOnce = 5000;
-/** The most rows that one line takes at first: a single line may hold a whole program. */
+/** The most rows of the card that one line of the file takes at first: a single line may hold a whole program. */
 const rowsOfALine = 4;
 
 export function changedLines({ added, removed, hunks }: LineDiff): HTMLElement {

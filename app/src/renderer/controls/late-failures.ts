@@ -20,7 +20,7 @@ export const shownInItsPlace = (failure: unknown) => void reports.delete(originO
 export const lateFailureText = (place: string, why: string) =>
   tf('screen_left_unfinished', { name: inOwnDirection(place), why });
 
-/** Shows a toast, unless `shownInItsPlace` is called for the failure at once. Each failure is reported only once. */
+/** Shows a toast in a moment, unless `shownInItsPlace` is called before. Each failure is reported only once. */
 export function reportLateFailure(place: string, why: string, failure: unknown) {
   const origin = originOf(failure);
   if (reports.has(origin) || told.has(Object(origin))) return;

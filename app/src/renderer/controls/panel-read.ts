@@ -22,9 +22,9 @@ interface Reading<Answer> {
 
 export interface PanelRead {
   node: HTMLElement;
-  /** Reads the data, at the opening and after a change. After a failure the old content stays, marked as old. */
+  /** Call it when the panel opens and after a change. If the read fails, the old content stays, marked as old. */
   read(): Promise<void>;
-  /** Reads for a changed request, such as a new filter. The old content is hidden at once. */
+  /** Call it when other data is wanted, as after a new filter was chosen. The old content is hidden at once. */
   readAnew(): Promise<void>;
 }
 
@@ -65,7 +65,7 @@ export function panelRead<Answer>({ name, content, isKnown, load, paint }: Readi
   return { node, read, readAnew };
 }
 
-/** A list that keeps the row of each item, or the text `empty` without items. A new row's `update` is called too. */
+/** A list that keeps each item's row when it shows newer items. Without items it shows the text `empty`. */
 export function panelList<Item extends { id: string }>(build: (item: Item) => LiveRow<Item>, empty: Words) {
   const list = h('ul.panel-rows');
   const none = h('p.panel-none', { hidden: true }, empty);

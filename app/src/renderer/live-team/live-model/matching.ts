@@ -11,7 +11,7 @@ export const normQ = normName;
 
 export const isFiltering = () => normQ(S.query) !== '' || S.filter !== 'all';
 
-/** Returns a check of agents against search and filter. Only the team view also searches departments. */
+/** Returns a test: whether an agent matches the search and the filter. Only the team view also searches departments. */
 export function matcher({ departments }: { departments: boolean }) {
   const query = normQ(S.query);
   return (agent: Agent): boolean => {

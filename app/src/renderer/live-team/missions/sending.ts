@@ -58,7 +58,7 @@ interface Accepted {
 /** Tells that the platform has accepted a message, and in which conversation. */
 export const commandAccepted = listeners<Accepted>();
 
-/** Plays the commands of the demo or of a stored data file. */
+/** Shows how a command is carried out in the demo or with a stored data file, where nothing is sent. */
 let play = (_mission: Mission) => {};
 export const playCommandsWith = (player: typeof play) => void (play = player);
 

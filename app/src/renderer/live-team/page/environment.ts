@@ -21,7 +21,7 @@ export const IS_LOCAL = ['localhost', '127.0.0.1', '[::1]', '::1'].includes(host
 /** Name of a stored data file that replaces the platform. */
 export const FIXTURE = IS_LOCAL ? fromAddress('fixture', /^[\w-][\w.-]{0,79}\.json$/) : '';
 
-/** True in the demo: commands to the real agents are only played, and nothing is sent. */
+/** True in the demo, which shows scripted commands to the owner's real agents and sends nothing. */
 export const DEMO = QS.get('demo') === '1';
 
 /** How many agents of the data file to show; 0 for all. */
@@ -30,7 +30,7 @@ export const TAKE = FIXTURE ? Math.max(0, Number.parseInt(QS.get('take') ?? '', 
 /** Whether to load agents' pictures. A data file contains no pictures. */
 export const AVATARS = !FIXTURE || QS.get('avatars') === '1';
 
-/** True if commands are only played, and conversations consist of what was played. */
+/** True if the page shows scripted or recorded commands, and neither sends commands nor reads conversations. */
 export const convLocal = () => DEMO || FIXTURE !== '';
 
 /** `on` while the system asks for reduced motion. */

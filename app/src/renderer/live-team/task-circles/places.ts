@@ -127,8 +127,8 @@ export function offsetOf(circle: Circle, sight = lookAround()): Offset {
 }
 
 /**
- * Call when the current shape becomes the owner's own arrangement (`free`). No circle moves. Places chosen in this
- * shape stay chosen; those chosen in the former own arrangement don't.
+ * Call when the current shape becomes the owner's own arrangement (`free`). No circle moves. Circles that the owner
+ * placed in this shape count as placed by hand in `free` too; those placed in the former `free` no longer do.
  */
 export function keepPlaces() {
   for (const circle of circles.values()) {

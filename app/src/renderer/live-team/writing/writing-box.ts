@@ -32,7 +32,7 @@ export interface WritingBox extends Place {
   tools: HTMLElement;
   paint(): void;
   focus(): void;
-  /** Chooses an action, or removes it. It is sent with the owner's message, never by the click itself. */
+  /** Chooses a ready action, or removes the chosen one. The action is sent with the owner's message, never at once. */
   choose(act: ReadyAction | undefined): void;
 }
 
