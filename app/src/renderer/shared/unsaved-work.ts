@@ -84,7 +84,7 @@ export const mayChangeLanguage = askedOnce(() => [...held].filter((work) => isOf
 
 export const holdsWorkIn = (box: Element) => [...held].some((work) => work.box === box);
 
-/** Whether a web screen's editor holds the work. A sign-out asks about the editor's stored working copy instead. */
+/** Whether a web screen's editor holds the work. A sign-out asks about what the editor has stored on disk instead. */
 const isOfCopy = ({ box, isStored }: UnsavedWork) => !!box && !!isStored;
 
 const isEdited = ({ kind }: UnsavedWork) => !kind;

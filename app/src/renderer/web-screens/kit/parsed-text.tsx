@@ -3,7 +3,7 @@ import type { ParsedInputProps } from './fields.tsx';
 import { useCopyOf, useWorkingCopy } from './working-copy.ts';
 
 interface Props<Value> extends Pick<ParsedInputProps<Value>, 'value' | 'parse' | 'format' | 'onChange'> {
-  /** The field's name in the record. Text that can't be read yet is stored in a working copy of this name. */
+  /** The field's name in the record. Text that can't be read yet is stored on this computer under this name. */
   name: string;
   rows?: number;
   className?: string;

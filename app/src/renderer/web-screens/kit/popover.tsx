@@ -1,7 +1,7 @@
 import { useId, useLayoutEffect, useState, type ComponentProps, type ReactNode } from 'react';
 
 interface PopoverProps extends Omit<ComponentProps<'button'>, 'children'> {
-  /** The content of the button. */
+  /** What the button shows. */
   face: ReactNode;
   /** The content of the popover, drawn only while it is open. `close` closes it. */
   children(close: () => void): ReactNode;

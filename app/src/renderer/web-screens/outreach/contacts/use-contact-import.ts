@@ -5,7 +5,7 @@ import { emptyContactImport, type ContactImportForm } from './contact-import.ts'
 
 const typed = ({ file: _, ...form }: ContactImportForm) => form;
 
-/** The working copy of an import form. A chosen file isn't stored with it. */
+/** What the owner has typed in an import form, stored on this computer. A chosen file isn't stored with it. */
 export function useContactImport(place: CopyPlace, list = '') {
   const [file, setFile] = useState<File | null>(null);
   const copy = useWorkingCopy(place, () => ({ ...typed(emptyContactImport), list }));

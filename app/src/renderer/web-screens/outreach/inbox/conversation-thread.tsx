@@ -12,7 +12,7 @@ import { useThread } from './use-thread.ts';
 
 interface Props {
   conversation: WhatsAppConversation;
-  /** Leads back to the list. Missing where the list is shown beside the conversation. */
+  /** Goes back to the list of conversations. Missing where the list is shown beside the conversation. */
   onBack?(): void;
   onTyping(): void;
   onRefresh(): void;

@@ -19,7 +19,7 @@ export function UnsavedSendChanges() {
       () => {},
     ),
   );
-  // the id of a whole send has no slash; an id with a slash is that of a working copy for a part of a send
+  // the id of a whole send has no slash; an id with a slash belongs to a part of a send, such as its test message
   const [ids, setIds] = useState(() => copies.ids().filter((id) => !id.includes('/')));
   const { busy, error, run } = useOneAction();
   const { data: sends = [] } = useRead(`late changes ${ids.join()}`, async () => {

@@ -9,7 +9,7 @@ import type { TemplateLists } from './template-items.ts';
 const templatesOf = (sender?: WhatsAppNumber) =>
   route`/api/audience/templates?phone_number_id=${sender?.id}&waba_id=${sender?.account || undefined}`;
 
-/** The route for a template's working copy: it reads the list that contains the template, whose id follows the "#". */
+/** The route that reads a template with unsaved changes again: the list that contains it, with its id after the "#". */
 export const templateAt = (id: string, sender?: WhatsAppNumber): Route =>
   `${templatesOf(sender)}#${encodeURIComponent(id)}` as Route;
 

@@ -111,7 +111,7 @@ export default function Templates() {
   }
   useEffect(() => {
     if (!open || !copy.current) return;
-    // the first save gives a new template its key, and its edits move to the working copy with that key
+    // the first save gives a new template its key, under which its unsaved edits are stored from then on
     if (copy.current.place.id !== placeOf(selected || undefined).id) {
       copy.current.end();
       openCopyOf(selected || undefined, open.base);

@@ -78,7 +78,7 @@ export interface FlowRun {
   /** The flow, kept exactly as received, since it is compared as text with the one that is being edited. */
   document: VoiceFlowDocument;
   state: TurnState;
-  /** The agent's opening, then a message of the caller's and the answer for each turn. */
+  /** The agent's first words, then for each turn a message of the caller's and the agent's answer. */
   history: Said[];
   events: { version: number; result: TurnAnswer }[];
 }

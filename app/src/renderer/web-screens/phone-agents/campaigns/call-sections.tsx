@@ -1,4 +1,4 @@
-// Sections of the campaign form: the outcomes, the opening, when and from which phone numbers to call, and how fast.
+// Sections of the campaign form: outcomes, the agent's first words, times and phone numbers of the calls, and pace.
 import type { Ref } from 'react';
 import { Icon, Ltr, Options, ParsedInput, TextInput } from '../../kit/index.ts';
 import type { Speech } from '../../runtime/index.ts';

@@ -85,7 +85,7 @@ export function withNewOutcome(outcomes: CampaignOutcome[]): CampaignOutcome[] {
   return [...outcomes, { id: `o${number}`, label: '', success: false }];
 }
 
-/** Adds a version of the opening, and gives all versions the same weight. */
+/** Adds a version of the agent's first words, and gives all versions the same weight. */
 export function withNewVariant(variants: OpeningVariant[]): OpeningVariant[] {
   const id = VARIANT_IDS.find((one) => variants.every((variant) => variant.id !== one));
   if (!id) return variants;

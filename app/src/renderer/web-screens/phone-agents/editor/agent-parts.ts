@@ -1,4 +1,4 @@
-// An open agent as its working copy stores it: each step is a separate part, so that others can change other steps.
+// How unsaved changes to an agent are stored: each step is a separate part, so that others can change other steps.
 import { plain } from '../../../controls/save-over.ts';
 import type { VoiceAgentProfile, VoiceFlowDocument, VoiceFlowStep } from '../records.ts';
 import { editFlow, openAgent, type AgentDraft } from './agent-draft.ts';

@@ -106,7 +106,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
   const isSent = acts.running === SAVING && !isTabDirty;
   useUnsavedWork(isAnyDirty ? doc.name || say('Voice agent') : '', undefined, isSent, agent.copy);
   const { place } = agent.copy;
-  /** The place for working copies of the open tab, apart from the flow's. */
+  /** Where unsaved changes in the open tab are stored, apart from those of the flow. */
   const tabPlace = { ...place, id: `${place.id}/tab`, isRecord: false };
   useImperativeHandle(ref, () => ({ isDirty: () => isAnyDirty, giveUp: () => endCopies(place) }), [
     isAnyDirty,

@@ -9,7 +9,7 @@ import { editFlow, followList, isEdited, openAgent, redo, takeAnswer, undo } fro
 
 const TYPED = 'textarea, input:not([type=checkbox], [type=range])';
 
-/** The open agent, with undo and a working copy. Change its flow only through `setDoc`. */
+/** The open agent, with undo. Unsaved changes are stored on this computer. Change the flow only through `setDoc`. */
 export function useAgentDraft(initial: VoiceAgentProfile) {
   const { copyOf } = useScreen();
   const [copy] = useState(() =>

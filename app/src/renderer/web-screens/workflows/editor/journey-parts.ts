@@ -1,5 +1,5 @@
-// Splits a workflow into parts for its working copy, one for each step and connection, so that what somebody else has
-// changed in another part stays. Counters are left out, because nobody edits them.
+// How unsaved changes to a workflow are stored: each step and connection is a separate part, so that what somebody else
+// has changed in another part stays. Counters are left out, because nobody edits them.
 import type { Translate } from '../words.ts';
 import { normalizeJourneyGraph } from '../model/graph.ts';
 import type { Page } from './open-journey.ts';

@@ -44,7 +44,7 @@ export function readMarketingData(answer: unknown): MarketingData {
 
 export type DataParts = Record<string, MarketingDataDefinition>;
 
-/** The fields by `part`, for the working copy. If somebody else has changed another field, that change stays. */
+/** The fields by `part`, as unsaved changes are stored: what somebody else has changed in another field stays. */
 export const partsOf = (definitions: MarketingDataDefinition[]): DataParts =>
   Object.fromEntries(definitions.map((one) => [one.part, one]));
 
