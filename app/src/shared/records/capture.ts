@@ -45,7 +45,7 @@ export interface CaptureStatus {
   visual?: CaptureVisual | null;
 }
 
-/** The origin of the page with the bar above a captured application. It uses only the two channels below. */
+/** The origin of the page with the bar above a captured application. This page uses only the two channels below. */
 export const barOrigin = 'http://capture.zevovozo.localhost';
 export const barAddress = `${barOrigin}/capture-bar/index.html`;
 export const barChannels = { action: 'capture-bar:action', state: 'capture-bar:state' };

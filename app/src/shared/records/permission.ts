@@ -11,7 +11,7 @@ export type Decision = 'allow' | 'ask' | 'deny';
 
 /**
  * Why a place is protected. `app_data`: this app's own profile. `sensitive`: a folder with secrets or a system
- * folder. `logins`: a file with logins. `commands`: a file that some program runs or reads commands from.
+ * folder. `logins`: a file with logins. `commands`: a file that programs run or read commands from.
  */
 export type Protection = 'app_data' | 'sensitive' | 'logins' | 'commands';
 

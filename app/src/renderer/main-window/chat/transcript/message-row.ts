@@ -9,7 +9,7 @@ import { deliveryFacts } from './delivery-facts.ts';
 import { addCodeCopy } from './message-actions.ts';
 import { idOf, isNote, isOwners } from './patch-rule.ts';
 
-/** The conversation that a transcript shows, which may not be the window's open one. */
+/** The conversation that a transcript shows: the open one, or the second one beside it. */
 export interface TranscriptPlace {
   readonly agentId: string;
   /** The conversation's id; empty while the conversation is new. */

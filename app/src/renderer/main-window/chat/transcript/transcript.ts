@@ -229,7 +229,7 @@ export function makeTranscript(
     }
   }
 
-  /** The last message written up to `time`. Times may differ in their last digits, so don't look for the same time. */
+  /** The last message written up to `time`. The platform writes the same time in several ways, so `===` could fail. */
   const writtenBy = (time: number) =>
     list.messages().findLast(({ created_at }) => created_at && serverMs(created_at) <= time);
 

@@ -2,13 +2,13 @@ import type { Artifact } from '../../../../shared/records/media.ts';
 
 export interface TurnPage {
   url: string;
-  /** The page's host and path, easy to read. */
+  /** The web page's host and path, easy to read. */
   address: string;
   /** The page's title; empty if the title says no more than the address. */
   title: string;
 }
 
-/** The visited pages. Addresses that differ only in "www.", a last slash, query or "#…" are the same page. */
+/** The visited web pages. Addresses that differ only in "www.", a last slash, query or "#…" are the same page. */
 export function turnPages(visited: readonly Pick<Artifact, 'url' | 'title' | 'tool'>[]): TurnPage[] {
   const pages = new Map<string, TurnPage>();
   for (const { url, title: given, tool } of visited) {

@@ -17,7 +17,7 @@ interface PlacedPage {
   keepOn(element: HTMLElement, radius?: number): void;
   /** Hides the page and stops following the element. */
   release(): void;
-  /** Sends the rectangle even if it is the same. Call this when the window around the element has changed. */
+  /** Places the page again even if the element hasn't moved. Call this when the window around it has changed. */
   sendAgain(): void;
   /** Hides the page until the returned function is called, for example while something is dragged over it. */
   stepAside(): () => void;

@@ -52,13 +52,13 @@ export function onPlace(event: keyof typeof events, listener: () => void) {
   events[event].add(listener);
 }
 
-/** Call this before a wait. The returned function tells whether the owner is still in the same visit. */
+/** Call this before a wait. The result returns true until the owner leaves the business, agent or conversation. */
 export function stillHere(scope: Scope): () => boolean {
   const visit = visitOf(scope);
   return () => visit === visitOf(scope);
 }
 
-/** Whether this conversation is open, no matter in which visit. */
+/** Whether this conversation is open, even if the owner has left and reopened it meanwhile. */
 export function isOpen(agentId: string, conversation: string): boolean {
   return open.agentId === agentId && conversationKey() === conversation;
 }

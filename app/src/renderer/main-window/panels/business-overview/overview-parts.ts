@@ -103,5 +103,5 @@ function lineParts({ title, names, detail, state, at }: Line, untitled: () => st
   ];
 }
 
-/** Shows or hides an element. An element that is right already isn't touched. */
+/** Shows or hides an element. Does nothing to one that already is shown or hidden as wanted. */
 export const show = (node: HTMLElement, isShown: boolean) => void node.toggleAttribute('hidden', !isShown);

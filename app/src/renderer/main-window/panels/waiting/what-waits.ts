@@ -55,7 +55,7 @@ export const whatWaits = stateOfVisit('business', (): WhatWaits => ({
   since: Date.now(),
 }));
 
-/** Adds a listener, called when the lists may have changed, or the progress of an answer. */
+/** Adds a listener, called when the lists, or the progress of sending an answer, may have changed. */
 export const onWaiting = changed.add;
 export const tellWaiting = () => changed.tell();
 

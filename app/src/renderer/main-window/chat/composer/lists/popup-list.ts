@@ -12,7 +12,7 @@ export interface PopItem {
   icon?: string;
   label: Words;
   detail?: Words;
-  /** A short text that is shown as a key cap. */
+  /** A short text, drawn like a key of the keyboard. */
   hint?: string;
   /** The text that replaces what was typed to open the list. */
   insert?: string;
