@@ -100,7 +100,7 @@ export function composer(ctx: MakingContext, { app, style, mode, onMode, send }:
       h('.ns-row', modes.node, h('span.ns-faint.ns-grow', t('w:studio.sendHint')), go),
     ),
     setReady: (isReady: boolean) => void (go.disabled = !isReady),
-    /** Empties the box and runs `run`, which sends the text. If `run` returns false, the text comes back as a draft. */
+    /** Empties the box and runs `run`, which sends the text. If `run` returns false, the text comes back. */
     whileSent(run: () => Promise<boolean>) {
       const done = drafts.send(app.id, run);
       box.value = '';

@@ -140,7 +140,7 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
         failure = thrown;
       }
       isRefused = !job.id && isAnswer(failure);
-      // the answer was lost, but the build may have started
+      // the platform didn't respond, but may have started the build
       if (!job.id && !isRefused) job.id = await app.routes.activeBuild().catch(() => '');
       return !!job.id || app.isOpen(); // if the app is still open, `giveBack` below puts the text into the box
     });

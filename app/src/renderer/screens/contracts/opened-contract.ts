@@ -24,7 +24,7 @@ interface Parts {
 }
 
 export function openedContract({ ctx, api, state, draw, fail, canSend, endSelection }: Parts) {
-  /** Contracts and the editor share this counter: only the one opened last is shown. */
+  /** For opening a contract or the editor: if another one was opened since, the earlier one isn't shown any more. */
   const beginOpening = ctx.newest();
   const beginRefresh = ctx.newest();
 

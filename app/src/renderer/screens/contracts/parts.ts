@@ -133,7 +133,7 @@ export function afterTyping(
   };
 }
 
-/** Like `rowsById`, but `update` also fills new rows. */
+/** Like `rowsById`, but also calls a row's `update` as soon as the row is built. */
 export const liveRows = <Item extends { id: string }>(
   list: HTMLElement,
   build: (item: Item) => LiveRow<Item>,

@@ -208,7 +208,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   fold(storedChoice(PANEL_KEY) === 'closed');
   thread.setMode('loading');
   thread.paint();
-  root.append(screen); // added last, so that all painting before this costs one layout
+  root.append(screen); // added last, so that the browser lays it out only once
   // a graphics context takes long to create, so the screen shows first
   const whenStanding = requestIdleCallback(() => (light = openLight()), { timeout: 500 });
 

@@ -14,7 +14,7 @@ export type CaseFilter = (typeof caseFilters)[number];
 export interface Review {
   status: string;
   note: string;
-  /** When the owner will follow up, in UTC; empty if no time is set. */
+  /** When the owner wants to get back to the visitor, in UTC; empty if no time is set. */
   followUpAt: string;
   /** Sent with each save, so that the platform notices if there is a newer review. */
   revision: number;

@@ -5,7 +5,7 @@ import { isUnanswered, isUnsure } from '../../../shared/unanswered.ts';
 import { codeOf } from '../words.ts';
 import { passesFilter, type Case, type Report, type Review } from './cases.ts';
 
-/** "unsure" means that the answer was lost: the review may have been saved or not. */
+/** "unsure" means that the platform's answer was lost: the review may have been saved or not. */
 type Outcome = 'saved' | 'saveError' | 'stale' | 'unsure';
 
 interface Events {
@@ -26,7 +26,7 @@ export function openReviews(
 ) {
   const saving = new Set<string>();
   const outcomes = new Map<string, Outcome>();
-  /** The review of the last failed save, by case id. If only the answer was lost, the platform may have saved it. */
+  /** The review of the last failed save, by case id. The platform may have saved it, if only its answer was lost. */
   const lastFailed = new Map<string, Review>();
 
   const nowOf = (one: Case) => drafts.get(one.id) ?? one.review;
@@ -58,7 +58,7 @@ export function openReviews(
     saving.delete(id);
   }
 
-  /** Saves a review. Replaces a newer one only if that is the owner's earlier save, whose answer was lost. */
+  /** Saves a review. Replaces a newer one only if the owner saved that too, but the platform's answer was lost. */
   async function sendOver(id: string, sent: Review): Promise<Review> {
     try {
       return await send(id, sent);

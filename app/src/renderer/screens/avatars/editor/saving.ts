@@ -46,7 +46,7 @@ export function avatarSaving(library: Shelf) {
       if (codeOf(failure) !== 'stale_revision') throw failure;
       await library.reload();
       const newer = library.rowOf(id);
-      // the newer version is the owner's own earlier save, whose answer was lost
+      // the newer version is an earlier try of this save, to which the platform's answer was lost
       if (newer && includesAll(newer.config, sent)) return newer;
       of.attempt = undefined;
       // the owner must see the merged version before it is published
@@ -55,7 +55,7 @@ export function avatarSaving(library: Shelf) {
     }
   }
 
-  /** Creates the avatar. If an earlier answer was lost, first looks for it in the list. */
+  /** Creates the avatar. If the answer to an earlier try was lost, first looks in the list for the avatar it made. */
   async function saveFirst(of: OpenAvatar, sent: Config): Promise<Avatar> {
     const { lost } = of;
     if (lost) {

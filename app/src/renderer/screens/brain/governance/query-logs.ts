@@ -1,4 +1,4 @@
-// The questions asked of a notebook and their cost. Only administrators get an answer here, so an answer shows that the
+// The questions asked of a notebook and their cost. The platform sends them only to administrators, so if any come, the
 // owner is one.
 import { formatNumber, joined } from '../../../words/figures.ts';
 import { fill, fmtDate, h } from '../../host/index.ts';

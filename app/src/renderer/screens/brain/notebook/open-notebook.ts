@@ -1,4 +1,4 @@
-// The state of the open notebook, which its tabs share. After the owner leaves it, late answers change nothing.
+// The state of the open notebook, which its tabs share. Once the notebook is closed, late answers change nothing.
 import { isEqual } from '../../../shared/is-equal.ts';
 import { lifeOf, loadedView, type Child, type LoadedView } from '../../host/index.ts';
 import type { Brain, NotebookLink } from '../brain.ts';
@@ -61,7 +61,7 @@ export function openNotebookState(brain: Brain, notebook: NotebookLink) {
 
   async function read() {
     loading++;
-    begin(); // a poll that is still running would bring an older answer, so its answer is ignored
+    begin(); // the result of a poll that is still running would be older, so it is ignored
     try {
       return await routes.readNotebook(notebook.id);
     } finally {

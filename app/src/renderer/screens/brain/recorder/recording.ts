@@ -26,7 +26,7 @@ export interface Recording {
   title: string;
   /** The notebook for the recording. If undefined, a new notebook is created, only once. */
   notebook: NotebookLink | undefined;
-  /** An upload was tried. The recording may have arrived although no answer came. */
+  /** An upload was tried. The recording may have arrived, even if the platform didn't confirm it. */
   wasTried?: boolean;
   /** A piece of the recording couldn't be written to the disk. */
   isMissingOnDisk?: boolean;

@@ -110,7 +110,7 @@ export function notebookRoutes({ api, get, upload }: BrainCalls) {
     },
     sendWhole: async (notebook: string, file: ScreenUploadFile) =>
       readUpload(await upload(route`/api/kb/notebooks/${notebook}/upload`, [file])),
-    /** Only the answer to the last piece names the source. */
+    /** The platform names the source only in its answer to the last piece. */
     sendPiece: async (notebook: string, piece: ScreenUploadFile, about: FormFields) =>
       readUpload(await upload(route`/api/kb/notebooks/${notebook}/upload-chunk`, [piece], about)),
     async autoSort(notebook: string, folder: string) {

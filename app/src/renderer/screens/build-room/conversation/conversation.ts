@@ -1,5 +1,5 @@
 // One open conversation, with everything that follows its progress. Opening another conversation creates a new object,
-// so that late answers can't reach the wrong conversation.
+// so that what the platform sends late can't reach the wrong conversation.
 import { listeners } from '../../../shared/listeners.ts';
 import { errorText, lifeOf, readFailure } from '../../host/index.ts';
 import { inOwnersWords } from '../model/event-words.ts';

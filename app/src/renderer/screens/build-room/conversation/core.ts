@@ -28,7 +28,7 @@ export interface ConversationState {
   trouble: string;
   /** How many messages are being sent. */
   pending: number;
-  /** When the owner began to wait for an answer; 0 while nothing is under way. */
+  /** When the owner began to wait for the agent's answer; 0 while no answer is on its way. */
   busySince: number;
 }
 

@@ -21,8 +21,8 @@ export function detailView(screen: Shell): View {
   const { state } = screen;
   const shown = () => state.detail!;
   const name = joined(shown().spec.title, ...knownNames(shown()));
-  // each opening of a contract counts as a new visit: if the owner sends a reminder, leaves before the answer, comes
-  // back and presses again, the new visit gets the answer to the first request, and no second reminder is sent
+  // a shell for each opening of the contract: if the owner sends a reminder, leaves before the platform has answered,
+  // comes back and presses again, the new shell gets the answer to the first request, and no second reminder is sent
   const { shell, leave } = shellForView(screen, () => name);
 
   const heading = livePart(

@@ -24,7 +24,7 @@ const SETTINGS = [
   'recipient_experience',
   'annotations',
 ];
-/** Properties that tell how a field was found, not what it is. */
+/** Properties that only tell how the platform detected a field on the page. They don't count as a difference. */
 const IGNORED = ['review_status', 'detected', 'confidence'];
 
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);

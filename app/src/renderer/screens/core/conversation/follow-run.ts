@@ -56,7 +56,7 @@ export const CLOCKS_APART_MS = 5000;
 const WORTH_TELLING_MS = 8000;
 
 export interface FollowOptions {
-  /** Whether the request came from the live conversation, which is then told the result. */
+  /** Whether the owner said the request in a live voice conversation, which is then told the result. */
   isLive?: boolean;
   /** Whether the run continues after the owner has approved something. */
   isApproved?: boolean;

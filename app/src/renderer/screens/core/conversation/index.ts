@@ -19,7 +19,7 @@ const CONVERSATION_KEY = 'core.conversation:';
 interface SendOptions {
   /** Shown in the log instead of the sent words. For recorded speech, this is what was heard. */
   shown?: string;
-  /** Whether the request comes from the live conversation. */
+  /** Whether the owner said the request in a live voice conversation. */
   isLive?: boolean;
   /** Whether the log already shows the owner's words. */
   isShown?: boolean;
@@ -54,7 +54,7 @@ export type Conversation = ReturnType<typeof openConversation>;
 export function openConversation(parts: Parts, news: CoreNews) {
   const { ctx, calls, thread, voice, work, manager } = parts;
   const key = CONVERSATION_KEY + ctx.business;
-  /** The open conversation. Each opening makes a new object, so that late answers are dropped. */
+  /** The open conversation. Each opening makes a new object, so that what the platform sends too late is dropped. */
   let current = { id: storedChoice(key) ?? '' };
   /** While a new conversation is being made, the next message waits for its id. */
   let beginning: Promise<unknown> | undefined;

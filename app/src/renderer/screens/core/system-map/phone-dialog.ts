@@ -123,7 +123,7 @@ export function phoneCalls(ctx: ScreenContext, systemCalls: SystemCalls, systems
       let line = '';
       for (let round = 0; round < ROUNDS; round++) {
         if (round) await pause(BETWEEN_ROUNDS_MS);
-        // when the system is read, the platform connects the number to the business
+        // reading the business system makes the platform connect the number to the business
         await systemCalls.system(id).catch(() => undefined);
         if (then) break;
         try {
