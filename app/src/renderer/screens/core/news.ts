@@ -48,6 +48,6 @@ export const coreNews = () => ({
   systemNamed: listeners(),
   /** The agents have finished the business system with this id. */
   systemDone: listeners<string>(),
-  /** The owner has left the conversation, and views that belong to it close. */
+  /** The owner has left the conversation, so that views that belong to it have to close. */
   left: listeners(),
 });

@@ -54,7 +54,7 @@ export interface Library {
   templates: SavedRequest[];
   /** The notes and tasks of each conversation, by conversation id. */
   notebooks: Map<string, Notebook>;
-  /** The brief of each project, by project name, which is also the folder of the project's conversations. */
+  /** The brief of each project, by the project's name. The project's conversations are in a folder of the same name. */
   briefs: Map<string, string>;
   /** The reviews of results, by the `key` of the result. */
   reviews: Map<string, Review>;

@@ -1,4 +1,4 @@
-// Picks the dates of tracked contracts that matter now, and sorts the contracts by them.
+// Filters the tracked contracts by their dates, and sorts them by the earliest date that fits the filter.
 import type { Milestone, Tracked } from '../routes.ts';
 
 export type DateFilter = 'all' | 'due' | 'upcoming';

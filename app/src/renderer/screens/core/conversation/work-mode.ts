@@ -76,7 +76,7 @@ export function workMode(ctx: ScreenContext, calls: Calls, changed: () => void) 
       const answer = await calls.workMode();
       if (isWanted() && !(isConfirmed && answer === mode)) paint(answer, true);
     } catch {
-      if (isWanted()) paint(mode, false); // unconfirmed, so that the owner can also choose the mode that is marked
+      if (isWanted()) paint(mode, false); // unconfirmed, so that a press on the marked mode also counts
     }
   }
   /** Reads the mode again, since a colleague may have changed it. */
