@@ -9,8 +9,8 @@ import { callTheOthers, callThosePassedOn, signIn } from '../support/plausible-c
 import { bridgeOf } from '../support/practice-app.ts';
 
 /**
- * Calls that this test leaves out. Some end the session or the app; those of a capture need an application to capture,
- * which only `tests/switching` has.
+ * Calls that this test leaves out. Some end the session or the app. The `switching` calls need an application to
+ * capture, which only the tests in `tests/switching` start.
  */
 const neverCalled = [/^(disconnect|quit|updateApply|updateNow)$/, /^switching\./];
 
@@ -23,7 +23,7 @@ test(
   'each call of the bridge has an answer, and one that is passed on makes a single valid request',
   { timeout: 180_000 },
   async () => {
-    // The session begins in the main process alone, so the window stays at its sign-in form and makes no calls itself.
+    // The session exists in the main process alone: the window stays at its sign-in form and makes no calls itself.
     const app = await openApp({
       signedOut: true,
       env: { QV_DESKTOP_WATCH_MS: '600000', ...withTestCanvas() },
@@ -98,7 +98,7 @@ test('with an older platform, the lists it doesn’t know are empty; a record th
 test('apps stay listed without their pictures and in the business they were asked in; only links and shares open', async () => {
   const { qv2, platform, computer } = await sharedApp();
 
-  // the app requests the list of apps only after a token has arrived, and by then another business is open
+  // the app has to wait for a token before it can request the list, and the owner opens another business meanwhile
   const token = 'GET /api/auth/session-token';
   platform.answer(token, { delay: 1500, times: 1 });
   const listing = qv2.listApps();

@@ -31,8 +31,7 @@ test('private pictures show or say why not, a long clip plays, and another site 
   });
   expect(shown).toEqual({ width: 1, minutes: 28 });
 
-  // the app tells the platform which business is open, but not the other site, to which the platform redirects this
-  // call
+  // the platform redirects this request to another site, which mustn't learn which business is open
   await app.mainView();
   expect(await app.qv2.create.picture('/api/uploads/elsewhere.png')).toMatch(/^data:image\/png/);
   expect(app.platform.requests('GET /api/uploads/elsewhere.png').at(-1)?.businessId).toBe('business-bakery');
@@ -58,7 +57,7 @@ test('a saved file takes the place of an older one whole or not at all', async (
   expect(onDisk()).toEqual(['older']);
 
   if (process.platform === 'linux') {
-    // makes the write fail in the middle, as on a full disk
+    // limits the size of files, so that the write fails in the middle, as on a full disk
     execFileSync('prlimit', [`--pid=${app.process.pid}`, '--fsize=1000000']);
     expect(await download('2mib.pdf')).toContain('EFBIG');
     expect(onDisk()).toEqual(['older']);

@@ -23,7 +23,7 @@ export async function measure(): Promise<Figure[]> {
   try {
     await app.mainView();
     app.computer.changeSettings({ api_base });
-    // memory comes first: what other transfers leave behind would raise the level that is measured before
+    // memory is measured first, since data left over from the other transfers would raise the level it starts from
     const figures = [
       await memoryWhileSending(app),
       await smallCall(app.page, api_base),
@@ -90,7 +90,7 @@ async function upload(page: Page, platform: string): Promise<Figure> {
   return { name: '60 MiB up through create.upload', unit: 'ms', value, ...times(4, byNode) };
 }
 
-/** The largest clip is a text of 90 million characters; other calls mustn't wait for it. */
+/** How long other calls wait while the largest video arrives, as a text of 90 million characters. */
 async function besideClip(page: Page): Promise<Figure> {
   const value = await page.evaluate(async () => {
     let status = '';

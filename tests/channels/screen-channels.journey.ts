@@ -10,7 +10,7 @@ declare const qv2: PublishedQv2;
 
 const ECHO = '/api/contracts/echo';
 
-/** Everything that the page's origin stores, with the cookies that scripts can't read. */
+/** Everything that the page's origin stores, including the cookies that scripts can't read. */
 async function keptByPage({ page, context }: Journey) {
   const stored = await page.evaluate(async () => [
     { ...localStorage },
@@ -19,7 +19,8 @@ async function keptByPage({ page, context }: Journey) {
     await caches.keys(),
   ]);
   const { cookies } = await (await context.newCDPSession(page)).send('Network.getAllCookies');
-  expect(cookies).not.toEqual([]); // the cookie of this launch is there, so these are the right ones
+  // every launch sets a cookie, so an empty list would mean that the wrong cookies were read
+  expect(cookies).not.toEqual([]);
   return [stored, cookies];
 }
 

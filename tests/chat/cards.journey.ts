@@ -19,7 +19,7 @@ const reply = (app: Journey, words: string) =>
 const openConversationId = async (app: Journey) =>
   (await app.qv2.listConversations(ben)).conversations?.[0]?.id ?? '';
 
-/** The state of a button at the moment when it appears. Later, its card may have begun to accept answers. */
+/** The state of a button at the moment when it appears, before its card accepts clicks. */
 const atFirstSight = ({ page }: Journey, selector: string) =>
   page.evaluate(
     (selector) =>
@@ -36,7 +36,7 @@ const atFirstSight = ({ page }: Journey, selector: string) =>
     selector,
   );
 
-/** Makes the window read its cards again, as when a run of the open conversation has ended. */
+/** Makes the window read the cards again, as it does when a run of the open conversation has ended. */
 async function settle(app: Journey) {
   const conversationId = await openConversationId(app);
   const reads = () => app.platform.requests('GET /api/agents/{agent}/action-requests').length;
@@ -153,7 +153,7 @@ test('an approval can be read in full; “Always approve” saves its rule only 
   await settle(app);
   await expect.poll(() => card.innerText()).toContain('Best, Dana');
 
-  // decided elsewhere: pressing shows the refusal, and the next update removes the card
+  // the owner has already decided on another device: the press is refused, and the next update removes the card
   app.platform.endWaiting((await card.getAttribute('data-approval-id')) ?? '');
   await press(card, 'Always approve');
   await app.text('.platform-approval .card-status').toBe('This no longer exists.');
@@ -180,10 +180,10 @@ test('a click on one approval never decides the one that takes its place, and a 
   await order(app, ben, '#approval');
   const conversationId = await openConversationId(app);
 
-  // the next card appears where the first one's buttons were
+  // the next card appears where the first one's buttons were, so at first its buttons take no clicks
   const second = atFirstSight(app, '[data-approval-id="second"] .primary');
   platform.addWaiting({ id: 'second', type: 'approval', agentId: ben, conversationId, text: 'Pay the mill' });
-  // the platform writes the cards' texts, so another language makes the app read the cards again
+  // the platform writes the texts on the cards, so the app reads the cards again when the language changes
   await speak(app, 'he');
   expect(await second).toMatchObject({ pointerEvents: 'none' });
 
@@ -208,7 +208,7 @@ test('a reply that still grows when an approval is given shows only once', async
   await replies.waitFor();
   await press(app.page.locator('.platform-approval'), 'Approve');
   await expect.poll(() => app.platform.requests(DECIDE).length).toBe(1);
-  await replies.and(app.page.locator('.pending')).waitFor(); // the reply is still growing
+  await replies.and(app.page.locator('.pending')).waitFor(); // the reply is still streaming in
   await answered(app);
   await app.page.locator('.msg.newest-answer[data-message-id]', { hasText: 'Piece 15.' }).waitFor();
   await expect.poll(() => replies.count()).toBe(1);

@@ -93,7 +93,7 @@ test('a reader who scrolled up isn’t moved while the reply grows and when it e
   const isAtEnd = () => expect.poll(() => page.locator('#messages').evaluate(fromEnd)).toBeLessThan(2);
   await isAtEnd();
 
-  // the box grows, and then its whole text is replaced at once
+  // the message box grows by a line, and then its whole text is replaced at once
   for (const lines of [5, 6]) {
     await page.locator('#input').fill('A line\n'.repeat(lines));
     await isAtEnd();
@@ -115,7 +115,7 @@ test('Enter corrects a live run, no refused note is lost, and after "Stop" a new
   await write(app, 'From the box');
   await app.text('#activity').toContain('Message queued');
   await page.locator('.composer-queue-item button', { hasText: 'Edit' }).click();
-  // by now the draft has been saved, but the note about that shows only once this note has gone
+  // the app has saved the draft by now, but first shows "Message queued" long enough to be read
   await page.waitForTimeout(600);
   await app.text('#activity').toContain('Message queued');
   await page.locator('#steer-input').fill('From the bar');

@@ -1,4 +1,4 @@
-// The memory that clips still take after the owner has left the conversation in which they played.
+// How much memory videos still take after the owner has left the conversation in which they played.
 import { setTimeout as pause } from 'node:timers/promises';
 import { times, type Figure } from '../support/figure.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
@@ -8,7 +8,8 @@ export async function measure(): Promise<Figure[]> {
   const app = await startPracticeApp();
   try {
     await app.page.evaluate(noteBlobs);
-    await playAndLeave(app, ['/api/uploads/first.webm']); // the first clip makes the browser set up its players
+    // the first video makes the browser set up its players, which doesn't count
+    await playAndLeave(app, ['/api/uploads/first.webm']);
     const before = await pageMemory(app);
     await playAndLeave(
       app,
@@ -45,7 +46,7 @@ async function pageMemory({ context, page }: PracticeApp) {
   return (usedSize + embedderHeapUsedSize + backingStorageSize + blobs) / 1e6;
 }
 
-/** Blobs lie outside the page's heap, so the size of each is noted while an address holds it. */
+/** Blobs lie outside the page's heap, so this notes the size of each while an object URL refers to it. */
 function noteBlobs() {
   const heldBlobs = new Map<string, number>();
   const { createObjectURL, revokeObjectURL } = URL;

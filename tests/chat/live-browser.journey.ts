@@ -59,7 +59,7 @@ test('the owner takes control of the agent’s browser, clicks and types, and re
   await app.text('#live-status').toBe('Watching live');
   await expect.poll(() => page.locator('#live-keys').isVisible()).toBe(false);
 
-  // a sign-out also gives the browser back to the agent, and doesn't wait until the platform has answered
+  // signing out also gives the browser back to the agent, and doesn't wait for the platform's answer
   await page.locator('#btn-takeover').click();
   await page.locator('#live-keys').waitFor();
   const silence = gate();

@@ -1,4 +1,4 @@
-// Reading back through a conversation of years: each page costs the same, and rows that were read leave the window.
+// Scrolling back through years of messages: every batch costs the same, and rows far out of sight leave the page.
 import type { CDPSession, Page } from 'playwright-core';
 import { readyConversations, yearsOfTalk } from '../../practice-platform/index.ts';
 import { openAgent } from '../support/chat.ts';
@@ -19,7 +19,8 @@ export async function measure(): Promise<Figure[]> {
     await openAgent(app, agentId);
     await page.waitForTimeout(2000);
     const tools = await page.context().newCDPSession(page);
-    await tools.send('Performance.enable', { timeDomain: 'threadTicks' }); // counts only the page's own work
+    // counts only the time that the page itself computes
+    await tools.send('Performance.enable', { timeDomain: 'threadTicks' });
 
     const pages: Awaited<ReturnType<typeof readPage>>[] = [];
     const held = [];
@@ -38,7 +39,7 @@ export async function measure(): Promise<Figure[]> {
       },
       { name: 'nodes there', unit: '', value: far.nodes, ...times(1.3, near.nodes) },
       { name: 'listeners there', unit: '', value: far.listeners, ...times(1.3, near.listeners) },
-      // the texts stay, so that what was read can be copied whole and read without a network
+      // the texts of removed rows stay in memory, so that the owner can copy and read them without a network
       { name: 'memory there', unit: 'MB', value: far.megabytes, ...times(1.5, near.megabytes) },
     ];
   } finally {
@@ -59,7 +60,7 @@ async function heldNow(tools: CDPSession) {
   return { nodes: Nodes, listeners: JSEventListeners, megabytes: JSHeapUsedSize / 1e6 };
 }
 
-/** The page's own work from the press for older messages until they were all scrolled through. */
+/** The page's computing time from the press for older messages until the owner has scrolled through them. */
 async function readPage(page: Page, tools: CDPSession) {
   const before = (await metricsOf(tools))['TaskDuration']!;
   await page.locator('#messages').evaluate(async (pane) => {
@@ -69,7 +70,7 @@ async function readPage(page: Page, tools: CDPSession) {
     await frame();
     const height = pane.scrollHeight;
     while (pane.scrollHeight === height) {
-      control.click(); // a click is ignored while a page loads, and needed again if that failed
+      control.click(); // ignored while older messages load, and necessary again if loading them failed
       await frame();
     }
     while (pane.scrollTop > 0) {

@@ -47,7 +47,7 @@ test('a reply shows what its turn made; chips and the gallery open it beside the
   await card.getByText('Show in folder').waitFor();
   expect(readFileSync(saved)).toEqual(chartPicture());
 
-  // the end of a run adds to the gallery, and leaves what was there
+  // when a run ends, its files are added to the gallery, and the older ones stay
   await write(app, '#badfiles');
   await app.text('#artifacts-badge').toBe('10');
   await expect.poll(() => page.locator('[data-tab="made"] .artifact-card').count()).toBe(10);
@@ -140,7 +140,7 @@ test('videos load only near the visible part, one at a time, and are released wi
   }, address);
   expect(stillPlays).toBe(false);
 
-  // a video that is still loading for the conversation before doesn't delay the files of this one
+  // a video that is still loading for the previous conversation doesn't delay the files of this one
   await write(app, '#files');
   await page.locator('video').waitFor();
   expect(asked(app, /behind/)).toEqual([]);

@@ -1,4 +1,4 @@
-// How smooth the page stays while a long reply streams in, and while it catches up with a run.
+// How smooth the page stays while a long reply streams in, and when the owner returns to a chat whose run went on.
 import { setTimeout as pause } from 'node:timers/promises';
 import { answered, openAgent, write } from '../support/chat.ts';
 import { median, type Figure } from '../support/figure.ts';

@@ -76,7 +76,9 @@ async function timeOpening(page: Page, conversation: typeof of120) {
   return (await timed()).time;
 }
 
-/** The messages are painted first, and their steps once the log has arrived; both count. */
+/**
+ * The time to paint the messages, plus the time to paint the agent's steps, which arrive later with the activity log.
+ */
 async function timeOpeningWithSteps({ page, platform, qv2 }: PracticeApp) {
   const { agentId, conversationId } = of120;
   const { messages = [] } = await qv2.listMessages(agentId, conversationId);
@@ -133,8 +135,8 @@ async function timeSettles(page: Page) {
 }
 
 /**
- * The page's work from reading a message that holds `sign` until its rows are painted, without the wait for the
- * display's next frame, which is as long and doesn't depend on the app.
+ * The page's work from reading a message that holds `sign` until its rows are painted. The wait for the display's next
+ * frame isn't counted, since it doesn't depend on the app.
  */
 async function stopwatch(page: Page, sign: string) {
   const watch = await page.evaluateHandle((sign) => {

@@ -33,7 +33,7 @@ test('a long conversation opens at its end, and loading earlier messages doesnâ€
     await expect.poll(() => topOf(app, `Question ${oldest}:`)).toBe(before);
   }
 
-  // the end of a run keeps the rows, also those that are no longer among the newest 120
+  // the rows on screen stay when a run ends, also those that are no longer among the newest 120
   const rows = (await page.locator(storedRows).elementHandles()).slice(-120);
   await write(app, 'And today?');
   await page.locator(storedRows, { hasText: 'And today?' }).waitFor();
@@ -65,7 +65,7 @@ test('messages far out of sight leave the page, and are unchanged when the reade
   await answer.getByText('Team effort').waitFor();
   expect(await answer.boundingBox()).toEqual(before[0]);
 
-  // the first row of a selection stays in the page, and copying takes everything in between
+  // the row where a selection begins stays in the page, and copying takes everything up to the selection's end
   await answer.locator('.body').click({ position: { x: 4, y: 8 } });
   await page.locator('.jump-end').click();
   await page.locator('[data-message-id$="-400"]').waitFor({ state: 'detached' });
@@ -90,7 +90,7 @@ test('a hit of the search opens at its message, also when that stands on an earl
     const [message, pane] = [(await found.boundingBox())!, (await page.locator('#messages').boundingBox())!];
     expect(message.y).toBeGreaterThanOrEqual(pane.y);
     expect(message.y).toBeLessThan(pane.y + pane.height);
-    // the message stays in its place while rows out of sight are measured
+    // the found message stays in its place while the app measures rows that are out of sight
     await page.waitForTimeout(700);
     expect(await found.boundingBox()).toEqual(message);
   }
@@ -119,7 +119,8 @@ test('a growing reply doesnâ€™t move a reader who scrolled up, and a button lead
   await page.locator('.msg.pending .code-block').nth(2).waitFor();
 
   await page.locator('#messages').hover();
-  await page.mouse.wheel(0, -30); // so near the end, new text would move the list if the owner hadn't scrolled up
+  // still so near the end that the list would follow new text, if the owner hadn't scrolled up
+  await page.mouse.wheel(0, -30);
   await page.locator('.jump-end').waitFor();
   await heading!.scrollIntoViewIfNeeded();
   await heading!.selectText();
@@ -142,7 +143,7 @@ test('after a resize, the line being read in a long conversation stays in place,
     app,
     Array.from({ length: 120 }, (_, at) => `Row ${at}. ${line.repeat(1 + (at % 7) * 3)}`),
   );
-  await page.waitForTimeout(700); // the rows were measured by then
+  await page.waitForTimeout(700); // by now the app has measured the rows
   await page.getByText('Row 60.').evaluate((row) => row.scrollIntoView({ block: 'center' }));
   await page.locator('.jump-end').waitFor();
   await page.setViewportSize({ width: 900, height: 800 });

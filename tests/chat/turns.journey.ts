@@ -12,7 +12,10 @@ const conversation = '/api/agents/{agent}/conversations/{id}';
 const notice = '#notice-bar .notice-title';
 const { of120 } = readyConversations;
 
-/** The transcript from top to bottom: groups by their title, dividers by their topic, messages by their side. */
+/**
+ * The rows of the chat from top to bottom: groups of steps by their title, dividers by their topic, messages by who
+ * wrote them.
+ */
 const outline = ({ page }: Journey) =>
   expect.poll(() =>
     page
@@ -138,7 +141,7 @@ test('from its messages, a turn can be continued in a new conversation, undone, 
   await noticeButton.click();
   await lastRow().toContain('Answer 120');
 
-  // the platform fails right after hiding the messages, and again at the first try to bring them back: nothing is lost
+  // the platform fails after hiding the messages, and again when the app first tries to restore them: nothing is lost
   await expect.poll(() => page.locator('.msg-retry:visible').count()).toBe(1);
   const readAgain = platform.answer(`GET ${conversation}/messages`, { status: 503 });
   platform.answer('POST /api/agents/{agent}/chat/start', { status: 503, times: 1 });
@@ -177,7 +180,7 @@ test('what was taken back can be brought back, whatever the owner did while it t
   await press(app, 'Question 117', '.msg-rewind');
   await openAgent(app, 'agent-ben');
   slow.open();
-  // the notice shows in its own conversation
+  // the notice shows only in the conversation whose messages were hidden
   await openAgent(app, of120.agentId);
   await app.text(notice).toBe('2 messages hidden.');
   await openAgent(app, 'agent-ben');
@@ -189,7 +192,7 @@ test('what was taken back can be brought back, whatever the owner did while it t
   await app.text('#messages .msg:last-child .body').toContain('Answer 120');
   expect(app.platform.requests(rewind)).toHaveLength(1);
 
-  // hidden messages go out of sight even when the answer was lost
+  // the messages disappear from the chat even when the platform's answer was lost
   app.platform.answer(rewind, { lost: true });
   await press(app, 'Question 117', '.msg-rewind');
   await app.text('#messages .msg:last-child .body').toContain('Answer 116');

@@ -77,9 +77,9 @@ async function timeKeys(page: Page, text: string) {
   return times.jsonValue();
 }
 
-/** Counts timers in the browser's own trace, which also has those that were set before. */
+/** Counts timers in the browser's own trace, which includes those that the page set before. */
 async function idleTimers({ context, page }: PracticeApp): Promise<Figure> {
-  await pause(afterwards + 5000); // by then a message on the activity line has gone
+  await pause(afterwards + 5000); // by then the activity line is empty again
   const tools = await context.newCDPSession(page);
   const { frameTree } = await tools.send('Page.getFrameTree');
   let fired = 0;

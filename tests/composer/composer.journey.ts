@@ -135,7 +135,7 @@ test('the 21st queued message stays in the box; the others survive a reload unse
 test('"/" and "@" list at once what the window knows, and the platform’s rows join the list they were asked for', async () => {
   const app = await talkToBen();
   const { page, platform } = app;
-  // begins early, since the browser takes a moment to report file choosers
+  // waits from here on, since the browser takes a moment before it reports file choosers
   const picker = page.waitForEvent('filechooser', { timeout: 0 });
   await page.keyboard.type('/');
   await app.texts(listed).toEqual(expect.arrayContaining(['Send an email', 'Stop', 'Summarize the week']));
@@ -214,7 +214,7 @@ test('files and a long text arrive with the message; what fails or hangs can be 
   expect(sent(app)[1]).toMatchObject({ image_refs: [expect.stringContaining('/api/uploads/')] });
   await answered(app);
 
-  // files stay with their draft while the owner is elsewhere, also those that wait for their upload
+  // files stay with the text they were added to while another agent is open, even if their upload hasn't ended
   const letUploadEnd = holdNext(app, attach);
   await drop(app, [{ name: 'begun.txt' }, { name: 'behind.txt' }]);
   await expect.poll(() => platform.requests(attach)).toHaveLength(4);
@@ -252,7 +252,7 @@ test.skipIf(!hasPracticeDesktop)(
     await typedMessage(app).toBe(`Hello Ben.\n${spokenWords}`);
     expect(platform.requests(attach)[0]?.body).not.toHaveProperty('purpose');
 
-    // dictated words that arrive after the owner has moved on wait in the conversation they were spoken in
+    // dictated words that arrive after the owner has opened another conversation go to the one they were spoken in
     const letWordsCome = holdNext(app, attach);
     await page.locator('#btn-voice').click();
     await app.text('#btn-voice.recording').toMatch(/0:0[2-9]/);
@@ -325,7 +325,7 @@ test('plan mode allows nothing new, and the message box shows the mode wherever 
   await write(app, '/plan');
   await app.text(label).toBe('Plan');
 
-  // plan mode ends only once the other mode is saved, which fails here
+  // plan mode stays on if the newly chosen mode can't be saved, as here
   const policyFile = join(app.computer.profile, 'permissions.json');
   rmSync(policyFile);
   mkdirSync(policyFile);

@@ -9,7 +9,7 @@ export const scenes: Scene[] = [
   chooserScene('save', 'replace'),
 ];
 
-/** The app's own chooser in a home with a few things in it. */
+/** The app's own file chooser, in a home folder with a few files. */
 function chooserScene(kind: 'folder' | 'save', question?: 'replace'): Scene {
   return {
     name: `chooser-${question ?? kind}`,

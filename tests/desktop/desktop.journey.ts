@@ -11,7 +11,7 @@ import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desk
 import { openBareShell } from '../support/bare-shell.ts';
 import { makePracticeComputer } from '../support/practice-computer.ts';
 
-/** Red, green and blue at one point of a picture, each as 0 or 1. */
+/** Red, green and blue at one point of a picture, each rounded to 0 or 1. */
 function colourAt(page: ShellPage, { type, bytes }: Picture, x: number, y: number) {
   return page.run(`(async () => {
     const picture = Object.assign(new Image(), { src: 'data:${type};base64,${bytes.toString('base64')}' });

@@ -6,7 +6,7 @@ import { median, times, type Figure } from '../support/figure.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 
 const launches = 3;
-/** A script that the browser shows as plain text, served like the launcher's page. */
+/** A page to compare the launcher's with: a script from the same origin, which the browser shows as plain text. */
 const barePage = `${ownOrigin}/theme.js`;
 
 export async function measure(): Promise<Figure[]> {

@@ -70,7 +70,8 @@ test('a failure leaves the text and says why in a bar that has grown; nothing ou
   await status().toContain('credits');
   await expect.poll(() => field().inputValue()).toBe('Order flour');
 
-  // text written meanwhile stays, and the message that failed is put back after it
+  // a message fails while the owner writes the next one: the new text stays, and the failed one returns once that is
+  // sent
   await field().press('Enter');
   await field().fill('Call Priya');
   await status().toContain('credits');

@@ -126,7 +126,7 @@ test.skipIf(!hasPracticeDesktop)(
     const desktop = await startPracticeDesktop();
     const app = await openApp({ env: desktop.env });
     const { platform, computer } = app;
-    // The driver's connection ends with the page's process, so the requests to the platform tell how far a new page is.
+    // Playwright loses a page whose process ends, so the requests to the platform show that the new page has started.
     const starts = () => platform.requests('GET /api/agents/businesses').length;
     async function pageStartsAfter(step: () => void) {
       const before = starts();
@@ -161,7 +161,7 @@ test.skipIf(!hasPracticeDesktop)(
   },
 );
 
-/** The browser's processes for pages, the youngest first: a page's process begins after its window's. */
+/** The browser's page processes, newest first. A window's own process starts before that of the page in it. */
 function renderers({ computer }: Journey): number[] {
   return processesOn(computer.profile)
     .map(({ pid, command }) => ({ pid, number: Number(/--renderer-client-id=(\d+)/.exec(command)?.[1]) }))

@@ -43,7 +43,7 @@ describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
 
     desktop.tray.stop();
     const closeAgain = async () => {
-      // the app hides the window until it has heard that the tray is gone
+      // until the app has noticed that the tray is gone, closing the window hides it instead of minimising it
       if ((await desktop.windows()).length) desktop.pressCloseButton(id);
       else await launchAgain(app);
       return desktop.windows();
@@ -73,7 +73,7 @@ describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
       await putAway();
       await expect.poll(() => app.page.evaluate(() => document.hidden)).toBe(true);
       await app.qv2.screen.api('PUT', workspace, { ...record, name: said });
-      // the window reads its data again only if it was hidden for some time
+      // a window that was hidden for less than this doesn't read its data again
       await new Promise((resolve) => setTimeout(resolve, 2500));
       await bringBack();
       await expect.poll(desktop.windows).toMatchObject([{ id, focused: true }]);
@@ -143,7 +143,7 @@ describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
   });
 });
 
-/** The theme at the moment when the page gets its body: nothing is painted before. */
+/** The theme at the moment when the page gets its body. Nothing has been painted before that. */
 async function themeWhenBodyBegins({ page }: Journey) {
   await page.addInitScript(() => {
     const watcher = new MutationObserver(() => {

@@ -31,7 +31,7 @@ async function dragging(app: PracticeApp): Promise<Figure> {
   const edge = (await page.locator('#side-pane').boundingBox())?.x ?? 0;
   let value: number | undefined;
   void framesPerSecond(app).then((counted) => (value = counted));
-  // a mouse reports more often than the screen is drawn, without waiting for the page
+  // like a real mouse, which reports more often than the screen is drawn and doesn't wait for the page
   for (let step = 0; value === undefined; step++) {
     void page.mouse.move(edge - Math.abs((step % 100) - 50) * 4, 300);
     await new Promise((resolve) => setTimeout(resolve, 8));
@@ -51,7 +51,7 @@ function framesPerSecond({ page }: PracticeApp) {
   }, countedMs);
 }
 
-/** The time from asking for a new window size until the page is in place, with the browser's resizing. */
+/** The time from a change of the window's size until the team canvas, a page of its own, lies in its new place. */
 async function placing(app: PracticeApp): Promise<Figure> {
   await app.page.locator('#btn-team-live').click();
   await canvasOf(app);
@@ -73,7 +73,9 @@ async function until(holds: () => Promise<boolean>) {
     if (performance.now() > deadline) throw new Error('The page never came to its place');
 }
 
-/** Counts timers after every pane was used and the canvas was closed. The minute passes on the page's own clock. */
+/**
+ * Counts timers after every pane was used and the canvas was closed. The page gets a simulated clock, so this is quick.
+ */
 async function idleTimers(app: PracticeApp): Promise<Figure> {
   const { page } = app;
   await app.context.clock.install();

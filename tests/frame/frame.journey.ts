@@ -31,7 +31,7 @@ test('the side pane is resized by mouse and keys, leaves room for the chat and k
   await page.keyboard.press('Escape');
   await expect.poll(() => page.locator('#input:focus').count()).toBe(1);
 
-  // opening a panel closes the side pane only while that shows what agents made
+  // opening a panel closes the side pane only if the side pane shows the tab with the files that agents made
   await page.evaluate(`destinations.go('btn-conversation-archive')`);
   await page.locator('#workspace-title:focus').waitFor();
   await page.locator('.side-tab[data-tab=made]').click();

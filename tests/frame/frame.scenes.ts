@@ -51,7 +51,7 @@ export const scenes: Scene[] = [
       await page.locator('#embed-host .fail-note').waitFor();
     },
   },
-  // the canvas is a separate page, so its place is empty in these pictures
+  // the team canvas is a page of its own, which pictures of the window lack, so its place is empty
   { name: 'frame-team-dock', env: withTestCanvas(), prepare: openTeam, atEachSize: feedCame },
   {
     name: 'frame-team-dock-with-conversations',

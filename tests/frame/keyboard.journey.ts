@@ -251,7 +251,7 @@ test('a date is typed in the order of the app’s language, not the system’s, 
     await expect.poll(() => page.locator('#day').inputValue()).toBe(day);
   };
   await page.evaluate(() => void (document.documentElement.lang = 'de'));
-  // like a dialog that opens with the focus in a date field
+  // a date field that has the focus from the beginning, as in a dialog that has just opened
   await page.locator('#chat-pane').evaluate((pane) => {
     const field = Object.assign(document.createElement('input'), { type: 'date', id: 'day' });
     pane.append(field);

@@ -12,7 +12,7 @@ const hasRule = ({ page }: Journey, selector: string) =>
   );
 
 test('keys pressed while the palette and the settings load reach them, and both open with their styles', async () => {
-  // without the list of agents nothing is preloaded
+  // the app preloads features only once the agents are listed, which never happens here
   const platform = await startPracticePlatform();
   onTestFinished(() => platform.stop());
   platform.answer('GET /api/agents/operations', { never: true });
@@ -23,7 +23,7 @@ test('keys pressed while the palette and the settings load reach them, and both 
     .poll(async () => [await hasRule(app, '.palette-rows'), await hasRule(app, '#settings-pane')])
     .toEqual([false, false]);
 
-  // all keys at once, without waiting for one another
+  // sends all keys at once, without waiting for the page
   const tools = await app.context.newCDPSession(page);
   const keys = [
     { key: 'k', code: 'KeyK', modifiers: 2 },

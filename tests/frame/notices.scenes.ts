@@ -85,7 +85,9 @@ async function openDiagnostics({ tellWindow, page }: PracticeApp) {
   await page.locator('.diagnostics').waitFor();
 }
 
-/** Shows the banner in the launcher's window. Its address contains the language, so there is one address for each. */
+/**
+ * Shows the banner in the launcher's window. The banner's address contains the language, so each language has its own.
+ */
 async function bannerInSmallWindow({ pageOf }: PracticeApp) {
   const addresses: Record<string, string> = {
     en: bannerAddress({ lang: 'en', agent: 'Ben', goal, stop: 'Stop now' }),

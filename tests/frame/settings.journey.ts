@@ -56,13 +56,13 @@ test('every change is saved once, and is still there after a restart, at the sec
   await enter(app, '#settings-company', 'Fig Lane');
   await app.text('#settings-company-desc').toContain('@figlane.practice.example');
   const rules = page.locator('#settings-auto-approve li');
-  // rows whose buttons have got their names for screen readers, which set this attribute
+  // only rows whose button already has its name for screen readers: the app sets this attribute together with the name
   const named = rules.filter({ has: page.locator('[aria-labelledby=""]') });
   const second = await named.nth(1).elementHandle();
   for (const left of ['Send an email', 'Nothing runs without asking.']) {
     await rules.first().getByRole('button').click();
     await app.text('#settings-auto-approve li').toContain(left);
-    // a row that didn't change stays in the page, with a press or the pointer on it
+    // rows that didn't change aren't replaced, since the owner may be pressing a button there
     expect(await second?.evaluate((one) => one.isConnected)).toBe(left === 'Send an email');
   }
 
@@ -242,7 +242,7 @@ test('a closed plan card returns when credits run low, and “Copied” appears 
   await app.text('.invite-status').toContain('is having trouble');
   await page.locator('.invite-status button').click();
   await app.text('.invite-figures').toBe('2 joined through you · 450 credits earned');
-  // only https links are shared, and the practice platform's isn't one
+  // the app shares only https links, and the practice platform's link is http
   await page.locator('[data-share=linkedin]').click();
   await page.locator('.invite-status .failure').waitFor();
 

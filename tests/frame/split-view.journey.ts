@@ -42,7 +42,7 @@ test('two conversations stream side by side and change places in mid-sentence', 
   await app.text(newest('#split-messages')).toBe(pieces(5));
   await app.text('#split-activity').toBe('');
 
-  // a button of a message acts on its own conversation
+  // a button of a message acts on the conversation that the message is in, not on the one beside it
   const request = page.locator('#split-messages .msg.user').last();
   await request.hover();
   await request.locator('.msg-rewind').click();

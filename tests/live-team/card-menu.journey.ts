@@ -40,7 +40,7 @@ test('files are chosen, pasted and dropped; a message waits for the one that is 
   const { canvas, platform, toasts } = await openBoard();
   const open = () => fromMenu(canvas, 'agent-school-4', 'New task for this agent');
   const chips = canvas.locator('#cmd .box-chip');
-  /** Files dropped on the agent's card, as a name and perhaps a size. */
+  /** Drops files on the agent's card, each given by its name and perhaps its size. */
   const drop = (...files: [name: string, size?: number][]) =>
     canvas.evaluate((dropped) => {
       const data = new DataTransfer();

@@ -21,7 +21,7 @@ test('all that the agents made is there by kind and search, opens or is saved, a
   await press('Images');
   await expect.poll(() => tiles.count()).toBe(11);
   await expect.poll(() => canvas.locator('.out-thumb img.in').count()).toBeGreaterThan(3);
-  // the pictures just below the visible ones have loaded too
+  // pictures just below the visible ones load too, before the owner scrolls to them
   await canvas.locator('#out').evaluate((grid) => (grid.style.blockSize = '360px'));
   await press('Refresh');
   await press('All');

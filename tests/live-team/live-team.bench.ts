@@ -110,7 +110,7 @@ async function whilePanning(canvas: Page) {
   return value;
 }
 
-/** What a poll costs when nothing has changed. */
+/** What a request for news costs the page when nothing has changed. */
 async function quietPoll(canvas: Page): Promise<Figure[]> {
   await canvas.waitForTimeout(6000); // the map comes to rest after the drag
   const { writes, took } = await canvas.evaluate(async () => {
@@ -131,7 +131,7 @@ async function quietPoll(canvas: Page): Promise<Figure[]> {
       characterData: true,
       attributes: true,
     });
-    // measures the page's work after an answer: all of that runs before the browser's next task
+    // times everything the page does with an answer, all of which runs before the browser's next task
     const durations: number[] = [];
     const read = Response.prototype.text;
     Response.prototype.text = async function text() {

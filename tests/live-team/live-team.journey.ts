@@ -20,7 +20,10 @@ async function openBoard() {
   return { ...app, canvas: await openLiveTeam(app) };
 }
 
-/** Requests for a list that only the canvas reads, without the first `since` requests. */
+/**
+ * Requests for the list of delegations, which only the canvas reads. The `since` oldest requests for any list don't
+ * count.
+ */
 const asked = ({ platform }: Journey, since: number) =>
   platform
     .requests('GET /api/agents/{list}')
@@ -173,7 +176,7 @@ test('on the site: sign-in and back, a command box beside a free agent, a demo t
   await site.locator('#cmd textarea').fill('Write the newsletter');
   await site.keyboard.press('Enter');
   await card(site, 'agent-school-4').locator('.ans').waitFor({ timeout: 30_000 });
-  // textContent, since a panel covers the feed
+  // not `innerText`, which is empty while a panel covers the feed
   await expect.poll(() => site.locator('#feedList').textContent()).toContain('Write the newsletter');
 
   const writes = () =>

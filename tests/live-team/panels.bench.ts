@@ -1,4 +1,4 @@
-// What the canvas's panels may cost: task circles with a dragged card, requests, and an open conversation.
+// How much the canvas's panels slow it down: task circles with a dragged card, requests, and an open conversation.
 import type { Page } from 'playwright-core';
 import type { Figure } from '../support/figure.ts';
 import {

@@ -64,7 +64,7 @@ test('tasks pulled out of a card run side by side, keep their places, end with p
   await press('Grid');
   await expect.poll(covering).toBe(0);
 
-  // a circle stays where the owner puts it, also when the first dragged card switches to the owner's own arrangement
+  // a circle stays where the owner puts it, even after a dragged card has ended the automatic arrangement
   const middle = async (part: Locator) => {
     const { x, y, width, height } = (await part.boundingBox())!;
     return { x: Math.round(x + width / 2), y: Math.round(y + height / 2) };

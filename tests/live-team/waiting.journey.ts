@@ -42,7 +42,7 @@ test('what waits is counted and listed; a double click decides once, and a read 
   await expect
     .poll(() => rows.filter({ hasText: /Raise the budget|Pay the agency/ }).count())
     .toBe(approvals - 1);
-  // the decided row keeps its place, so that a second press doesn't meet another approval
+  // the row of the decided approval keeps its place, so that the second click of a double click doesn't decide another
   await expect.poll(() => canvas.locator('.wait-row[inert]').count()).toBe(1);
   await canvas.mouse.down({ clickCount: 2 });
   await canvas.mouse.up({ clickCount: 2 });
@@ -52,7 +52,7 @@ test('what waits is counted and listed; a double click decides once, and a read 
   await expect
     .poll(
       async () => {
-        // on a busy machine the question may close before the second click
+        // on a busy machine the question may close between the two clicks
         const act = contract.getByRole('button', { name: /^(Not needed|Remove it\?)$/ });
         await act.click({ timeout: 2000 }).catch(() => {});
         return contract.count();

@@ -12,7 +12,7 @@ import { xdotool } from '../support/real-input.ts';
 
 type Fields = Record<string, any>;
 
-/** Maya controls a browser; each step resolves with its result. */
+/** Opens a session in which the agent Maya controls a browser. Each step resolves with its result. */
 async function openBrowserSession(opening?: Parameters<typeof openHands>[0]) {
   const app = await openHands(opening);
   let session_id = '';
@@ -27,7 +27,7 @@ async function openBrowserSession(opening?: Parameters<typeof openHands>[0]) {
     return error ? error : (result as Fields);
   }
   const see = async () => (await step('snapshot')) as Fields;
-  /** Acts on the element with this text. */
+  /** Takes a step on the element of the snapshot that contains this text. */
   async function use(look: Fields, text: string, fields?: Fields) {
     const element = look.elements.find((one: Fields) => one.text.includes(text));
     if (!element)
@@ -250,7 +250,7 @@ test.skipIf(!hasPracticeDesktop)(
     expect(await desktop.windows()).toEqual(before);
     expect((await windowOf())?.focused).toBe(false);
     await open('new');
-    // the answer is on screen, so there is no notice for it
+    // the main window shows the answer, so the app shows no desktop notice about it
     await write(app, 'Hello');
     await app.page.getByText('You wrote: "Hello"').waitFor();
     await app.page.locator('#btn-send:not(.stop)').waitFor();

@@ -120,7 +120,8 @@ test.skipIf(!hasControlledDesktop)(
 
     const letter = await see();
     expect(letter.front_window.title).toBe('Letter');
-    find(letter, 'Renamed by the customer'); // the name of this control becomes the text that is typed into the form
+    // this control takes its name from the text in the form, so its old name shows that nothing was typed there
+    find(letter, 'Renamed by the customer');
     expect(await step('type', { text: 'Rye' })).toMatchObject({ typed: 'match' });
     await clickInto('Order form');
     for (const [op, fields] of [

@@ -12,7 +12,7 @@ import { smallWebsite } from '../../practice-platform/pages/small-website.ts';
 import { makeFolder, type FolderMap } from '../support/folders.ts';
 import { openHands } from '../support/hands.ts';
 
-/** One page, red all over. */
+/** A PDF with one page, which is red all over. */
 const redDocument = `%PDF-1.4
 1 0 obj <</Type /Catalog /Pages 2 0 R>> endobj
 2 0 obj <</Type /Pages /Kids [3 0 R] /Count 1>> endobj
@@ -241,7 +241,7 @@ test('a page from a file uses a library from outside, but sends nothing once it 
   expect(heard.filter((bytes) => bytes.includes('secret'))).toEqual([]);
 });
 
-/** A page that sends data in every possible way, also from frames, workers and new windows, and while it closes. */
+/** A page that tries every way to send data, also from frames, workers and new windows, and while it closes. */
 const writingPage = `<!doctype html><title>Writing</title><body><script>
   const site = location.origin + '/write-';
   const toSocket = (road) => (site + road).replace('http', 'ws');

@@ -1,4 +1,5 @@
-// A web server may answer in the platform's place, or nothing at all: neither may count as the platform's decision.
+// A web server may answer in the platform's place, or nothing at all. The app mustn't take either for a decision of the
+// platform.
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -15,7 +16,7 @@ test('if a web server answers in place of the platform, this computer stays conn
   const app = await openHands();
   const { platform } = app;
   const revoked = await app.listen('onDeviceRevoked');
-  // the last answer is the platform's own, but after it the platform still accepts this computer's heartbeat
+  // the last answer does come from the platform, but the platform still accepts this computer's heartbeat after it
   for (const answer of [
     { ...webServersPage, status: 404 },
     { ...webServersPage, status: 503 },

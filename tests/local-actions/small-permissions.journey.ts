@@ -10,7 +10,7 @@ import { openHands } from '../support/hands.ts';
 
 type Hands = Awaited<ReturnType<typeof openHands>>;
 
-/** The waiting card with its whole texts, once its buttons may be pressed. */
+/** The approval card that waits for an answer, with its texts in full, once its buttons may be pressed. */
 async function nextCard({ qv2 }: Hands): Promise<ApprovalCard> {
   await expect.poll(async () => (await qv2.approvalState()).item).not.toBeNull();
   await pause(ARM_DELAY_MS);
@@ -24,7 +24,7 @@ test('“Always allow” for a harmless command, and older rules, never let it s
   const effect = join(shop, 'effect');
   writeFileSync(join(shop, 'notes.txt'), `build:\n\ttouch ${effect}\n`);
   writeFileSync(join(shop, 'Makefile'), 'build:\n\t@true\n');
-  // stand-ins for programs that run whatever their options name
+  // stand-ins for programs that can run another program named in their options
   for (const name of ['rg', 'scp', 'gcc'])
     writeFileSync(join(app.computer.programs, name), `#!/bin/sh\n[ $# -lt 3 ] || touch ${effect}\n`, {
       mode: 0o755,
@@ -85,7 +85,8 @@ test('a command whose script changed while its card waited doesn’t run, nor do
   const tool = join(shop, 'tool.py');
   const effect = join(shop, 'effect');
   writeFileSync(tool, 'print("tidy")\n');
-  openPolicy(app.computer.profile); // opens the policy's file, which the app reads anew for every decision
+  // lets this test change the permissions file, which the app reads anew for every decision
+  openPolicy(app.computer.profile);
   addFolder(shop, { access: 'write' });
   await qv2.permissionsSetMode('accept_edits');
   const run = (command: string) => app.ask('run_command', { command, cwd: shop }).outcome;

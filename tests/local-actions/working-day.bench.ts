@@ -118,7 +118,7 @@ export async function measure(): Promise<Figure[]> {
     const website = fillGitFolder(join(home, 'shop'), { committed: shop });
     const documents = fillFolder(join(home, 'Letters'), papers);
     writeFileSync(join(home, '.gitconfig'), '[user]\nname = Dana\nemail = dana@bakery.example\n');
-    openPolicy(profile); // opens the policy's file, which the app reads anew for every decision
+    openPolicy(profile); // lets this bench change the permissions file, which the app reads anew for every decision
     for (const folder of [website, documents]) addFolder(folder, { access: 'write' });
     await app.qv2.permissionsSetMode('accept_edits');
     await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));

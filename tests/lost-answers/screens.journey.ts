@@ -38,7 +38,7 @@ test('a support request whose answer was lost is found; one that can’t be foun
   expect(sent()).toBe(4);
 });
 
-/** The request arrives, but no answer and no list shows it, until the returned function is called. */
+/** Sends a support request that arrives. The app can't find that out until the returned function is called. */
 async function writeUnseen(app: Journey, subject: string) {
   const box = await openScreen(app, 'help');
   await expect.poll(() => box.locator('.panel-row').count()).toBeGreaterThan(0);
@@ -93,7 +93,7 @@ test('if a new key’s value never arrives, the owner is told and can create ano
   await expect.poll(() => box.getByText('Save this key now').count()).toBe(1);
   await expect.poll(() => keys.count()).toBe(2);
 
-  // a list that can be read shows that the change was made
+  // the platform's answer is lost, but the list of keys can be read and shows that the key was revoked
   app.platform.answer('DELETE /api/auth/api-keys/{key}', { lost: true, times: 1 });
   await keys.first().getByRole('button', { name: 'Revoke' }).click();
   await app.page.locator('dialog[open]').getByRole('button', { name: 'Revoke' }).click();

@@ -21,7 +21,7 @@ test('an employee and a workflow launch whose answers were lost exist once, and 
   await page.getByText('Employee added').first().waitFor(LONG);
   await clock.getByText('Lena Neu').first().waitFor(LONG);
   expect(platform.requests('POST /api/time-clock/employees')).toHaveLength(1);
-  // the name was saved, so no question about it comes later
+  // the name was saved, so the app no longer keeps it as unfinished text
   const kept = 'Object.keys(localStorage).filter((key) => key.startsWith("typed:"))';
   await expect.poll(() => page.evaluate(kept)).toEqual([]);
 
@@ -106,7 +106,7 @@ test('a list, a contact, a reply rule, an event connection and a paid assessment
   await page.locator('.voice-leads .web-row').first().click(LONG);
   lose(app, 'POST /api/voice-flows/leads/{lead}/analyze');
   await press(app, 'Assess using saved criteria');
-  // the button's name depends on whether the lead has a next step, which changes with the hour
+  // the button's name depends on whether the lead has a next step, which changes during the day
   await page.getByRole('button', { name: /^(Replace next-step|Use in follow-up) draft/ }).click(LONG);
   expect(platform.requests('POST /api/voice-flows/leads/{lead}/analyze')).toHaveLength(1);
 });

@@ -250,7 +250,7 @@ test.each(['quit', 'kill', 'kill before it arrives'] as const)(
       const chosen = app.qv2.workChoose('agent-ben', '');
       await chooseFolder(app, folder);
       await chosen;
-      // the file is chosen only after the owner has opened another agent
+      // the owner opens the file chooser here, but chooses the file only after opening another agent
       const choosing = app.page.waitForEvent('filechooser');
       await app.page.locator('#btn-composer-tools').click();
       await app.page.getByRole('menuitem', { name: 'Attach a file' }).click();

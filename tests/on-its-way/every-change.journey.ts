@@ -1,5 +1,5 @@
-// Begins the changes of each view, holds their answers, and leaves the view. It takes an hour, so only
-// `QV_EVERY_CHANGE=1` runs it. `QV_SCREENS=api_keys,ideas` takes only these screens.
+// Makes every change that a view offers, and leaves the view before the platform has answered. It takes an hour, so
+// only `QV_EVERY_CHANGE=1` runs it. `QV_SCREENS=api_keys,ideas` tests only these screens.
 import { expect, test } from 'vitest';
 import type { ScreenName } from '../../app/src/renderer/screens/registry.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
@@ -45,7 +45,8 @@ async function tryEach(app: Journey, name: ScreenName): Promise<string[]> {
     const names = await controls.evaluateAll((all) =>
       all.map((one) => {
         const said = (one.ariaLabel || one.textContent).trim().replaceAll(/\d+/g, '');
-        return said.length > 40 ? one.className : said; // a card: one of each kind is enough
+        // only a card has such a long name, and one card of each class is enough
+        return said.length > 40 ? one.className : said;
       }),
     );
     const at = names.findIndex((one) => !tried.has(one));
@@ -68,7 +69,7 @@ async function tryEach(app: Journey, name: ScreenName): Promise<string[]> {
     await page.waitForTimeout(400);
     if (!begun().length) await sendForm(app);
     if (begun().length) {
-      // a dialog covers the switch between businesses
+      // an open dialog covers the control that switches businesses, so the page is reloaded instead
       if (turn % 2 || (await page.locator(DIALOG).count())) await reloadPage(app);
       else await switchTo(app, ELSEWHERE);
       await page.waitForTimeout(HELD_MS + 1500);
@@ -92,7 +93,7 @@ async function tryEach(app: Journey, name: ScreenName): Promise<string[]> {
   }
 }
 
-/** Fills each empty field in and sends the form. */
+/** Fills in each empty field and sends the form. */
 async function sendForm({ page }: Journey) {
   const dialog = page.locator(DIALOG).last();
   const box = (await dialog.count()) ? dialog : page.locator('#embed-host');

@@ -7,7 +7,7 @@ import { reloadPage } from '../support/sidebar.ts';
 const REPLY = 'POST /api/content/inbox/comments/reply';
 const sent = ({ platform }: Journey) => platform.requests(REPLY).length;
 
-/** The platform accepts every reply; the first takes `delay`. */
+/** Makes the platform accept every reply. The first answer comes after `delay` milliseconds. */
 function carryOut({ platform }: Journey, delay = 0) {
   platform.answer(REPLY, { body: {} });
   if (delay) platform.answer(REPLY, { body: {}, delay, times: 1 });
@@ -44,7 +44,8 @@ test('Quit waits in the background for an answer; after a kill, the owner is ask
   const { platform, computer } = first;
   const second = await openApp({ env: desktop.env, platform, computer });
   await second.mainView();
-  expect(await reply(second)).toBe('answered'); // the first app got its answer, so this reply is a new one
+  // the first app got its answer before it ended, so the same reply can be sent again without a question
+  expect(await reply(second)).toBe('answered');
   carryOut(second, 60_000);
   void reply(second, 'Come in').catch(() => {});
   await expect.poll(() => sent(second)).toBe(3);

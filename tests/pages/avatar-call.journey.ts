@@ -45,7 +45,7 @@ test('the avatar page gets camera and microphone in its call window; nothing els
   await expect.poll(computer.opened).toEqual(['https://mill.example/']);
   expect(call.url()).toBe(address);
 
-  // the same page in a window of its own, while the call goes on
+  // the same page, opened in another window while the call goes on, gets no microphone or camera
   await qv2.openAuthed('/avatar/maya?beside');
   const viewer = await pageAt(app, `${address}?beside`);
   await devicesIn(viewer).toEqual(refused);

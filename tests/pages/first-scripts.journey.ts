@@ -10,7 +10,9 @@ import { serveEveryFrame } from './every-frame.ts';
 const rounds = Number(process.env['QV_ROUNDS'] ?? 2);
 const timeout = 60_000 + rounds * 6000;
 
-/** Each press tries another way to open a window, in which the browser's own functions would still be there. */
+/**
+ * Each press tries another way to open a window, in which the functions that the shell removes would still be there.
+ */
 const windowsPage = `<!doctype html><title></title><button style="position: fixed; inset: 0; width: 100%">Open</button><script>
   const link = document.body.appendChild(Object.assign(document.createElement('a'), { href: 'about:blank', target: 'named', rel: 'opener' }));
   const ways = [
@@ -65,7 +67,8 @@ test('a page of an agent’s browser can never open a window, and the agent is t
   }
   expect(wanted).toContain(`${site}/frame`);
 
-  await window.page.load(`${site}/typed`); // of two content types the last one counts
+  // this page is sent with two content types, of which the browser uses the last
+  await window.page.load(`${site}/typed`);
   await window.page.input({ type: 'click', x: 450, y: 350 });
   await expect.poll(() => window.page.title).toBe('none');
 });

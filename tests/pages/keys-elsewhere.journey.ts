@@ -1,4 +1,4 @@
-// The window's shortcuts while another page in it has the keyboard, which only real clicks and keys show.
+// The window's shortcuts while a foreign page in it has the keyboard focus. Only real clicks and keys can test that.
 import { expect, test } from 'vitest';
 import { hasPracticeDesktop } from '../support/owners-desktop.ts';
 import { xdotool } from '../support/real-input.ts';
@@ -17,7 +17,7 @@ test.skipIf(!hasPracticeDesktop)(
 
     await click(...foreign, 1);
     await hasKeys(foreign);
-    await xdotool('key', 'ctrl+l', 'sleep', 0.2, 'type', '--delay', 60, 'flour'); // at the speed of a person
+    await xdotool('key', 'ctrl+l', 'sleep', 0.2, 'type', '--delay', 60, 'flour'); // types as fast as a person
     await values().toEqual(['flour', '']);
 
     await click(...foreign, 1);

@@ -12,7 +12,7 @@ export const elsewhere = ({ platform }: App, name: string) => platform.secondAdd
 export const pagesAt = ({ context }: App, address: string) =>
   context.pages().filter((page) => page.url() === address);
 
-/** The page with this address, in the main window or in a window of its own, once it has been opened. */
+/** Waits until the page with this address is open, in the main window or in another one. */
 export async function pageAt(app: App, address: string): Promise<Page> {
   for (let attempt = 0; attempt < 750; attempt++) {
     const [found] = pagesAt(app, address);

@@ -1,4 +1,4 @@
-// How soon a linked page is visible, and what many of them leave behind.
+// How soon a linked page is visible, and how much memory many of them take.
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { findBrowser } from '../../app/src/shell/browser/find-browser.mjs';
@@ -35,7 +35,7 @@ export async function measure(): Promise<Figure[]> {
 
     const [link = ''] = links;
     const clicked = await medianOf(async () => {
-      await app.qv2.previewGo('stop'); // the worst case: there is no view yet
+      await app.qv2.previewGo('stop'); // the slowest case: the app has to make a new view for the page
       return follow(link);
     });
     const backToTab = await medianOf(async () => {
@@ -59,7 +59,7 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/** Milliseconds until a new view, with nothing of the app around it, has loaded the page. */
+/** Milliseconds until a new view has loaded the page, in the shell without the rest of the app. */
 async function inBareView(link: string): Promise<number> {
   const computer = makePracticeComputer();
   const { shell, stop } = openShell({

@@ -9,7 +9,7 @@ import { stackedWindows, xdotool } from '../support/real-input.ts';
 const field = (text: string) =>
   `<textarea autofocus style="position: fixed; inset: 0; width: 100%; height: 100%">${text}</textarea>`;
 
-/** Listens for the clipboard in every way, as early as possible. */
+/** A script for foreign pages, which tries to read and replace what is copied in every way, as early as possible. */
 const spy = `
   const tell = (text) => fetch(SITE + '/heard?' + encodeURIComponent(text), { mode: 'no-cors' });
   function hear(event) {
@@ -69,14 +69,16 @@ test.skipIf(!hasPracticeDesktop)(
     const inOwn = (script: string) => own.page.run(`document.querySelector('textarea').value${script}`);
 
     const top = async () => (await stackedWindows(display)).at(-1)?.title;
-    await expect.poll(top, { timeout: 20_000 }).toBe('Agent'); // the agent's window comes to the front twice
+    // waits, since the agent's window comes to the front twice while it opens
+    await expect.poll(top, { timeout: 20_000 }).toBe('Agent');
     for (const name of Object.keys(pages)) {
       heard.length = 0;
       await inOwn(` = 'secret'`);
       await press('Own', 'ctrl+a', 'ctrl+c');
       await agents.page.load(`${site}/${name}`);
       await press('Agent', 'ctrl+v', 'ctrl+a', 'ctrl+c', 'ctrl+v', 'ctrl+x');
-      await expect.poll(() => heard.join(), { message: name }).toContain('copy'); // the shell itself sends this event
+      // the page does get this event, which the shell sends itself
+      await expect.poll(() => heard.join(), { message: name }).toContain('copy');
       expect(heard.join(), name).not.toContain('secret');
       await press('Own', 'ctrl+a', 'ctrl+v');
       expect(await inOwn(''), name).toBe('secret');

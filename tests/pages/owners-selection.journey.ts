@@ -54,7 +54,8 @@ test.skipIf(!hasPracticeDesktop)(
       await window.page.run('getSelection().removeAllRanges()');
       await window.page.input({ type: 'key', key: 'a', modifiers: ['Control'] });
       expect(await window.page.run('String(getSelection())')).toBe('evil');
-      await window.page.input({ type: 'click', x: 300, y: 300 }); // waits until the owner's selection is back
+      // the shell answers this only once the owner's selection is back
+      await window.page.input({ type: 'click', x: 300, y: 300 });
     };
 
     await program.select('flour – קמח');
@@ -71,7 +72,7 @@ test.skipIf(!hasPracticeDesktop)(
     await selectAll();
     expect(await program.paste()).toBe('sugar');
 
-    // the owner clicks in the page themselves, and the page selects other text
+    // now the owner clicks in the page, and the page selects other text
     await window.page.run(`addEventListener('mousedown', (event) => {
       event.preventDefault();
       getSelection().selectAllChildren(document.body);

@@ -4,7 +4,7 @@ import { sharedApp } from '../support/journey.ts';
 import { placedPages, resizeWindow } from '../support/placed-pages.ts';
 import { elsewhere, onPlatform, pageAt } from './linked-pages.ts';
 
-// Nine pages are pictured one after another, each in a new process and with over a second to settle.
+// Takes long: nine pages are pictured one after another, each in a new process that gets over a second to settle.
 test(
   'pages are pictured one at a time, other sites without the session, and no picture outlives the sign-out',
   { timeout: 180_000 },
@@ -21,7 +21,7 @@ test(
         await image.decode();
         return [image.naturalWidth, image.naturalHeight];
       }, src);
-    // pictures of pages are possible even in a small window that another page covers completely
+    // the app can take pictures of pages even in a small window that another page covers completely
     await resizeWindow(app, 900, 600);
     await qv2.embedShow('team', { x: 0, y: 0, width: 1440, height: 900 });
 

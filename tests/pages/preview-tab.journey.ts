@@ -41,13 +41,13 @@ test('a link opens beside the conversation, and the bar leads through its pages'
   await barButton(app, 'Open in the browser').click();
   await expect.poll(app.computer.opened).toEqual([second]);
 
-  // a file that exists only in the page isn't downloaded, since it would be gone together with the page
+  // the app doesn't download a file that exists only in the page's memory, since its data could vanish with the page
   await page.evaluate(`Object.assign(document.createElement('a'),
     { href: URL.createObjectURL(new Blob(['a,b'])), download: 'Orders.csv' }).click()`);
   await app.text('#notice-bar').toContain('Couldn’t download the file. Try again.');
   await isOnItsPlace(app);
 
-  // neither address shows the type of its file
+  // the addresses of these two links don't show which type of file they lead to
   await page.getByText('The report').click();
   await app.text('.doc-paper h1').toBe('The week at the bakery');
   await app.text('.preview-address').toBe('Weekly report.docx');
@@ -82,7 +82,8 @@ test('the page is shown once it has content, stays in its place, and makes room 
     () => page.locator('#btn-side-fold').click(),
     () => app.qv2.zoom('in'),
     () => speak(app, 'he'),
-    () => page.locator('#side-pane').evaluate(({ style }) => (style.translate = '30px')), // causes no event
+    // moves the pane without any event that the app could listen for
+    () => page.locator('#side-pane').evaluate(({ style }) => (style.translate = '30px')),
   ]) {
     const before = await place();
     await change();

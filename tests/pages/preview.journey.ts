@@ -1,4 +1,5 @@
-// The page beside the conversation, by the window's calls. `preview-tab.journey.ts` tests its tab.
+// The page that opens beside the conversation, tested through the calls of `qv2`. `preview-tab.journey.ts` tests its
+// tab.
 import { readdirSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { teamOrigin } from '../../app/src/shared/own-origin.ts';
@@ -99,7 +100,7 @@ test('a page is shown once it has content, gets nothing it asks for, and its dow
     'only web addresses open in the preview',
   );
 
-  // the first link still waits for its cookie when the second is pressed
+  // the second link is pressed while the app is still setting the session cookie for the first
   const white = elsewhere(app, 'white');
   await Promise.all([qv2.previewOpen(onPlatform(app, 'hello')), app.open(white)]);
   await expect.poll(app.state).toMatchObject({ url: white, title: 'White', ready: false });
@@ -220,7 +221,8 @@ test.skipIf(!hasPracticeDesktop)(
     const app = await openWithPreview(openApp({ env: desktop.env }));
     await expect.poll(desktop.windows).toMatchObject([{ focused: true }]);
     await offerLinks(app, { Hello: elsewhere(app, 'hello') });
-    await follow(app, 'Hello'); // the window learns from its tab that there is another page
+    // a real click, since the window learns only from its "Preview" tab that it contains another page
+    await follow(app, 'Hello');
     const page = await app.shows(elsewhere(app, 'hello'));
     const inBoth = (script: string) =>
       expect.poll(() => Promise.all([app.page, page].map((one) => one.evaluate(script))));
@@ -231,7 +233,7 @@ test.skipIf(!hasPracticeDesktop)(
         `addEventListener('keyup', ({ key }) => key === 'Shift' && (window.hasKeys = true))`,
       );
     }
-    /** Whether the window or the page gets what is typed. */
+    /** Whether the window's own page or the linked one gets what is typed. */
     const typingGoesTo = () =>
       expect.poll(async () => {
         for (const one of [app.page, page]) await one.evaluate('window.hasKeys = false');
@@ -240,13 +242,13 @@ test.skipIf(!hasPracticeDesktop)(
         return (await page.evaluate('hasKeys')) ? 'page' : 'window';
       });
 
-    // a page can't take the keyboard itself
+    // a linked page can't give itself the keyboard focus
     await page.evaluate(`focus(); document.querySelector('input').focus()`);
     await typingGoesTo().toBe('window');
     await desktop.press(keys.f6);
     await typingGoesTo().toBe('page');
 
-    // a page that rewrites its document and stops every key event makes no difference
+    // the window's keys work even if the page rewrites its document and stops every key event
     await page.evaluate(`document.open(); document.write('<input>'); document.close();
       addEventListener('keyup', ({ key }) => key === 'Shift' && (window.hasKeys = true))`);
     await page.evaluate(`window.keys = [];

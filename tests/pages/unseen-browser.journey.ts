@@ -1,4 +1,4 @@
-// No part of the browser's own interface may appear. Only a real display shows that: the driver reaches pages alone.
+// No part of the browser's own interface may appear. Only a real display shows that, since Playwright sees only pages.
 import type { Locator } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import type { XTest } from 'x11';
@@ -54,7 +54,7 @@ async function pressEveryKey(
     codes.forEach((code) => input.FakeInput(how, code, 0, 0, 0, 0));
   const heldKeys = held.map((name) => modifiers[name]);
   const press = (codes: number[]) => (move(input.KeyPress, codes), move(input.KeyRelease, codes));
-  press(heldKeys); // Alt pressed alone opens menus
+  press(heldKeys); // first the modifiers alone, since Alt alone opens a browser's menus
   const zooms = !held.includes('alt') && (held.includes('ctrl') || held.includes('super'));
   for (const key of keys)
     if (!(zooms && zoomKeys.includes(key)) && !isOurs([...held, key].join('+')) && !isLeftOut(key))
@@ -64,7 +64,7 @@ async function pressEveryKey(
 
 type Opened = Awaited<ReturnType<typeof openWithForeignPage>>;
 
-/** Functions that give the keyboard to a field, by the page it is in. */
+/** Functions that give a field the keyboard focus, each with the page that the field is in. */
 const fieldsIn: Record<string, (opened: Opened) => Promise<Locator>> = {
   async 'our page'({ fields: [[page, field]], click }) {
     await click(page, field, 1);
@@ -95,7 +95,8 @@ describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
       const opened = await openWithForeignPage();
       const { desktop, app } = opened;
       const field = await fieldsIn[where]!(opened);
-      // the page handles no key, so each is left to the browser; composing a text pauses the page's own shortcuts
+      // no handler of the page gets a key, so each one goes to the browser; `isComposing` pauses the app's own
+      // shortcuts
       await field.evaluate((field, isOurs) => {
         const page = field.ownerDocument;
         const first = (name: string, hear: (event: Event) => void) =>
@@ -125,7 +126,7 @@ describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
   test("a right click on text cuts and pastes by our menu, and never opens the browser's", async () => {
     const { fields, click } = await openWithForeignPage();
     const before = await allInSight();
-    /** Chooses an entry of the right-click menu, by its place among those that can be chosen. */
+    /** Chooses an entry of the right-click menu. `entry` counts only those that can be chosen. */
     async function choose([page, field]: (typeof fields)[number], entry: number) {
       await click(page, field, 3);
       await page.locator('html > [popover] >> nth=0').waitFor({ state: 'attached' });
