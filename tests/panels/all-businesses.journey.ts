@@ -31,7 +31,7 @@ test('the link counts what waits in all businesses; a busy one doesn’t hide th
   await press(panel, 'Businesses with no activity · 1');
   await businessLine(app, 'Pottery Workshop').waitFor();
 
-  // the saved overview shows at once, and is marked as old when it can't be read again
+  // the app shows the saved overview at once, and marks it as old if it can't be read again
   await app.page.locator('#btn-workspace-back').click();
   app.platform.answer('GET /api/agents/businesses/overview', { status: 500, times: 1 });
   await openAllBusinesses(app);
@@ -60,7 +60,7 @@ test('another business’s approval is decided once on its line; its question is
   await expect.poll(() => order.getByRole('button', { name: 'Reject' }).isDisabled()).toBe(true);
   letGo();
   await app.text(badge).toBe('1');
-  // an update that was read before the decision doesn't bring the item back
+  // the platform still lists the item, as in an update that was read before the decision: it doesn't come back
   platform.answer('GET /api/agents/businesses/waiting', { body: { waiting: before.waiting } });
   await beatsElsewhere(app);
   // the item keeps its place for a while, so that nothing else comes under the pointer
@@ -99,7 +99,7 @@ test('a business unfolds in place, matters are marked as done, and autonomy is t
   await app.text('.biz-week').toMatch(/₪18,420\s+▲ 14%\s+Paid/);
   await bakery.getByRole('button', { name: 'Mark as done' }).first().click();
   await app.texts('.biz-matters li').toEqual(['Renew the permit for outdoor seating']);
-  // the second click of a double click would meet the matter that has moved up
+  // the second click of a double click: another matter has moved under the pointer, and must not be marked as done
   await bakery.getByRole('button', { name: 'Mark as done' }).dispatchEvent('click', { detail: 2 });
 
   const garden = businessLine(app, 'Levi Garden Design');
@@ -144,7 +144,8 @@ test('a business is added, renamed and given an agent; setting it up opens its m
   await page.keyboard.press('Enter');
   await page.keyboard.press('Escape');
   await page.getByText('It’s already on its way and may still go through.').waitFor();
-  await app.texts('.business-rename').toHaveLength(3); // the new business is found, though its answer was lost
+  // the platform's answer was lost, but the app reads the list again and finds the new business
+  await app.texts('.business-rename').toHaveLength(3);
   await dialog.getByLabel('Business name').nth(2).fill('Olive Catering');
   await page.keyboard.press('Enter');
   await dialog.getByLabel('Move to').selectOption({ label: 'Olive Catering' });

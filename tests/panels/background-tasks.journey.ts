@@ -50,7 +50,7 @@ test('agents whose runs couldn’t be read are counted, and not shown as idle', 
   recover();
   await openLargeBusiness(app);
   await openPanel(app, 'btn-tasks');
-  // of 80 agents the app asks some only at its next update, and doesn't say that they couldn't be read
+  // the app asks about some of the 80 agents only at its next update, and mustn't say that it couldn't read them
   await app.page.getByText('Nothing is running right now.').waitFor();
   await expect.poll(() => app.page.locator('.running-partial').isVisible()).toBe(false);
 });

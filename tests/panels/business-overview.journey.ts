@@ -57,7 +57,8 @@ test('agents that report in a circle get a warning and are all shown; updates an
   const panel = await openOverview(app);
   await expect.poll(() => panel.locator('.map-card').count()).toBe(79);
   await app.text('.overview-notices').toBe('Reporting lines to check · 1');
-  await expect.poll(() => panel.locator('.map-card .name').count()).toBeLessThan(79); // cards out of sight have no name
+  // cards out of sight aren't filled in, so they have no name
+  await expect.poll(() => panel.locator('.map-card .name').count()).toBeLessThan(79);
   await mapCard(app, 'agent-hotel-79').click();
   await mapCard(app, 'agent-hotel-79').locator('.name').waitFor();
   await panel.getByText('forms a loop').waitFor();

@@ -28,7 +28,7 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/** Each letter hides nearly all cards, and deleting it shows them again. */
+/** Times typing a letter that hides nearly all cards, and deleting it, which shows them again. */
 async function framesForLetter(app: PracticeApp) {
   app.platform.addManyServices();
   await (await openPanel(app, 'btn-connections')).getByRole('searchbox').focus();

@@ -29,7 +29,7 @@ test('a service is found, signed in at after a sign-in was given up, and shared 
   await signIn('first');
   await press(dialog, 'Check now');
   await app.text('.connector-note').toContain('Not connected yet');
-  // the sign-in goes on after its dialog and its panel have closed
+  // the app still waits for the sign-in after its dialog and its panel have closed
   await page.keyboard.press('Escape');
   await openPanel(app, 'btn-connections');
   await app.texts(names).toEqual(['Online shop']);
@@ -46,7 +46,7 @@ test('a service is found, signed in at after a sign-in was given up, and shared 
   await expect
     .poll(() => app.qv2.instanceGrants(accountId))
     .toMatchObject({ agent_ids: ['agent-iris', 'agent-ben'] });
-  // Ben loses access elsewhere, and the next switch doesn't give it back
+  // Ben's access is taken away on another device: pressing another agent's switch must not give it back
   await app.qv2.setInstanceGrants(accountId, ['agent-iris']);
   await dialog.getByRole('switch', { name: 'Omar' }).click();
   await expect
@@ -54,7 +54,7 @@ test('a service is found, signed in at after a sign-in was given up, and shared 
     .toMatchObject({ agent_ids: ['agent-iris', 'agent-omar'] });
   await expect.poll(() => dialog.getByRole('switch').first().getAttribute('aria-label')).toBe('Maya');
 
-  // the switches show what the platform answers, not what was sent
+  // the switches show the list that the platform answers with, even if it isn't the one that the app has sent
   platform.answer(GRANTS, { body: { agent_ids: ['agent-maya'], capability_enabled_for: [] }, times: 1 });
   await dialog.getByRole('switch', { name: 'Maya' }).click();
   await dialog.getByText('some agents can’t use it yet').waitFor();

@@ -77,7 +77,7 @@ async function opening({ page }: PracticeApp, id: string) {
   return took;
 }
 
-/** Every read ends by writing the line about new rows, so reads are counted there. */
+/** The panel writes the line about new rows after every read, so this counts how often that line is written. */
 async function readsInBurst(app: PracticeApp) {
   await goToPanel(app, 'btn-activity');
   const reads = await app.page.locator('.activity-news').evaluateHandle((line) => {

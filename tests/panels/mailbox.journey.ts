@@ -55,7 +55,7 @@ test('the inbox is walked, searched and archived from; mail is only ever text, a
   await choose('Inbox');
   await search('umbrella');
   await app.texts('.mail-subject').toEqual(['Left my umbrella']);
-  // Leo's name is known only from his own mail, and the search finds none of that
+  // the app knows Leo's name only from his own mail, which this search doesn't find
   await app.texts('.mail-boxes bdi').toContain('Leo');
   await page.getByRole('searchbox', { name: 'Search mail' }).fill('');
   await choose('נועה');

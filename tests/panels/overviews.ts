@@ -11,7 +11,7 @@ export const businessLine = ({ page }: PracticeApp, name: string) =>
 export const mapCard = ({ page }: PracticeApp, agentId: string) =>
   page.locator(`.map-drawing [data-id="${agentId}"] > button`);
 
-/** Adds an empty business, one that can't be read, and waiting items in the garden business. */
+/** Adds an empty business, one that can't be read, and items that wait for the owner in "Levi Garden Design". */
 export async function withOtherBusinesses(app: PracticeApp) {
   const ready = app.platform.addOtherBusinesses();
   await reloadPage(app);
@@ -30,7 +30,7 @@ export async function openOverview(app: PracticeApp) {
   return panel;
 }
 
-/** Resolves once the app has read `count` more times what waits in all businesses, and has told the window. */
+/** Resolves once the app has read the waiting items of all businesses `count` more times, and has told the window. */
 export async function beatsElsewhere({ platform }: PracticeApp, count = 1) {
   const asked = () => platform.requests('GET /api/agents/businesses/waiting').length;
   const enough = asked() + count + 1;

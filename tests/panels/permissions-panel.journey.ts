@@ -78,7 +78,7 @@ test('if the policy can’t be written, the clicked control goes back and says w
   const sentence = 'Couldn’t read or write a file on this computer.';
   const panel = app.page.locator('#workspace');
 
-  // the policy can't be read again either, so the panel keeps what it showed
+  // reading the permissions again fails too, so the panel keeps what it showed
   await panel.getByRole('button', { name: 'Read', exact: true }).click();
   await app.texts('#workspace .write-why').toEqual([sentence]);
   await panel.locator('[data-mode=read_only]').click();
@@ -139,7 +139,7 @@ test('restore points are deleted only by a second click, after a warning, and th
   await toggle.click();
   await app.text('#workspace .write-why').toContain('deletes all restore points');
 
-  // another setting changes elsewhere: the question about the restore points stays open
+  // another setting changes while the question about the restore points is open, and the question stays
   await app.qv2.setFeature('multi_step', false);
   await expect
     .poll(() => app.page.locator('#workspace [data-capability=multi_step] input').isChecked())

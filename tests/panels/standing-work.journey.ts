@@ -50,7 +50,7 @@ test('a webhook’s address starts the agent until it is removed; a watch sends 
     instructions: 'Briefly summarize the new email and who sent it.',
   });
 
-  // a form begun for one agent waits there, and doesn't show for another
+  // a half-filled form stays with the agent for whom it was begun, and doesn't show for another
   const name = panel.locator('.webhook-form input').first();
   for (const [agent, typed] of [
     ['agent-maya', 'For Maya'],
@@ -87,7 +87,7 @@ test('goals are added, moved on and finished, while typed text, focus and scroll
     .poll(async () => [await scrolled(), await forward.evaluate((it) => it === document.activeElement)])
     .toEqual([before, true]);
 
-  // the two steps are pressed at once: the second begins with the result of the first
+  // "+10%" and "-10%" are pressed at once: the second starts from the result of the first
   await card.evaluate((row) => {
     for (const step of row.querySelectorAll('button')) if (step.textContent.includes('10%')) step.click();
   });
@@ -153,7 +153,7 @@ test('a skill is created, edited, shared one save at a time, and run with its in
   await press(card, 'Run');
   await card.getByLabel('customer').fill('Eva Stern');
   await press(panel, 'New skill');
-  await app.page.keyboard.type(' stock'); // the skill begun before is still there
+  await app.page.keyboard.type(' stock'); // the skill's form still has the name that was begun before
   await press(panel, 'Save');
   await cardOf(app, 'Count the stock').waitFor();
   await press(panel, 'New skill');

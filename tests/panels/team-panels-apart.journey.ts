@@ -34,7 +34,7 @@ test.each([
     await openPanel(app, 'btn-tasks');
     await chooseTab(app, 'Upcoming');
     const lateAnswers = [];
-    // the practice businesses all have screens with the same titles
+    // a title of its own, since all practice businesses have screens with the same titles
     const ownScreens = { body: { screens: [{ id: 'ovens', title: 'Maya’s ovens' }] } };
     app.platform.answer('GET /api/agent-screens', { ...ownScreens, times: 1 });
     for (const [panel, route, row] of panels) {

@@ -71,7 +71,7 @@ async function longestFrameOfMailbox(app: PracticeApp) {
     return seen;
   });
   answer();
-  // previews are made when their rows become visible: the first screenful, then the last
+  // rows get their previews when they become visible: waits for the topmost rows, then for the last ones
   const preview = (id: string) => page.waitForSelector(`[data-id=${id}] .mail-preview:not(:empty)`);
   await preview('heavy-92');
   await mailRow(app, 'heavy-0').evaluate((row) => row.scrollIntoView());

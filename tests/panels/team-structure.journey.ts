@@ -39,7 +39,7 @@ test('an agent is moved by dragging and by keyboard; a refused move goes back an
   await app.text('.org-node:focus-within').toContain('נועה');
   await expect.poll(() => nesting('agent-iris')).toBe('2');
 
-  // Clara was put under Omar elsewhere meanwhile
+  // a colleague puts Clara under Omar while the owner moves Omar under her
   await app.qv2.setAgentManager('agent-clara', 'agent-omar');
   const answer = holdNext(app, move);
   await nodeOf(app, 'omar').dragTo(nodeOf(app, 'clara'));
@@ -48,7 +48,7 @@ test('an agent is moved by dragging and by keyboard; a refused move goes back an
   await app.text('[role=alertdialog]').toMatch(/Couldn’t move .Omar/);
   await chart(app).toContain('Omar2 Clara3');
   await press(page.getByRole('alertdialog'), 'OK');
-  await nodeOf(app, 'ben').press('Tab'); // moves on to the agent's own buttons
+  await nodeOf(app, 'ben').press('Tab'); // the Tab key leads from the agent to the agent's own buttons
   await expect.poll(() => nodeOf(app, 'ben').locator('button:focus').count()).toBe(1);
   await nodeOf(app, 'ben').press('Enter');
   await app.text('#chat-title:visible').toBe('Ben');

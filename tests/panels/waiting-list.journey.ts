@@ -12,7 +12,7 @@ const decisions = 'POST /api/agents/approvals/{id}/{decision}';
 const grants = 'POST /api/agents/{agent}/action-requests/{id}/grant';
 const dismissals = 'POST /api/agents/{agent}/action-requests/{id}/dismiss';
 
-/** Opens the list with ready-made items, in an app that reads the list again all the time. */
+/** Opens the list with ready-made items, in an app that reads them again all the time. */
 async function openBusyList() {
   const platform = await startPracticePlatform();
   onTestFinished(() => platform.stop());
@@ -91,7 +91,7 @@ test('a slow decision is sent once even if the list changes meanwhile, and an an
   const live = item('Valley mill').locator('.card-actions button:enabled');
   await expect.poll(() => live.count()).toBe(0);
   await app.text('.waiting-approval .card-status:not(:empty)').toBe('One moment…');
-  expect(await nextAt()).toBe(before); // the row mustn't move, since it may be under a press by now
+  expect(await nextAt()).toBe(before); // the row doesn't move while the owner may be pressing it
   await expect.poll(() => page.locator('.platform-approval fieldset button:enabled').count()).toBe(0);
   await item('Valley mill').locator('.waiting-head').focus();
 

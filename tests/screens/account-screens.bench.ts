@@ -1,5 +1,5 @@
-// How soon a thousand systems react to a letter in the search, how smoothly they scroll, and how soon the plans' cards
-// change from monthly to yearly while all comparisons are open.
+// How soon a list of a thousand systems reacts to a letter in its search, how smoothly it scrolls, and how soon the
+// cards of the plans change from monthly to yearly while all comparisons are open.
 import { setTimeout as pause } from 'node:timers/promises';
 import { median, type Figure } from '../support/figure.ts';
 import { framesAfterClick, framesAfterKey } from '../support/frames.ts';

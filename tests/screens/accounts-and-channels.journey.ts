@@ -60,7 +60,7 @@ test('connectors are connected by token, sign-in, a typed value and an address, 
     .getByText(/^No .Make. accounts connected yet/)
     .waitFor();
 
-  // a cancelled sign-in can begin again at once; a finished one shows without a refresh
+  // a canceled sign-in can begin again at once, and a finished one shows without a refresh
   const outlook = row('outlook').getByRole('button', { name: /^Connect/ });
   await outlook.click();
   await panel.getByText('Finish signing in').waitFor();
@@ -174,7 +174,7 @@ test('a mailbox is connected by password or at Google; after a refusal only the 
     ...{ until: new Promise<void>((resolve) => (answer = resolve)), times: 1 },
   });
   await fill('Fastmail', 'shop@olive.example', 'wrong');
-  // while the account is being checked, the form is locked: a provider chosen now would neither be checked nor saved
+  // the form is locked while the account is being checked: a provider chosen now would neither be checked nor saved
   await expect.poll(() => panel.getByLabel('App password').isEditable()).toBe(false);
   await panel.getByLabel('Email provider').press('ArrowDown');
   await expect
@@ -217,7 +217,7 @@ test('a social account is linked to an agent, and once the slots are full one is
   expect(platform.requests('POST /api/agents/{agent}/social-accounts')).toHaveLength(1);
 
   await panel.getByText('5 of 5 account slots in use').waitFor();
-  // the Social hub sells the same slots
+  // the Social hub sells the same account slots
   const checkout = 'POST /api/connections/zernio/slots/checkout';
   const letOpen = holdNext(app, checkout);
   const hub = await openScreen(app, 'social');
@@ -256,7 +256,7 @@ test('a view of the Drive can cover folders on two levels, but needs at least on
   await view.locator('[data-act=rename]').click();
   await page.keyboard.press('Control+a');
   await page.keyboard.type('Sweet things');
-  // a colleague renames the same selection of folders meanwhile
+  // a colleague renames the same selection of folders while the owner types
   const id = await view.getAttribute('data-view');
   await app.qv2.screen.api('PUT', `/api/connections/instances/${id}`, { label: 'Desserts' });
   await page.keyboard.press('Enter');
@@ -313,7 +313,8 @@ test('Facebook is connected in three ways, and a named connection covers two of 
   for (const name of [/^Corner Books 1 /, /^Corner Books 12 /])
     await dialog.getByRole('checkbox', { name }).check();
   await dialog.getByLabel('Omar').check();
-  // the connection is made but not shared: the next save continues with the same one
+  // the connection is made, but sharing it fails: "Save" then continues with the same connection and makes no second
+  // one
   platform.answer(`PUT ${GRANTS}`, { status: 500, times: 1 });
   await press(app, 'Save', 'dialog[open]');
   await dialog.getByText('Could not save this connection').waitFor();
@@ -321,7 +322,7 @@ test('Facebook is connected in three ways, and a named connection covers two of 
   await panel.getByText('Ad accounts: 2').waitFor();
   expect(platform.requests('POST /api/connections/instances')).toHaveLength(1);
 
-  // for the platform, an empty list means all ad accounts
+  // without any chosen account the app mustn't send an empty list, which the platform takes for all ad accounts
   await press(app, 'Accounts & agents');
   for (const name of [/^Corner Books 1 /, /^Corner Books 12 /])
     await dialog.getByRole('checkbox', { name }).uncheck();
@@ -365,13 +366,13 @@ test('sharing can’t be changed until it was read, and every tab shows who has 
     app_ids: ['app-orders'],
   });
 
-  // a tab that was opened before shows the change too
+  // a tab that was already open shows the change too
   await panel.locator('[data-connection=connection-orders]').getByRole('button', { name: 'Ben' }).click();
   await isOn('[data-connection=connection-orders]', 'Ben').toBe('true');
   await page.locator('[data-tab=mail]').click();
   await isOn('[data-mailbox=connection-orders]', 'Ben').toBe('true');
 
-  // the current list is read before the change: leaving the screen meanwhile loses nothing
+  // the app reads the current list before it changes it, and finishes even if the owner leaves the screen meanwhile
   const read = holdNext(app, 'GET /api/connections/imap/{id}/agents');
   await panel.locator('[data-mailbox=connection-orders]').getByRole('button', { name: 'Iris' }).click();
   await leaveScreen(app);

@@ -14,7 +14,7 @@ test('changes of three kinds are saved at once; after a failure only what is uns
   const { page, platform, text } = app;
   await openScreen(app, 'agent_perms');
   await cell(app, 'payments', 'ben').click();
-  // the grid is one stop of the Tab key, and the arrow keys move inside it
+  // the Tab key stops at the grid only once, and the arrow keys move inside it
   await page.keyboard.press('ArrowRight');
   await page.keyboard.press('Space');
   await expect.poll(() => cell(app, 'payments', 'iris').getAttribute('aria-pressed')).toBe('true');
@@ -26,7 +26,7 @@ test('changes of three kinds are saved at once; after a failure only what is uns
   await cell(app, 'connection-photos', 'iris').click();
   await text('.perm-bar').toContain('4 unsaved changes');
 
-  // the account was shared with another agent meanwhile, and stays shared
+  // another agent has got access to the account meanwhile, and keeps it
   await app.qv2.setInstanceGrants('connection-calendar', ['agent-maya', 'agent-noa']);
   let puts = 0;
   platform.answer(`PUT ${GRANTS}`, { delay: 1, times: 1 });
@@ -64,7 +64,7 @@ test('a person may edit an app within a group, and revoking that also revokes wh
   const app = await sharedApp();
   const { page, platform, text } = app;
   await openScreen(app, 'agent_perms');
-  await openTab(app, 'log'); // opened first, so that the log has to show the changes that follow
+  await openTab(app, 'log'); // opens the log first, since it has to show changes made after it was read
   await openTab(app, 'editors');
   const panel = page.locator('[role=tabpanel]:not([hidden])');
   await panel.getByPlaceholder('Phone number').fill('+972 52-555-0177');
@@ -86,7 +86,7 @@ test('a person may edit an app within a group, and revoking that also revokes wh
   await openTab(app, 'log');
   await expect.poll(() => panel.getByText('Permission revoked').count()).toBe(3);
 
-  // another system's rights mustn't stay under the new name
+  // while the rights for the chosen system load, those for the previous one must not show under its name
   await openTab(app, 'editors');
   platform.answer('GET /api/system-grants', { never: true });
   await panel.getByLabel('System').selectOption('Shift plan');

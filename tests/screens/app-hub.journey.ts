@@ -28,7 +28,7 @@ test('one owner posts a tender, the other answers it, and the first chooses the 
   }
   await press(app, 'Delete: Wrong');
   await leaveScreen(app);
-  await openScreen(app, 'app_hub'); // the tender begun before is still there
+  await openScreen(app, 'app_hub'); // the half-filled tender is still in the form
   await tab(app, 'create');
   await box.getByLabel('Budget').fill('1.200'); // may mean 1,200 or 1.2, which only the owner knows
   await press(app, 'Post tender');

@@ -153,8 +153,8 @@ test(
       .toBeGreaterThan(0);
     await page.locator('[name=voice_consent]').check();
     (await platform.area('avatars')).loseNextAnswer();
-    // a lost answer to the save mustn't make a second avatar either
-    // by key, since the form may be drawn anew between a mouse button's press and its release
+    // "Create voice" first saves the avatar. The answer to that is lost, which must not lead to a second avatar. The
+    // button is pressed by key, since the form may be drawn anew between a mouse button's press and its release.
     const create = () =>
       page.locator('.av-fold[data-fold=new-voice] button', { hasText: 'Create voice' }).press('Enter');
     await create();

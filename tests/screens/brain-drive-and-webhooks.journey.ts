@@ -1,4 +1,4 @@
-// Who may read the notebooks, what is masked in them, and what comes in from outside.
+// Who may read the notebooks, what is masked in them, and sources that come from a drive, a webhook or a meeting.
 import { expect, test } from 'vitest';
 import { choose, DIALOG, dropInto, openNotebook, SHEET } from '../support/brain.ts';
 import { sharedApp } from '../support/journey.ts';

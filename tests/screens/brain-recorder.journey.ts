@@ -44,7 +44,7 @@ test('a meeting is recorded with a pause and saved once, and leaving asks before
     .poll(() => player.evaluate((audio: HTMLAudioElement) => audio.currentTime))
     .toBeGreaterThan(0.3);
 
-  // a click beside the sheet asks before it closes; leaving the screen keeps the recording
+  // a click beside the sheet asks before it ends the recording; leaving the screen ends it, but keeps what was recorded
   await openTab(app, 'notebooks');
   await openNotebook(app, 'Office', 'sources');
   await press(app, 'Record a meeting');

@@ -40,7 +40,7 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/** What polling costs while a source is being processed and nothing changes. */
+/** What the app's regular requests cost while a source is being processed and nothing changes. */
 async function quietPolls({ page, platform }: PracticeApp): Promise<Figure[]> {
   const POLL = 'GET /api/kb/notebooks/{notebook}/overview';
   const { ownBrain } = await platform.area('brain');
@@ -72,7 +72,9 @@ async function quietPolls({ page, platform }: PracticeApp): Promise<Figure[]> {
   ];
 }
 
-/** Times an upload, beside hashing the same file and sending its pieces over the bridge without the screen. */
+/**
+ * Times an upload, and for comparison hashing the same file and sending its pieces over the bridge without the screen.
+ */
 async function largeUpload({ page, platform }: PracticeApp): Promise<Figure> {
   await page.evaluate(
     ([size, piece]) => {

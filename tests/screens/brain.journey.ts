@@ -110,7 +110,7 @@ test('text and files are pasted in; a file that fails says so in its row, and th
 
   await press(app, 'Paste text');
   await page.locator(`${DIALOG} textarea`).fill('Plan: A/B\nThe terrace gets new chairs.');
-  // a typed text exists nowhere else: Escape asks first, and the text stays after a failure
+  // the typed text exists nowhere else, so Escape asks before it closes the form, and a failed save keeps the text
   await page.keyboard.press('Escape');
   await press(app, 'Keep editing', 'dialog.confirm-dialog');
   platform.answer(UPLOAD, { status: 500, times: 1 });
@@ -215,7 +215,7 @@ test('questions are answered from the chosen sources, and their passages lead th
   const latest = () => expect.poll(() => page.locator('.brain-said').last().innerText(), { timeout: 15_000 });
   await openScreen(app, 'brain');
   await openNotebook(app, 'Office', 'chat');
-  await latest().toContain('6.50'); // the earlier chat
+  await latest().toContain('6.50'); // the last answer of an earlier conversation
   await page.getByPlaceholder('Ask about your sources').fill('When does');
   await press(app, 'Back');
   await openNotebook(app, 'Office', 'chat');
@@ -247,7 +247,7 @@ test('questions are answered from the chosen sources, and their passages lead th
   await openTab(app, 'notes');
   await app.text('.brain-note').toContain('Northside Mill');
 
-  // an answer that arrives after the owner has begun another conversation changes nothing there
+  // an answer that arrives after the owner has begun a new conversation doesn't show in the new one
   await openTab(app, 'chat');
   await press(app, 'New conversation');
   await ask('Which flour is there?');

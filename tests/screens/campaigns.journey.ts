@@ -1,4 +1,4 @@
-// A campaign from its first choice until it was delivered, and what can go wrong on the way.
+// Campaigns by WhatsApp, email and text message, from the first choice until delivery, and what can go wrong.
 import { expect, onTestFinished, test } from 'vitest';
 import { startPracticePlatform } from '../../practice-platform/index.ts';
 import { speak } from '../support/frame.ts';
@@ -46,7 +46,7 @@ test('a WhatsApp campaign goes from two numbers to two lists with a tag: counted
   await press(app, 'Send a test');
   await press(app, 'Send to test number');
   await box.getByText('Test delivered on WhatsApp').waitFor(WORKS);
-  // the second click of a double click, after a quick answer
+  // the second click of a double click: after a quick answer another button is there, and must not be pressed
   await box.getByRole('button', { name: 'Send another test' }).hover();
   await app.page.mouse.down({ clickCount: 2 });
   await app.page.mouse.up({ clickCount: 2 });
@@ -68,7 +68,8 @@ test('a WhatsApp campaign goes from two numbers to two lists with a tag: counted
 
   await goTo(app, 'Timing');
   await press(app, 'Send now');
-  await box.getByRole('button', { name: 'Continue', exact: true }).dblclick(); // the first button sends nothing yet
+  // this button only leads to the confirmation
+  await box.getByRole('button', { name: 'Continue', exact: true }).dblclick();
   await box.getByRole('button', { name: 'Confirm and send now' }).dblclick();
   await rowOf(app, 'Fresh on Friday').waitFor(WORKS);
   await expect.poll(() => rowOf(app, 'Fresh on Friday').count()).toBe(1);

@@ -6,7 +6,7 @@ import { openScreen, press, returnToWindow } from '../support/screens.ts';
 import { areas } from './changed-elsewhere/areas.ts';
 
 const places = areas.flatMap((area) => area.places);
-/** Matches `both`, whatever other fields there are. */
+/** Matches objects that contain all fields of `both`, at every depth. */
 const holding = (both: unknown): unknown =>
   both && both.constructor === Object
     ? expect.objectContaining(

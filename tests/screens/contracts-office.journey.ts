@@ -197,7 +197,7 @@ test('a signed contract becomes a template without its customer; a stranger gets
   await screen.getByLabel('Contract title').fill('Flour, every week');
   await press(app, 'Save new template revision');
   const renamed = screen.locator('article', { hasText: 'Flour, every week' });
-  // The section of this card is still open after the editor was closed.
+  // this part of the card was open before the editor, and still is
   await renamed.getByRole('button', { name: 'Compare with current revision' }).click(SLOW);
   await app.text('.ct-compare').toContain('Contract title · Changed');
 
@@ -251,7 +251,7 @@ test('each role has its own controls; another system makes a contract and verifi
   const key = await screen.locator('.ns-secret code').first().innerText();
   await screen.getByLabel('Webhook URL').fill(`http://127.0.0.1:${(crm.address() as AddressInfo).port}/hook`);
   await screen.getByLabel('Enable integration').check();
-  // choices that weren't saved stay after "Refresh"
+  // "Refresh" keeps choices that the owner hasn't saved
   const reads = () => platform.requests('GET /api/contracts/workspaces/{wid}/webhook').length;
   await page.locator('#btn-embed-reload').click();
   await expect.poll(reads).toBe(2);

@@ -36,7 +36,7 @@ async function idleRead({ page, platform }: PracticeApp, route: string): Promise
     while (platform.requests(route).length === reads) await pause(100);
     await pause(500);
   };
-  await isRead(); // the last reads of the opening
+  await isRead(); // the screen may still be reading, since it has just opened
   await page.evaluate(() => {
     const added = { nodes: 0 };
     Object.assign(window, { added });

@@ -11,7 +11,7 @@ import { leaveScreen, openScreen, press } from '../support/screens.ts';
 import { reloadPage } from '../support/sidebar.ts';
 import { openAsVisitor } from '../support/visitor.ts';
 
-/** The area that differs between two pictures of a page, as shares of its size. */
+/** The rectangle in which two pictures of a page differ, as fractions of the page's size. */
 async function changedArea(before: Buffer, after: Buffer) {
   const [one, other] = await Promise.all(
     [before, after].map(async (bytes) => {
@@ -136,7 +136,7 @@ test('two sign in order and one gets a copy; questions, replaced links and faile
   await screen.locator('.ct-share input').first().waitFor(SLOW);
   expect(platform.requests('POST /api/contracts/envelopes/{id}/send')).toHaveLength(1);
 
-  // nobody knows whether the first mail was sent, so the app checks that before it sends the mail again
+  // the platform can't tell whether the first mail was sent, so the app checks before it sends another
   const retry = screen.locator('.ct-lines').getByRole('button', { name: 'Retry' });
   await retry.click(SLOW);
   await press(app, 'Retry', 'dialog[open]');
@@ -173,7 +173,8 @@ test('two sign in order and one gets a copy; questions, replaced links and faile
   await app.text('dialog[open] .failure').toBe('Enter a reason.');
   await app.page.locator('dialog[open] textarea').fill('The customer moved.');
   platform.answer('POST /api/contracts/envelopes/{id}/void', { lost: true, times: 1 });
-  await press(app, 'Confirm void', 'dialog[open]'); // the app finds out that this was done, though its answer was lost
+  // the answer is lost, but the app finds out that the contract was voided
+  await press(app, 'Confirm void', 'dialog[open]');
   await expect
     .poll(() => screen.locator('.ct-status').innerText(), SLOW)
     .toContain('The request was voided.');
@@ -211,7 +212,7 @@ test('every way out asks before an edited contract is lost, and a lost answer cr
   await press(app, 'Back to contracts', 'dialog[open]');
   await press(app, 'Back to list');
 
-  // a copy is saved but its answer lost; the next try finds that copy
+  // the platform saves a copy, but its answer is lost: the next try finds that copy and makes no second one
   await screen.getByRole('tab', { name: 'Templates' }).click();
   await press(app, 'Use template');
   await title.fill('Daily bread');
@@ -225,7 +226,7 @@ test('every way out asks before an edited contract is lost, and a lost answer cr
   await app.text('.ct-notice').toContain('Draft saved.');
   expect([contracts.contracts().length - before, platform.requests(create).length]).toEqual([1, 2]);
 
-  // setting a password makes a new revision, which the editor has to know; the answer to the sending is lost
+  // a password makes a new revision, which the editor has to know before it sends; the answer to the sending is lost
   await press(app, 'Back to contracts');
   await unfold('Manage contract');
   await unfold('Additional document password');

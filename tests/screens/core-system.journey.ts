@@ -37,7 +37,7 @@ test('a customer who fills in the page is announced, and can be moved to another
   takeBack();
   await stage.selectOption('interested');
   await page.keyboard.press('Tab');
-  await page.waitForTimeout(3000); // the lead is read again meanwhile
+  await page.waitForTimeout(3000); // the app reads the lead again meanwhile, which must not undo the choice
   await expect.poll(() => stage.inputValue()).toBe('interested');
 });
 
@@ -67,7 +67,8 @@ test('a call leads through the number’s proof and the consent, and then goes o
   await app.text('.core-phone-dialog').toMatch(/Allow calls\?/);
   await press(app, 'Allow calls', '.core-phone-dialog');
   await app.text('.ns-toast.ok').toMatch(/Calls are allowed|The call is on its way/);
-  await expect.poll(() => platform.requests(CALL).length).toBe(3); // two were refused before there was a number
+  // the first two were refused, since no phone number was verified yet
+  await expect.poll(() => platform.requests(CALL).length).toBe(3);
   await app.texts('.core-phone-dialog').toEqual([]);
   await app.text('.core-people li:has-text("Daniel Katz") .core-steps').toMatch(/Ringing|On a call|Done/);
   expect(platform.requests(CALL)).toHaveLength(3);

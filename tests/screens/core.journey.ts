@@ -116,7 +116,7 @@ test('work that is handed out stands on the board with what came of it, and is t
   await page.locator(`${tile}[data-kind=social] .core-tile-view`).click();
   await app
     .texts('.core-picks button')
-    // in the order in which they were found while the agent was still working
+    // in any order, since posts are listed as the app found them while the agent was working
     .toEqual(expect.arrayContaining(['Spring post 1', 'Spring post 2', 'Spring post 3', 'Answer']));
   await page.keyboard.press('Escape');
   await leaveScreen(app);

@@ -15,7 +15,7 @@ async function ask(app: PracticeApp, words: string) {
   await app.page.keyboard.press('Enter');
 }
 
-/** A change of language reloads the screen, so what was enlarged is opened again. */
+/** Changing the language reloads the screen, so this opens the enlarged part again each time. */
 const reopening = (name: string, begin: (app: PracticeApp) => Promise<unknown>, button?: string): Scene => ({
   name,
   prepare: begin,

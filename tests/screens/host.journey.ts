@@ -41,7 +41,7 @@ test('a screen gets its argument once; a change it makes after it was left goes 
   await app
     .texts(toasts)
     .toSatisfy((texts: string[]) => /In its own words/.test(texts.join()) && !/is gone/.test(texts.join()));
-  await ctx.evaluate(({ window }) => window.backToChat()); // a call of a screen that was closed changes nothing
+  await ctx.evaluate(({ window }) => window.backToChat()); // calls of a screen that is already closed change nothing
   await app.text('#embed-host').toBe('null');
 });
 

@@ -35,7 +35,7 @@ test('ideas scroll on past the first page, are filtered, and ten are generated',
   await app.text('.idea-title').toBe('Client portal for dog groomers');
   await expect.poll(() => direction.inputValue()).toBe('');
   await press(app, 'Food');
-  await cards(app).toBe(70); // the generated ideas stay
+  await cards(app).toBe(70); // the ideas that were generated before stay
 
   // ideas that arrive after the owner has left the screen are there later, and the box stays empty
   platform.answer('POST /api/ideas/generate-by-direction', { delay: 1500, times: 1 });
@@ -63,7 +63,7 @@ test('a start puts the prompt into the composer, asks before replacing a draft, 
   await app.text('.idea-card:focus').toContain('Client portal for bakeries');
 
   await page.keyboard.press('Enter');
-  await composer.fill('Half a thought'); // the chat stays usable beside the sheet
+  await composer.fill('Half a thought'); // the owner can still write in the chat beside the open sheet
   await press(app, 'Start this app');
   await press(app, 'Cancel', 'dialog:modal');
   await expect.poll(() => composer.inputValue()).toBe('Half a thought');

@@ -229,7 +229,7 @@ test('a note is kept although a chat message contains the same words, and is gon
 
   let answer = () => {};
   const until = new Promise<void>((go) => (answer = go));
-  const look = 'GET /api/auth/workspace'; // the request that comes before the save
+  const look = 'GET /api/auth/workspace'; // the app sends this request before it saves
   const looks = platform.requests(look).length;
   platform.answer(look, { until, times: 1 });
   await press(app, 'Save');

@@ -65,7 +65,7 @@ test('a secret is added, shared, used, replaced, revoked, restored and deleted, 
   await dialog.getByRole('button', { name: 'Delete' }).click();
   await app.text(ROW).toMatch(/^PAYMENTS_API_KEY\s+••••7Qx2/);
 
-  // the list is remembered on this computer, but neither the secrets nor their last characters may be
+  // the app remembers the list on this computer, but may store neither the secrets nor their last characters
   await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage))).toContain('PAYMENTS_API_KEY');
   await app.quit();
   const parts = ['rye-and-spelt', 'wheat-and-oats', '••••7Qx2', '••••Kv27'];
@@ -91,7 +91,7 @@ test('what wasn’t read is not shown as none, and sharing waits for it and keep
   await expect.poll(() => dialog.locator('input, [type=submit]:enabled').count()).toBe(0);
   await dialog.getByRole('button', { name: 'Try again' }).click();
   await dialog.getByLabel('Maya').check();
-  await app.qv2.setSecretGrants('secret-payments', ['agent-ruth']); // Omar loses the secret meanwhile
+  await app.qv2.setSecretGrants('secret-payments', ['agent-ruth']); // a colleague takes the secret from Omar meanwhile
   await dialog.getByRole('button', { name: 'Save' }).click();
   await dialog.waitFor({ state: 'detached' });
   expect(platform.requests(`PUT ${SECRETS}/{id}/grants`).at(-1)?.body).toEqual({

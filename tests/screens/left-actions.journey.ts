@@ -61,7 +61,7 @@ const actions: Record<string, Action> = {
     async prepare(app, n) {
       await openScreen(app, 'avatars');
       if (n === 1) await press(app, 'Settings: Sonia at the counter');
-      else await openTab(app, 'appearance'); // the settings are still open
+      else await openTab(app, 'appearance'); // the avatar's settings are still open from the first run
       await app.page.locator('.avatars [name=name]').first().fill(`Sonia ${n}`);
       return () => app.page.locator('[data-act=publish]').click(SLOW);
     },
@@ -102,7 +102,7 @@ test.each(Object.entries(actions))(
   async (_, action) => {
     const app = await sharedApp();
     const { platform } = app;
-    /** The requests that changed something, without their ids. */
+    /** The requests that changed something, with the ids left out of their paths. */
     const changesSince = (count: number) =>
       platform
         .requests()

@@ -62,7 +62,7 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/** `took` is the time from reading the answer with so many turns until the last one is painted. */
+/** `took` is the time from reading the answer that contains this many turns until the last of them is painted. */
 const watchTurn = ({ page }: PracticeApp, turns: number) =>
   page.evaluateHandle((turns) => {
     const { parse } = JSON;

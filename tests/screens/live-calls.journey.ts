@@ -33,7 +33,8 @@ test('a test call opens the live view, which follows it from step to step and ke
   await live(app).getByText('No active calls in view').waitFor(LONG);
   await expect.poll(() => words(app).count()).toBeGreaterThan(2);
   await live(app).locator('.lc-summary').getByText('Call ended').first().waitFor();
-  await live(app).locator('.graph-card').first().waitFor(); // the flow of a live call can be read, not edited
+  // the agent's flow is shown during a live call, but can't be edited
+  await live(app).locator('.graph-card').first().waitFor();
   await expect
     .poll(() =>
       live(app)

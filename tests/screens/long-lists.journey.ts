@@ -105,7 +105,7 @@ test('far down in a long list, what others change leaves the owner where they ar
   for (let count = 0; count < 12; count = await countScrolled(connections));
   const row = page.locator('[data-connection="connection-photos~1"]');
   const agent = row.locator('.conn-chip[aria-disabled=false]').first();
-  await row.scrollIntoViewIfNeeded(); // who may use a connection is read once it is in sight
+  await row.scrollIntoViewIfNeeded(); // the app reads who may use a connection only once its row is in sight
   await agent.focus();
   const top = () => row.evaluate((one) => Math.round(one.getBoundingClientRect().top));
   const before = await top();

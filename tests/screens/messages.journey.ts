@@ -48,7 +48,7 @@ test('a mail keeps its picture and its right-to-left paragraph through typing, s
   await expect.poll(async () => (await record()).body_html).toMatch(written);
   await expect.poll(async () => (await record()).body_text).toBe('שלום\n\nBread');
 
-  // opening a design changes nothing, and one made of tables stays HTML until the owner presses "Design"
+  // opening a saved design doesn't change it, and a design made of tables stays HTML until the owner presses "Design"
   await designs.selectOption({ label: 'Price table' });
   const html = box.getByRole('textbox', { name: 'HTML' });
   await expect.poll(() => html.inputValue()).toMatch(/^<table width="600"/);
@@ -167,7 +167,7 @@ test('a Google account is connected in the browser and sends; a text message has
   await box.getByLabel('Business address').fill('12 Olive Street');
   await activate.click();
   await box.getByText('Ready to send').waitFor();
-  // the owner also has to confirm a later change of the settings
+  // changed sender settings have to be confirmed again
   await press(app, 'Sender settings');
   await box.getByLabel('I authorize this account').check();
   await activate.click();
@@ -200,7 +200,7 @@ test('an own domain becomes a sender once its records are there; another is boug
   await setup.getByLabel('Domain', { exact: true }).fill('olive.example');
   for (const consent of await setup.getByRole('checkbox').all()) await consent.check();
 
-  // Google's consent arrives while the details are being saved, which fails
+  // the owner signs in at Google while the app saves the sending details, which fails
   await setup.getByText('My domain’s email is at Google').click();
   await press(app, 'Sign in with Google');
   await setup.getByText('Waiting for Google…').waitFor(WORKS);

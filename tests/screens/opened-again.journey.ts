@@ -8,7 +8,9 @@ import { placesOf } from './walk/places.ts';
 
 const MOST_ROUNDS = 4;
 
-/** Compares the page after more and more visits. Late parts are added only once, but leftovers at each visit. */
+/**
+ * Measures the page after more and more visits. Parts that load late are added only once, but leftovers at each visit.
+ */
 async function growsWith({ page }: PracticeApp, visit: () => Promise<unknown>) {
   const tools = await page.context().newCDPSession(page);
   await tools.send('Performance.enable');
@@ -44,7 +46,7 @@ test.each(builtScreens())(
   },
 );
 
-/** Settings lie over the window and stay in the page, so they aren't checked. */
+/** The settings open over the window and stay in the page on purpose, so they aren't checked. */
 const ownPanels = panels.filter((id) => id !== 'btn-settings');
 
 test.each(ownPanels)(

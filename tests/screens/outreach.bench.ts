@@ -32,7 +32,7 @@ export async function measure(): Promise<Figure[]> {
     const typed: number[] = [];
     for (const letter of 'customers') typed.push(await framesAfterKey(page, letter));
 
-    // a thread of 500 messages, all of them shown
+    // a conversation of 500 messages, all of them loaded
     await openScreen(app, 'outreach', '/audiences/conversations?conversation=conversation-2');
     const earlier = box.getByRole('button', { name: 'Earlier messages' });
     await earlier.waitFor();

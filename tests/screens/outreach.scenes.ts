@@ -3,7 +3,7 @@ import type { Locator } from 'playwright-core';
 import type { Scene } from '../support/scene.ts';
 import { openScreen } from '../support/screens.ts';
 
-/** In a small window a list to choose from replaces the tabs. */
+/** In a small window the tabs are replaced by a list to choose from. */
 async function openTab(box: Locator, tab: string) {
   const chooser = box.locator('.web-places', { has: box.page().locator(`option[value=${tab}]`) });
   const button = box.locator(`[data-tab=${tab}]`);

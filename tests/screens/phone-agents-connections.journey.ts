@@ -101,14 +101,15 @@ test('a lead arrives with the ticked fields and a signature of the secret that w
   await press(app, 'Save connection');
   const told = box.locator('.ns-secret code');
   const secret = await told.innerText(LONG);
-  // the connection was saved, though it couldn't be read again: the next save isn't refused as outdated
+  // reading the saved connection again failed, but saving it once more isn't refused as outdated
   const saves = () => platform.requests('PUT /api/voice-flows/profiles/{profile}/webhook').length;
   const before = saves();
   await press(app, 'Save connection');
   await expect.poll(saves).toBe(before + 1);
   await openTab(app, 'dry-run');
   await openTab(app, 'webhook');
-  await expect.poll(() => told.innerText()).toBe(secret); // kept, since the owner hasn't copied it yet
+  // the secret is still shown, since the owner hasn't copied it yet
+  await expect.poll(() => told.innerText()).toBe(secret);
   await press(app, 'Close', '.ns-secret');
 
   await customerCalls(app, { name: 'Vera Stone', phone: '+972525550133' });
@@ -121,7 +122,7 @@ test('a lead arrives with the ticked fields and a signature of the secret that w
 
   receiver.stop();
   await customerCalls(app, { name: 'Tom Hill', phone: '+972525550134' });
-  // an event that arrives leaves unsaved choices as they are
+  // when a delivery is added to the list, choices that weren't saved stay
   await box.getByLabel('Name', { exact: true }).check();
   const failed = box.locator('.voice-events > li', { hasText: 'Failed' });
   await expect

@@ -23,7 +23,7 @@ test('among 120 leads the owner filters, searches, pages and exports a file', as
   const app = await sharedApp();
   const box = await openLeads(app);
   await status(app).toBe('120 matching leads');
-  // opening the next lead doesn't wait for the list
+  // the owner can open the next lead while the app still reads the list again
   await leads(app).first().click();
   let letGo = () => {};
   const until = new Promise<void>((resolve) => (letGo = resolve));
@@ -88,7 +88,7 @@ test('a follow-up is saved and assessed, keeps a due time that was not touched, 
   await press(app, 'Undo replacement');
   await expect.poll(() => box.getByLabel('Next step').inputValue()).toBe('Send the price list');
 
-  // edits stay while the conversation is open, and leaving them asks first
+  // edits of a lead stay while the owner reads its conversation, and the app asks before it discards them
   await box.getByLabel('Business notes').fill('Has a dog');
   await press(app, 'Source conversation');
   await box.getByText('Turn 1 ·').waitFor();
@@ -108,7 +108,7 @@ test('insights lead to a sample call and into the chat', async () => {
   const box = await openLeads(app);
   await press(app, 'Business insights');
   await box.getByRole('img', { name: /^Daily trend/ }).waitFor(LONG);
-  // while a date is being typed, its year is 2, then 20, then 202
+  // while the owner types the year, the date field reports the years 2, 20 and 202 first
   const from = new Date(Date.now() - 20 * 86_400_000).toISOString().slice(0, 10);
   const [year, month, day] = from.split('-');
   await box.getByLabel('From').focus();

@@ -18,7 +18,7 @@ test('voice, rules, fields and topics are set, and a removed field comes back ev
   await state().toBe('edited');
   await page.keyboard.press('Control+z');
   await field.waitFor();
-  await state().toBe('saved'); // undo has also put the field back into the steps that ask for it
+  await state().toBe('saved'); // undo has restored the field, and also its use in the steps that ask for it
 
   await box
     .getByRole('combobox', { name: 'Voice', exact: true })

@@ -40,7 +40,7 @@ test('a simulated conversation marks its step, counts a lost turn once, and save
   const [, lost, repeated] = platform.requests(TURN).map(({ body }) => body);
   expect(repeated).toEqual(lost);
 
-  // the lost message had arrived: sending another text in its place shows that
+  // the first message had arrived although its answer was lost, which shows when another text is sent in its place
   (await platform.area('voice-agents')).loseNextAnswer();
   await say('My name is Ada Lovelace');
   await box.getByRole('alert').waitFor();
@@ -64,7 +64,7 @@ test('a simulated conversation marks its step, counts a lost turn once, and save
   await press(app, 'Simulations');
   await request.waitFor();
   await press(app, 'View conversation');
-  await app.texts('#embed-host .voice-turns h3').toHaveLength(6); // the opening, and each turn once
+  await app.texts('#embed-host .voice-turns h3').toHaveLength(6); // the agent's greeting, and each message once
   await press(app, 'Back to activity');
   await box.getByLabel('Request status').first().selectOption('won');
   await box.getByLabel('Filter by status').selectOption('won');
@@ -105,7 +105,7 @@ test('the test call names what stands in its way, then its price, and is placed 
   ]);
   await press(app, 'Close', 'dialog[open]');
 
-  // the call lasts some seconds, and each opening of the tab reads the list again
+  // the call takes some seconds, and the app reads the list of calls whenever the tab is opened
   const saved = box.getByRole('heading', { name: 'Dana Levi' });
   async function savedCalls() {
     await openTab(app, 'settings');

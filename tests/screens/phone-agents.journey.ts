@@ -122,7 +122,7 @@ test('steps are added, moved, connected, edited and deleted, also by keyboard al
   await box.getByLabel('Transition condition').fill('Wrapped');
   await page.locator('.react-flow__edge-text', { hasText: 'Wrapped' }).waitFor();
 
-  // Ctrl+Z in a field undoes only typed letters, and leaves the flow as it is
+  // in a text field, Ctrl+Z undoes only the typing and leaves the flow as it is
   await name.focus();
   await page.keyboard.press('Control+z');
   await card(app, 'Gift wrap').waitFor();
@@ -258,7 +258,7 @@ test('unsaved edits outlast the chat and another theme, and are asked about befo
   await choose(app, 'Voice agent', 'Order line');
   await card(app, 'Welcome').waitFor();
 
-  // without edits, changes from elsewhere show when the owner comes back
+  // if the owner has changed nothing, a colleague's changes show when the screen is opened again
   await about(app).toContain('Draft 7');
   await leaveScreen(app);
   (await app.platform.area('voice-agents')).changeElsewhere();
@@ -287,7 +287,7 @@ test('a follow-up outlasts the chat, and another language too, and is asked abou
     await answer(app, 'Keep editing');
     await expect.poll(() => notes.inputValue()).toBe('Has a dog');
   }
-  // edits survive a change of language
+  // edits that weren't saved survive a change of language
   for (const language of ['he', 'en']) {
     await page.locator('#lang-select').selectOption(language, { force: true });
     await expect.poll(() => page.locator('html').getAttribute('lang')).toBe(language);

@@ -12,7 +12,7 @@ const answer = ({ page }: Journey, name: string) =>
 const rowOf = (app: Journey, number: string) => dialogOf(app).locator('tr', { hasText: number });
 const alert = (app: Journey) => app.text('dialog.vn-numbers [role=alert]');
 
-/** Opens phone numbers and balance by the path that the rest of the window uses. */
+/** Opens the dialog with phone numbers and balance by the path that other parts of the window use. */
 async function openNumbers(app: Journey) {
   await app.page.setViewportSize({ width: 1440, height: 1000 });
   await openScreen(app, 'phone', '/voice-agents?numbers=1');
@@ -76,7 +76,8 @@ test('a number is bought after one question, once, also when the answer is lost;
   await dialogOf(app).getByRole('button', { name: /^Buy / }).focus();
   await app.page.keyboard.down('Enter');
   await app.page.getByRole('button', { name: 'Buy number' }).waitFor();
-  await app.page.keyboard.down('Enter'); // still held down, which mustn't answer the question
+  // the key is still held down: its repeated presses must not answer the question that has appeared
+  await app.page.keyboard.down('Enter');
   await app.page.keyboard.up('Enter');
   await app.text('dialog[open] .modal-message, dialog[open]:last-of-type p').toContain('$2.00 is charged');
   await answer(app, 'Cancel');
@@ -155,7 +156,7 @@ test('a saved card fills the balance that calls draw down, until it is declined'
   await returnToWindow(app);
   await dialogOf(app).getByText('Visa •••• 4242').waitFor(POLLED);
 
-  // the link from the browser's payment page opens this place too
+  // the address to which the payment page in the browser returns opens this dialog too
   await app.page.keyboard.press('Escape');
   const { pathname, search } = new URL(phone.returnedTo());
   await openScreen(app, 'phone', pathname + search);

@@ -8,7 +8,7 @@ const SAID = '#embed-host .acc-status';
 test('the plan reads like the sidebar’s; each refusal of the portal has its sentence, and paying there settles it', async () => {
   const app = await sharedApp();
   const { page, platform, computer } = app;
-  platform.setPlan({ attention: true, balance: 3100 }); // the sidebar has read the plan before this change
+  platform.setPlan({ attention: true, balance: 3100 }); // the sidebar read the plan before this change
   const billing = await platform.area('billing');
   const box = await openScreen(app, 'plan');
   await app.text('#embed-host .plan-current').toBe('Business');
@@ -68,7 +68,7 @@ test('a lost answer leaves the cancellation unconfirmed and sends no second one;
   await cancel.click();
   await press(app, 'Cancel renewal', 'dialog[open]');
   await app.text(SAID).toBe('Canceling the renewal…');
-  // the result shows when the owner comes back
+  // the owner leaves before the platform has answered, comes back, and sees the result
   await leaveScreen(app);
   await openScreen(app, 'plan');
   await app.text(SAID).toBe('Canceling the renewal…');

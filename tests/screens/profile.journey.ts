@@ -35,7 +35,8 @@ test('a new name shows everywhere; a new password ends this sign-in too, and lea
     ai_response_length: 'concise',
   });
 
-  await app.qv2.settingsSetName('Zoe Gal'); // the open profile doesn't show this yet, but its next change must keep it
+  // the open profile still shows the old name, but saving another field must not restore it
+  await app.qv2.settingsSetName('Zoe Gal');
   await openTab(app, 'security');
   async function change(current: string) {
     await field(app, 'Current password').fill(current);

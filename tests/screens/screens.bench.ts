@@ -14,7 +14,7 @@ export async function measure(): Promise<Figure[]> {
   const app = await startPracticeApp();
   const figures: Figure[] = [];
   try {
-    // the files that all screens share are in the browser's cache once any screen was opened
+    // opens any screen first, so that the files that all screens share are in the browser's cache
     await app.mainView();
     await openScreen(app, 'help');
     await leaveScreen(app);
@@ -28,7 +28,8 @@ export async function measure(): Promise<Figure[]> {
 }
 
 async function openings(app: PracticeApp, name: ScreenName, label: string): Promise<Figure[]> {
-  await reloadPage(app); // so that each screen also loads the host, like the first one of a day
+  // so that the first opening also runs the code that all screens share, as after a start of the app
+  await reloadPage(app);
   await app.page.locator('#plan-card').waitFor();
   await app.page.waitForTimeout(2000); // files that load after the start have arrived
   const speakAgain = answerAllCalls(app, { never: true });

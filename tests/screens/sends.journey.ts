@@ -22,20 +22,21 @@ test('campaigns and drafts are found and filed, and outlive their folder; a paus
   const { page, platform } = app;
   const box = await openAudience(app, '/audiences/settings');
   await openTab(app, 'reports');
-  await box.getByLabel('Email addresses').waitFor(WORKS); // slow, as the first request to a new platform
+  // slow, since it is the first request to a new practice platform
+  await box.getByLabel('Email addresses').waitFor(WORKS);
   await box.getByLabel('Email addresses').fill('dana@practice.example, dana@practice.example;rita@x.example');
   await press(app, 'Save');
   await box.getByText('Recipients saved').waitFor();
 
   await openAudience(app, '/audiences/campaigns');
   await rowOf(app, 'Which cake for spring?').waitFor();
-  // an owner who has scrolled on stays there and sees the failure, though the control above gets the focus again
   /** The select lists all folders once it has the focus. */
   async function chooseFolder(label: string) {
     const select = box.getByLabel(label, { exact: true });
     await select.focus();
     await select.selectOption({ label: 'Spring' });
   }
+  // the change fails after the owner has scrolled on: the list stays there, though the select gets the focus again
   const filed = box.getByLabel('Folder for Which cake for spring?');
   await filed.focus();
   platform.answer('PATCH /api/audience/campaign-library/{kind}/{id}/folder', {
@@ -56,7 +57,7 @@ test('campaigns and drafts are found and filed, and outlive their folder; a paus
   (await platform.area('audience')).dropNextAnswer();
   await press(app, 'Resume', 'dialog[open]');
   await rowOf(app, 'Friday pickup reminder').waitFor({ state: 'detached' });
-  // the campaign itself shows that it was resumed
+  // the answer was lost, but the list of campaigns shows that the campaign was resumed
   await expect.poll(() => box.locator('.failure:visible').count()).toBe(0);
   await press(app, 'New folder');
   await page.locator('dialog[open]').getByLabel('Folder name').fill('Spring');
@@ -118,7 +119,7 @@ test('an opened campaign shows whom it reached, what they were sent and why othe
   await press(app, 'Back');
   await rowOf(app, 'Which cake for spring?').waitFor();
   const links = box.locator('tbody tr:visible .web-link');
-  await expect.poll(() => countScrolled(links)).toBe(50); // scrolling loads more rows
+  await expect.poll(() => countScrolled(links)).toBe(50); // scrolling to the end loads more rows
   const lowest = links.last();
   await lowest.hover(); // scrolls to the row, as an owner does before pressing it
   await lowest.click();
@@ -233,7 +234,7 @@ test('a template is written, checked, submitted and approved, or rejected with t
   await press(app, 'Back');
   await rowOf(app, 'spring bread').getByText('Approved').waitFor();
 
-  // a new version keeps the picture
+  // a new version of a template keeps its picture
   await press(app, 'olive bread');
   await text.fill('Our olive bread is here.');
   await press(app, 'Submit new version');
@@ -245,7 +246,7 @@ test('a template is written, checked, submitted and approved, or rejected with t
   });
   await press(app, 'Back');
 
-  // another template that the owner opened meanwhile stays open
+  // the owner opens another template while the copy is being made, and that one stays open
   const copy = 'POST /api/audience/templates/local';
   platform.answer(copy, { until: new Promise<void>((resolve) => (answer = resolve)), times: 1 });
   await press(app, 'voucher');

@@ -34,7 +34,7 @@ test(
       .poll(() => page.locator(form).getByLabel('Goal', { exact: true }).inputValue())
       .toBe('Why sourdough takes 24 hours');
 
-    // with one value for each setting, every run would make the same slideshow
+    // with only one value for each setting, every run would make the same slideshow
     await expect.poll(() => save(app).isDisabled()).toBe(true);
     await app.text(form).toContain('choose more than one option');
     await page.locator(form).getByRole('button', { name: 'Storytelling', exact: true }).click();
@@ -68,7 +68,7 @@ test(
     await own.getByRole('button', { name: 'Runs (1)' }).click();
     await expect.poll(() => own.locator('.au-run').innerText()).toContain('Waiting for your approval');
     expect(platform.finishErrand('consent')).toBe(true);
-    // the open list updates itself
+    // the open list of runs updates itself
     await expect
       .poll(() => own.locator('.au-run').innerText(), { timeout: 60_000 })
       .toContain('✓ Olive Street Bakery (Instagram)');
@@ -122,7 +122,7 @@ test('a saved automation is edited, given a note, paused, duplicated and deleted
   await expect.poll(() => copy.count()).toBe(0);
   await expect.poll(() => page.locator('.au-editing').count()).toBe(0);
 
-  // "Edit" would replace the text that is being written
+  // "Edit" would replace the text in the form, so the app asks first
   const goal = page.locator(form).getByLabel('Goal', { exact: true });
   await goal.fill('Half-written');
   for (const [answer, left] of [
@@ -141,7 +141,7 @@ test('a saved automation is edited, given a note, paused, duplicated and deleted
   await press(app, 'Leave without saving', 'dialog[open]');
   await expect.poll(() => name.inputValue()).toBe('A tip every second day');
 
-  // the note has its own save button: "Save changes" doesn't include it, and mustn't lose it
+  // the note has a save button of its own: "Save changes" doesn't save it, but mustn't discard it either
   const note = page.getByLabel('Note', { exact: true }).first();
   await note.fill('Never say cheap');
   await press(app, 'Save changes');

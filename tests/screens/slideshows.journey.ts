@@ -27,7 +27,8 @@ test(
     await press(app, 'Write script');
     await app.text('.slideshows > .ck-told').toBe('Write what the slideshow is for.');
     await page.getByLabel('Goal', { exact: true }).fill('Keep bread fresh');
-    platform.answer(GENERATE, { lost: true, times: 1 }); // the app finds the script among the saved ones
+    // the answer is lost, but the app finds the script among the saved ones
+    platform.answer(GENERATE, { lost: true, times: 1 });
     await press(app, 'Write script');
     await expect.poll(() => page.locator(`${slides} .ss-phone`).count()).toBe(6);
     expect(platform.requests(GENERATE)[0]?.body).toMatchObject({ script_only: true, slide_count: null });
@@ -96,7 +97,7 @@ test('an old slideshow is rated, loaded and made again; a refused rating is take
   const saved = readdirSync(app.computer.home).filter((name) => name.endsWith('.png'));
   expect(saved.sort()).toEqual(['01.png', '02.png', '03.png', '04.png']);
 
-  // text begun on this slideshow waits until it is loaded again
+  // the wish typed for a slide is still there when the slideshow is opened again
   const wish = page.locator(slides).nth(1).getByLabel('What should change on this slide?');
   await wish.fill('Show the crust');
   await reloadPage(app);
@@ -133,7 +134,7 @@ test(
     (await platform.area('slideshows')).publishScheduled();
     await page.getByRole('button', { name: 'Open post' }).waitFor({ timeout: 60_000 });
 
-    // all three accounts of the plan are in use
+    // the plan's three account slots are in use, so the owner buys another
     await app.qv2.create.call('POST', '/api/connections/zernio/slots/checkout', { quantity: 1 });
     platform.finishErrand('checkout');
     await press(app, 'Connect Instagram via Zernio');
@@ -146,7 +147,7 @@ test(
     await expect
       .poll(() => page.locator('.ss-boxes').innerText())
       .toContain('Olive Street Bakery: published');
-    // the second click of a double click, after a quick answer
+    // the second click of a double click: it must not publish again, even if the first was answered quickly
     await page.getByRole('button', { name: 'Publish to Instagram' }).hover();
     await page.mouse.down({ clickCount: 2 });
     await page.mouse.up({ clickCount: 2 });

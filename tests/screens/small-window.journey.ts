@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { sharedApp } from '../support/journey.ts';
 import { builtScreens, leaveScreen, openScreen } from '../support/screens.ts';
 
-// in pixels of the page, of which larger text leaves fewer
+// in CSS pixels: the larger the text, the fewer of them fit into the window
 const sizes = [
   { what: 'the largest text in 1440 × 900', width: 578, height: 361 },
   { what: 'text at 120 % in 900 × 600', width: 750, height: 500 },
@@ -31,7 +31,7 @@ test.each(sizes)('with $what nothing is out of sight', { timeout: 300_000 }, asy
   expect(findings).toEqual([]);
 });
 
-/** Runs in the page: the parts that can't be seen or reached. */
+/** Runs in the page: finds the parts that can't be seen or reached. */
 function outOfSight() {
   const all = new DOMRect(0, 0, innerWidth, innerHeight);
   const isWithin = (one: DOMRect, { left, right, top, bottom }: DOMRect) =>

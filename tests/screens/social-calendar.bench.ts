@@ -48,7 +48,7 @@ async function clicks({ page }: PracticeApp): Promise<Figure[]> {
   ];
 }
 
-/** Drags the calendar by an empty cell, back and forth. */
+/** Drags the calendar back and forth, holding it at an empty cell. */
 async function pull({ page }: PracticeApp, ms: number, reach = 400) {
   const cell = page.locator('.shown .gantt-row:last-child .gantt-cell').nth(3);
   await cell.scrollIntoViewIfNeeded();

@@ -118,7 +118,8 @@ test('a new post outlives a past time, a refused format and a cut upload, and be
   await when.fill(wanted);
 
   platform.answer('PUT /api/content/uploads/{upload}', { cut: true, times: 1 });
-  platform.answer('PUT /api/content/uploads/{upload}', { times: 1 }); // the first file arrives
+  // the first file arrives, and the second one doesn't
+  platform.answer('PUT /api/content/uploads/{upload}', { times: 1 });
   await inSheet(app, 'Schedule').click();
   await expect.poll(() => sheet(app).locator('.failure').innerText(), SLOW).not.toBe('');
   await expect
@@ -135,7 +136,7 @@ test('a new post outlives a past time, a refused format and a cut upload, and be
 test('a post moves by mouse to another day and network; a refused move goes back, and what is out stays', async () => {
   const app = await openCalendar();
   const { page, platform } = app;
-  await press(app, 'Previous'); // this week may have no published post yet
+  await press(app, 'Previous'); // in the previous week, since this one may have no published post yet
   const published = page.locator('.shown .gantt-chip[data-status=published]').first();
   await expect.poll(() => published.getAttribute('draggable')).toBe('false');
   await press(app, 'Today');
@@ -184,7 +185,7 @@ test('a post moves by mouse to another day and network; a refused move goes back
   const count = platform.requests('PATCH /api/content/slots/{slot}').length;
   await own.dragTo(cellOf('YouTube', 5));
   const label = await page.locator('.gantt-range').innerText();
-  // which cell is free depends on the day
+  // which cells are empty depends on today's date
   const free = row(app, 'LinkedIn').locator('.gantt-cell:not(:has(time))').last();
   await free.scrollIntoViewIfNeeded();
   const box = (await page.locator('.gantt-box').boundingBox())!;
@@ -251,7 +252,7 @@ test('by keyboard alone, in Hebrew, a post moves towards what is seen and beyond
     .poll(() => page.evaluate(() => (document.activeElement as HTMLElement).dataset.slot), SLOW)
     .toBe(id);
 
-  // moved so far that the post's own week has to be loaded again
+  // so far that the calendar has to load the post's own week again
   const calendarLoads = () => platform.requests('GET /api/content/calendar').length;
   const before = calendarLoads();
   await page.keyboard.press('Space');
@@ -366,7 +367,7 @@ test('a new time zone applies to the calendar at once, and WhatsApp updates star
   await page.keyboard.press('Escape');
   await leaveScreen(app);
   await openScreen(app, 'social', { view: 'gantt' });
-  // the owner has chosen UTC, which is also the zone of a new hub
+  // the zone that the owner has chosen, which also happens to be that of a new hub
   await app.text('.gantt-facts').toContain('UTC');
 });
 

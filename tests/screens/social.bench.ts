@@ -62,7 +62,7 @@ async function playing({ page }: PracticeApp): Promise<Figure> {
   };
 }
 
-/** Elements added when everything was read again and nothing had changed. */
+/** The number of elements that the page adds when it has read everything again and nothing has changed. */
 async function builtAnew({ page, platform }: PracticeApp, where: string): Promise<Figure> {
   const added = await page.locator('.hub').evaluateHandle((hub) => {
     const seen = { count: 0 };

@@ -223,7 +223,7 @@ test('slides are put in order by dragging and by buttons, and a text post is app
   const saves = () =>
     expect.poll(() => platform.requests('PUT /api/content/items/{item}/slides').length, SLOW);
   const letItemGo = holdNext(app, 'GET /api/content/items/{item}');
-  // the app also reads the item before it saves the order; only the read after that is held
+  // the app also reads the item before it saves the order; only the read after that has to wait
   platform.answer('GET /api/content/items/{item}', { times: 1 });
   await slides.first().getByRole('button', { name: 'Move later' }).click();
   await saves().toBe(2);
@@ -321,7 +321,7 @@ test('a proposed rule is accepted, reworded, retired and restored, and a style r
     .toMatch(/"How our croissants get their layers", version 3[^]*second 0:08/);
   await rule.getByRole('button', { name: 'Accept' }).click();
   await expect.poll(() => page.locator('.hub-main-side').innerText()).not.toContain('Proposals waiting');
-  await expect.poll(() => rule.innerText()).toContain('Confirmed'); // the rule's history is still open
+  await expect.poll(() => rule.innerText()).toContain('Confirmed'); // the rule is still unfolded and shows its history
   await rule.getByRole('button', { name: 'Edit' }).click();
   await rule.getByRole('textbox').fill('Hold every close-up');
   await rule.getByRole('button', { name: 'Save' }).click();
@@ -377,7 +377,7 @@ test('a dropped picture becomes an idea by the chat, and proposals are answered 
   await leaveScreen(app);
   await openScreen(app, 'social');
   await openTab(app, 'chat');
-  await expect.poll(() => box.inputValue()).toBe('Please approve'); // the text begun before is still there
+  await expect.poll(() => box.inputValue()).toBe('Please approve'); // the half-written text is still in the box
   await say('Please approve the oven');
   const proposal = page.locator('.hub-proposal').last();
   await proposal.getByRole('button', { name: 'Approve' }).click();

@@ -1,4 +1,4 @@
-// How fast the media studios are with much work: typing beside it, a large run, a long gallery.
+// How fast the media studios are with much work: typing beside many concepts, a large run, and a long gallery.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Locator } from 'playwright-core';
 import { median, type Figure } from '../support/figure.ts';
@@ -41,7 +41,7 @@ async function typing(app: PracticeApp): Promise<Figure> {
   return { name, unit: 'frames', value: median(frames), mark: { atMost: 2 } };
 }
 
-/** Counts changes inside the existing cards. */
+/** Counts how often something inside an existing card changes. */
 const watchCards = (cards: Locator) =>
   cards.first().evaluateHandle((first) => {
     const seen = { count: 0 };

@@ -69,7 +69,7 @@ test('a build goes on when the owner leaves, and is followed again', async () =>
 test('an agent is asked by voice, and its action approved by voice, or by click alone', async () => {
   const { platform, talk, screen, press, choose, status, text, texts } = await openTalk({ mode: 'agent' });
   talk.willHear('Please tell the mill that we need more flour.');
-  await text('.vt-head').toContain('Maya'); // the agents have loaded
+  await text('.vt-head').toContain('Maya'); // waits until the agents have loaded
   await press('call');
   await text('.vt-approval').toContain('Send to mill · Our order');
   await text('.vt-transcript .bot').toBe('The message to mill is ready. May I send it?');

@@ -30,7 +30,7 @@ export async function measure(): Promise<Figure[]> {
     const drawn: number[] = [];
     for (let round = 0; round < ROUNDS; round++) {
       await openScreen(app, 'timeclock', '/time-clock');
-      // the table draws only the visible rows, so the time runs until the 15th
+      // the table draws only the visible rows, so this measures until the 15th is painted
       const ms = page.evaluate(fromAnswerToPaint, `:is(${ROWS}):nth-child(15)`);
       await openScreen(app, 'timeclock', '/time-clock/timesheets');
       drawn.push((await ms) / frameMs);

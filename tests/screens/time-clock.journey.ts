@@ -166,7 +166,10 @@ test('in one day a shift goes, another changes and a night is added; what overla
   await page.keyboard.press('Escape');
 });
 
-/** Adds yesterday's missing clock-outs. On the first of a month they would keep the previous month open too. */
+/**
+ * Adds the clock-outs that were forgotten yesterday. On the first of a month, the previous month couldn't be locked
+ * without them.
+ */
 async function closeYesterday({ page }: Journey) {
   await page.evaluate(async () => {
     const { webScreenFetch } = Reflect.get(window, 'qv2');
@@ -233,7 +236,7 @@ test('a leave is approved, a time fix rejected and half a day added; badge and b
   await expect.poll(() => rowOf(app, 'Time fix').getByRole('button').first().isEnabled()).toBe(true);
   letGo();
   await app.text('nav .ns-badge').toBe('2');
-  // the decided request keeps its place, so that no other one moves under the pointer
+  // the decided request keeps its place, so that the next one doesn't move under the pointer
   await app.page.locator('tr[inert]', { hasText: 'A week with my parents' }).waitFor();
   // the second click of a double click would meet the next request
   await rowOf(app, 'Time fix').getByRole('button', { name: 'Approve' }).hover();

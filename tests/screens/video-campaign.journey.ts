@@ -32,7 +32,7 @@ test('an admin talks a campaign through, approves three concepts and gets three 
   await press(app, 'Send', 'dialog[open]');
   await expect.poll(() => concepts.nth(4).innerText()).toContain('It rains.');
 
-  // the owner takes back one approval while the first video is slow
+  // the owner withdraws one of four approvals while the first video is still being made
   let goOn = () => {};
   platform.answer(GENERATE, { until: new Promise<void>((resolve) => (goOn = resolve)), times: 1 });
   await page.getByRole('button', { name: 'Generate all (4 videos)' }).dblclick();

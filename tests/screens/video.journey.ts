@@ -31,7 +31,7 @@ test(
     await inStudio(app);
     await page.getByRole('textbox', { name: 'Prompt' }).fill('A loaf is cut, close-up');
     await leaveScreen(app);
-    await inStudio(app); // the prompt is still there
+    await inStudio(app); // the form still has the prompt
     await app.text('.vd-quote').toContain('Add $0.70 to create this video.');
     await expect.poll(() => create(app).isDisabled()).toBe(true);
     expect(platform.requests('GET /api/video-studio/clips/{name}')).toEqual([]);
@@ -114,7 +114,7 @@ test('a long video that was written clip by clip is used again; an avatar needs 
     heygen_avatar_id: 'avatar-0',
     heygen_voice_id: 'voice-0',
   });
-  // the app asked for the price once for the form, and once more before the video was made
+  // the app asks for the price at most twice: when the form is filled in, and before it makes the video
   expect(platform.requests(QUOTE).length).toBeLessThanOrEqual(quotes + 2);
 
   // the form shows the settings of the chosen video, also after others were ticked

@@ -13,7 +13,7 @@ const SEVEN_MB = 7 * 1024 * 1024;
 export async function measure(): Promise<Figure[]> {
   const app = await startPracticeApp();
   const { page, computer } = app;
-  // random bytes will do, since only the platform reads the file
+  // random bytes, since the app doesn't read the file, only the platform does
   const workbook = join(computer.home, 'list.xlsx');
   writeFileSync(workbook, randomBytes(SEVEN_MB));
   try {

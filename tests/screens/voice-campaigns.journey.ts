@@ -95,7 +95,7 @@ test(
     const [estimate] = platform.requests(`POST ${ROUTE}/estimate`).slice(-1);
     expect(estimate?.body).toMatchObject({ config: { calls_per_second: 0.5 } });
 
-    // a number is bought in a dialog over the form, which keeps everything typed
+    // the owner buys a number in a dialog over the form, which keeps everything typed
     (await platform.area('phone')).setBalance('owner-dana', 3000);
     const numbers = page.locator('dialog.vn-numbers');
     await pressIn(app, 'Get another number');
@@ -281,7 +281,8 @@ test(
     await dialog.getByLabel('I confirm this statement').check();
     app.platform.answer(`POST ${ROUTE}/{campaign}/status`, { lost: true, times: 1 });
     await start.click();
-    await start.waitFor({ state: 'detached', ...LONG }); // the campaign itself shows that it has started
+    // the answer was lost, but the campaign's state shows that it has started
+    await start.waitFor({ state: 'detached', ...LONG });
     await status(app).getByText('Completed · Every contact was handled').waitFor(LONG);
     await pressIn(app, 'Resume');
     await isShown(app, 'Consent was confirmed on');
@@ -315,7 +316,7 @@ test(
     platform.answer(`POST ${ROUTE}/{campaign}/rehearsal`, { until, times: 1 });
     await pressIn(app, 'Rehearsal call to me');
     platform.answer(`POST ${ROUTE}/{campaign}/status`, { lost: true, times: 1 });
-    await pressIn(app, 'Pause'); // works while the rehearsal is still waiting
+    await pressIn(app, 'Pause'); // pausing doesn't wait for the answer about the rehearsal call
     await status(app).getByText('Paused').waitFor(LONG);
     await expect.poll(() => dialog.getByText('No answer came').count()).toBe(0);
     answerNow();

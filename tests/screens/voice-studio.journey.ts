@@ -40,7 +40,7 @@ test('a voice is made from a part of a long file; a short one is refused with th
   await press(app, 'Create voice', dialog);
   await app.text(`${dialog} .failure`).toContain('Choose a part');
   await page.getByLabel('To (seconds)').fill('60.5');
-  // the voice is still being created after its dialog and its screen were closed, and no second one can begin meanwhile
+  // the app goes on creating the voice after its dialog and the screen were closed, and lets nobody begin a second one
   platform.answer(CREATE, { delay: 1500, lost: true, times: 1 });
   await press(app, 'Create voice', dialog);
   await expect.poll(() => page.locator(dialog).getByLabel('Name').isEditable()).toBe(false);
@@ -62,7 +62,7 @@ test('a script with tags is priced and heard; what was typed after a tag isn’t
   const script = page.getByRole('textbox', { name: /^Script/ });
   await script.fill('Good morning.');
   await leaveScreen(app);
-  await openScreen(app, 'voice'); // the script is still there
+  await openScreen(app, 'voice'); // the form still has the script
   await press(app, 'Whisper');
   await page.keyboard.type('Fresh bread today.');
   await app.text('.vo-footer').toContain('Price in credits: 1');

@@ -5,7 +5,7 @@ import type { Journey } from '../../support/journey.ts';
 
 export interface Area {
   places: Place[];
-  /** Changes that can't make anything on screen wrong, by the reason. A `*` stands for any ending. */
+  /** Changes that can't make anything on screen wrong, under the reason why. A `*` stands for any ending. */
   apart: Partial<Record<keyof typeof REASONS, string[]>>;
 }
 

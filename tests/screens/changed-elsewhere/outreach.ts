@@ -134,7 +134,7 @@ export const outreach: Area = {
         await press(app, 'Send now');
         await step(app, 'Review').click();
         await box.getByText('Matching now:').first().waitFor();
-        await app.page.setViewportSize({ width: 1280, height: 900 }); // too small for the preview
+        await app.page.setViewportSize({ width: 1280, height: 900 }); // too small to show the preview beside the fields
       },
       change: changeMessages,
       press: (app) => press(app, 'Confirm and send now'),
@@ -161,7 +161,8 @@ export const outreach: Area = {
         const asked = () => app.platform.requests(`GET ${BASE}/templates`).length;
         const before = asked();
         await chooseLaunch(app);
-        await expect.poll(asked).toBeGreaterThan(before); // the templates of the sending number were read
+        // waits until the app has read the templates of the sending number
+        await expect.poll(asked).toBeGreaterThan(before);
         await app.page.locator('.graph-card').getByText('from 7 am tomorrow').waitFor();
       },
       change: changeMessages,

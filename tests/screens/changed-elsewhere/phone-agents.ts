@@ -14,7 +14,7 @@ async function openNumbers(app: Journey) {
   await openScreen(app, 'phone', '/voice-agents?numbers=1');
   return app.page.locator('dialog.vn-numbers');
 }
-/** Opens the balance, with a saved card and automatic top-ups of $100. */
+/** Opens the phone balance, for an owner with a saved card and automatic top-ups of $100. */
 async function openTopUp(app: Journey) {
   const amounts = { threshold_usd: 5, amount_usd: 100 };
   await elsewhere(app, 'POST', `${BALANCE}/auto-recharge/setup`, amounts);

@@ -1,4 +1,4 @@
-// Things that an owner sets up once for agents.
+// Goals, flows and skills, which an owner sets up once for agents.
 import type { Journey } from '../../support/journey.ts';
 import { cardOf, openPanel } from '../../support/work-panels.ts';
 import { elsewhere, type Area } from './area.ts';
