@@ -16,7 +16,7 @@ const BESIDE = '300px';
 /** How many steps of rows the End key adds at first. The number doubles while adding them takes under `QUICK_MS`. */
 const STEPS_TO_END = 5;
 const QUICK_MS = 150;
-/** A list that hasn't grown for this long after the End key has reached its end. */
+/** After the End key, lists keep growing by themselves until none has grown for this long. */
 const GROWS_WITHIN_MS = 10_000;
 
 /** Until when the End key keeps lists growing to their real end, unless the owner does something else. */

@@ -4,7 +4,7 @@
 import { listeners } from './listeners.ts';
 import { qv2 } from './qv2.ts';
 
-/** Being away for a shorter time doesn't count. */
+/** After a shorter absence of the owner, nothing is read again. */
 const AWAY_MS = 2000;
 
 const outdated = listeners<boolean>();

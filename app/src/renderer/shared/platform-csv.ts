@@ -1,5 +1,5 @@
-// Makes a CSV file from the platform safe for spreadsheets, which would run some cells as formulas. Import this module
-// only from late code, since it includes the CSV parser.
+// Makes a CSV file from the platform safe for spreadsheets, which would run some cells as formulas. Don't import this
+// module in code that is loaded at the start, since it includes the CSV parser.
 import Papa from 'papaparse';
 import { csvCell, csvFile } from './csv.ts';
 

@@ -14,7 +14,10 @@ export interface RowsById<Item> {
   updateShown(items: readonly Item[]): number;
 }
 
-/** A list in which each item keeps its row and the focus. `places` keeps removed rows while the owner is clicking. */
+/**
+ * A list that keeps the row element of each item when the item changes, so that the focus stays. If `places` is given,
+ * removed rows keep their place while the owner is clicking.
+ */
 export function rowsById<Item extends { id: string }>(
   list: HTMLElement,
   build: (item: Item) => LiveRow<Item>,

@@ -51,7 +51,7 @@ export function stayAtEnd(
 
   function pinToEnd(force = false) {
     if (force) follow(true);
-    // only after the owner's own gesture: else the content's height has changed for a moment, and with it the position
+    // only after a gesture of the owner: otherwise the position has changed because the content grew or shrank
     else if (following && performance.now() - lastGesture < gestureMs) noticeScroll();
     if (!following || (!force && isHeld())) return;
     scroller.scrollTop = scroller.scrollHeight;

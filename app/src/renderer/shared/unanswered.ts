@@ -9,7 +9,7 @@ const codeOf = (failure: unknown) => Object(failure).code ?? MARK.exec(messageOf
 export const isUnanswered = (failure: unknown) => codeOf(failure) === NO_ANSWER;
 /** Whether it's unknown if a change was made: no answer came, or the owner wants to check on an earlier try first. */
 export const isUnsure = (failure: unknown) => [NO_ANSWER, CHECK_FIRST].includes(codeOf(failure));
-/** Whether an approval or refusal wasn't sent, because an earlier, different decision about the request was done. */
+/** Whether an approval or refusal wasn't sent, because the request had already been decided differently. */
 export const isDecidedBefore = (failure: unknown) => codeOf(failure) === DECIDED_BEFORE;
 
 /** The pauses before each check, in milliseconds: a busy platform may still be working on the change. */

@@ -69,7 +69,7 @@ export const mayEndAccount = askedOnce(async () => {
   return [...own, ...found.filter((name) => !names.has(name)).map((name) => ({ name: () => name }))];
 });
 
-/** `find` returns the names of work that an earlier window has left and nobody has opened since. */
+/** `find` returns the names of unsaved work that is stored on this computer, even if no editor has it open. */
 export const findStoredWork = (find: () => Promise<string[]>) => void finders.push(find);
 
 /** Asks the owner before another business is opened, which rebuilds all screens, but keeps work marked `waits`. */
@@ -84,7 +84,7 @@ export const mayChangeLanguage = askedOnce(() => [...held].filter((work) => isOf
 
 export const holdsWorkIn = (box: Element) => [...held].some((work) => work.box === box);
 
-/** Whether a web screen's editor holds the work. A sign-out asks about what the editor has stored on disk instead. */
+/** Whether it's work in a web screen that is also stored on disk, where `findStoredWork` finds it before a sign-out. */
 const isOfCopy = ({ box, isStored }: UnsavedWork) => !!box && !!isStored;
 
 const isEdited = ({ kind }: UnsavedWork) => !kind;

@@ -29,7 +29,7 @@ interface Taken {
 
 const blank = '\ufffc';
 
-/** The pieces of each line. */
+/** Splits each line of the text into pieces: plain text, code, pictures and other media. */
 export function parseInline(text: string): Piece[][] {
   const taken: Taken[] = [];
   if (/[`*~[]|\/api\/|https?:/i.test(text)) {

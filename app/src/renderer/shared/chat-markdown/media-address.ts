@@ -20,7 +20,7 @@ export function knowPlatformOrigin(origin: string) {
   origins = [`https://${host}`, `https://www.${host}`];
 }
 
-/** The path without host and query; empty for any other address. */
+/** The path of a file on the platform, without host and query; empty for any other address. */
 export function platformMediaPath(address: string): string {
   const origin = origins.find((one) => address.startsWith(`${one}/`)) ?? '';
   const [path = ''] = mediaPath.exec(address.slice(origin.length)) ?? [];

@@ -1,4 +1,4 @@
-// The capacity of each version at level M.
+// How much data each version (size) of a QR code holds, at error correction level M.
 
 export const LAST_VERSION = 40;
 

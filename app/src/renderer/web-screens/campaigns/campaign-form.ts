@@ -164,7 +164,7 @@ export const sameText = (value: unknown): string =>
 
 /** Whether the platform's record of a planned send is what this form sends. */
 export function isSaved(record: Record<string, unknown>, form: CampaignForm): boolean {
-  const speech = { say: String, lang: '' }; // needed only for default texts, which a saved record doesn't have
+  const speech = { say: String, lang: '' }; // only default texts need this, and a saved record has texts of its own
   const now = campaignFormDefaults(form.channel, record, { speech, isEditing: true });
   return sameText(campaignSavePayload(now)) === sameText(campaignSavePayload(form));
 }

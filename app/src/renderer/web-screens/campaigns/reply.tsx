@@ -129,7 +129,7 @@ export function ReplyFields(props: Props) {
   );
 }
 
-/** Returns a function that asks before another way to handle replies closes a flow with unsaved changes. */
+/** Returns a function to call before the flow editor is closed. If the flow has unsaved changes, it asks the owner. */
 export function useMayDropFlow({
   flow,
   isFlowEdited,

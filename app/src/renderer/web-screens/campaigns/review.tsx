@@ -41,7 +41,6 @@ function timingSummary(form: CampaignForm, speech: Speech): string {
     : leaving;
 }
 
-/** The final review before the campaign is confirmed. */
 export function CampaignReview(props: Props) {
   const { api, form, templates, senders, source, audience, conditions, reply, disabled, goTo } = props;
   const speech = useI18n();

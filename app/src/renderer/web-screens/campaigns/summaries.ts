@@ -49,7 +49,7 @@ export function senderSummary(form: CampaignForm, senders: EmailSender[], speech
 export const zoneName = (zone: string) => zone.replaceAll('_', ' ');
 
 /**
- * Tells when the first and the last message go out, one line each, from the times that the platform will be sent. Once
+ * Tells when the first and the last message go out, one line each, from the times in the request to the platform. Once
  * the campaign is confirmed, only the first message is named, and only if it hasn't gone out yet.
  */
 export function leavingSummary(

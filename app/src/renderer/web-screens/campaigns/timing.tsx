@@ -19,7 +19,6 @@ interface Props {
   authoring: MessageAuthoringOptions;
 }
 
-/** Chooses when the campaign is sent. */
 export function CampaignTimingFields({
   value,
   onChange,

@@ -66,7 +66,6 @@ export function StatTile({
   );
 }
 
-/** A heading with a list of facts. */
 export const DetailSection = ({ title, children }: { title: string; children: ReactNode }) => (
   <section className="web-details">
     <h3>{title}</h3>

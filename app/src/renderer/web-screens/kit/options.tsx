@@ -4,7 +4,6 @@ interface OptionsProps {
   of?: readonly (readonly [value: string | number, text: ReactNode])[];
 }
 
-/** The options of a select. */
 export const Options = ({ of }: OptionsProps) =>
   of?.map(([value, text]) => (
     <option key={value} value={value}>

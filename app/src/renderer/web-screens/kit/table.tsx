@@ -28,7 +28,7 @@ export interface Column<Row> {
   defaultHidden?: boolean;
 }
 
-/** A row on a narrow screen. */
+/** What a row shows on a narrow screen. */
 export interface NarrowRow<Row> {
   title(row: Row): ReactNode;
   sub?(row: Row): ReactNode;

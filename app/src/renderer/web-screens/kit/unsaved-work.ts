@@ -17,7 +17,7 @@ import type { CopyState } from './working-copy.ts';
  * screen. `save` stores the work as a draft. The returned function asks whether something else may take the editor's
  * place: it saves a draft, and asks the owner about any other work. While the work `isSent` and has no answer yet, the
  * question is whether to leave without waiting for the answer. Changes in a `copy` are stored on this computer, so the
- * owner is asked only before another record replaces them; if they give them up, they are deleted.
+ * owner is asked only before another record replaces them; if the owner agrees, the changes are deleted.
  */
 export function useUnsavedWork(
   name: string,

@@ -1,4 +1,4 @@
-// Calculates when a campaign's messages go out, from the same record that the platform is sent.
+// Calculates when a campaign's messages go out, from the same record that is sent to the platform.
 import { HOUR_MS, MINUTE_MS } from '../../../shared/durations.ts';
 import { fromLocalInput, toLocalInput, zoneOrUtc } from '../../../shared/zoned-time.ts';
 import type { SendTimes, SequenceStep } from './send-schedule.ts';

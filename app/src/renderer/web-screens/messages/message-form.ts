@@ -46,7 +46,6 @@ export interface MessageForm {
   new_message?: unknown;
 }
 
-/** The props of every message editor. */
 export interface MessageProps<Form extends MessageForm> {
   value: Form;
   onChange(form: Form): void;

@@ -45,7 +45,7 @@ const readImport = (answer: unknown): ImportResult => {
 
 export type AudienceApi = ReturnType<typeof audienceApi>;
 
-/** The calls of the audience screen. Its sections get them as `useAudience().api`. */
+/** The audience screen's calls to the platform. Its sections get them as `useAudience().api`. */
 export function audienceApi(request: Requester) {
   const write = (method: RequestOptions['method']) => (path: Parameters<Requester>[0], body?: object) =>
     request(path, { method, body });

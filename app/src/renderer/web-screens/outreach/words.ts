@@ -1,4 +1,4 @@
-// The words that several places of the audience share, by key: `tx('status.loading')`.
+// Words that several sections of the audience screen share, by key: `tx('status.loading')`.
 import { fillPlaceholders, useI18n, type Speech } from '../runtime/index.ts';
 
 const texts = (say: Speech['say']) => ({

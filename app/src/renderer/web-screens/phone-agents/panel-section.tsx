@@ -11,7 +11,6 @@ interface PanelSectionProps {
   children?: ReactNode;
 }
 
-/** A section of a tab, with its title. */
 export const PanelSection = ({ step, title, text, tools, children }: PanelSectionProps) => (
   <section className="voice-part">
     <header>

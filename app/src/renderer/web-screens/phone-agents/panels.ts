@@ -1,9 +1,9 @@
 // The larger parts of this screen, each loaded when it is first drawn. Their props are in `panel-props.ts`, which
 // imports none of them.
 //
-// The editor gives each part the flow, `setDoc` and `task`, which runs one action at a time. A part with unsaved edits
-// of its own only calls `onDirty`, in an effect without a cleanup. Keep flows exactly as received: they are compared as
-// text to see whether they are saved.
+// The editor gives each part the flow, `setDoc` to change it, and `task`, which runs one action at a time. A part that
+// has unsaved edits of its own says so through `onDirty`. Keep flows exactly as received: they are compared as text to
+// see whether they are saved.
 import { deferredFeature } from '../kit/index.ts';
 import type {
   FlowSettingsProps,

@@ -104,7 +104,7 @@ export interface VoiceAgentProfile {
   published_id: string;
 }
 
-/** An agent in the list. Its flow may be packed (see `wholeProfile`): hundreds of them are megabytes. */
+/** An agent in the list. Its flow may be compressed (see `wholeProfile`), since hundreds of flows are megabytes. */
 export interface ListedProfile extends Omit<VoiceAgentProfile, 'draft'> {
   draft: unknown;
 }
@@ -146,7 +146,7 @@ export function readProfile(value: unknown): VoiceAgentProfile {
   return { ...profile, draft: readFlow(profile.draft) };
 }
 
-/** Reads the list of agents, whose flows may be packed. */
+/** Reads the list of agents. Their flows may be compressed (see `wholeProfile`). */
 export const readList = (answer: unknown): ListedProfile[] =>
   asList(asRecord(answer).profiles).map(readListed);
 

@@ -15,7 +15,7 @@ export interface RequestOptions {
   signal?: AbortSignal;
   timeoutMs?: number;
   business?: string;
-  /** The name of a large field that the platform's answer has in packed form, to be read with `unpacked`. */
+  /** The name of a large field that comes compressed in the answer's lists. `unpacked` turns it back into its value. */
   pack?: string;
 }
 

@@ -14,7 +14,7 @@ interface Asked extends Pick<RequestInit, 'method' | 'headers' | 'body'> {
   business?: string;
   /** The name of a field that is left out of the answer's lists, because the page doesn't show it. */
   omit?: string;
-  /** The name of a large field that comes packed in the answer's lists. `unpacked` turns it back into its value. */
+  /** The name of a large field that comes compressed in the answer's lists. `unpacked` turns it back into its value. */
   pack?: string;
 }
 
@@ -74,7 +74,7 @@ function decoded(bytes: Uint8Array): string {
   return text + decoder.decode();
 }
 
-/** Unpacks the value of a field that was asked for with `pack`. */
+/** Decompresses the value of the field that a request has named in `pack`. */
 export async function unpacked(text: string): Promise<unknown> {
   const bytes = Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0));
   const whole = new Blob([bytes]).stream().pipeThrough(new DecompressionStream('deflate'));

@@ -158,7 +158,7 @@ export function readRules(value: unknown): RuleSetRules {
 export interface RuleSetInfo {
   id: string;
   label_en: string;
-  /** The usual rules of this rule set. */
+  /** The default rules of this rule set. */
   params?: RuleSetRules;
 }
 

@@ -25,7 +25,7 @@ const SIDES = {
   down: [Position.Top, Position.Bottom],
 } as const;
 
-/** One step: a button for the keyboard, with handles for its connections. */
+/** The card of one node, with handles for its connections. With the keyboard, the card is used like a button. */
 export function GraphCard({
   id,
   name,

@@ -1,4 +1,4 @@
-// What a canvas is given, and its translation for the library that draws it.
+// The nodes and edges that a canvas is given, and their conversion for the library that draws them.
 import { MarkerType, type Edge, type Node } from '@xyflow/react';
 import { isEqual } from '../../../shared/is-equal.ts';
 

@@ -1,4 +1,4 @@
-// The six detailed reports: their filters, their columns, and how a value reads.
+// The six detailed reports: their filters, their columns, and how values are written.
 import { serverDate } from '../../../shared/platform-time.ts';
 import { asText } from '../../../screens/host/index.ts';
 import { formatDay } from '../../kit/times.ts';

@@ -1,4 +1,4 @@
-// Calls of the templates section that `api.writing` doesn't have.
+// The templates section's calls to the platform, apart from those in `api.writing`.
 import { route, type Route } from '../../../../shared/platform-path.ts';
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
 import { readTemplate } from '../../messages/templates.ts';
@@ -9,7 +9,7 @@ import type { TemplateLists } from './template-items.ts';
 const templatesOf = (sender?: WhatsAppNumber) =>
   route`/api/audience/templates?phone_number_id=${sender?.id}&waba_id=${sender?.account || undefined}`;
 
-/** The route that reads a template with unsaved changes again: the list that contains it, with its id after the "#". */
+/** Where one template can be read (see `RecordAddress`): the route of its list, then "#" and the template's id. */
 export const templateAt = (id: string, sender?: WhatsAppNumber): Route =>
   `${templatesOf(sender)}#${encodeURIComponent(id)}` as Route;
 

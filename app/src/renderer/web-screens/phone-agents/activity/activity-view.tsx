@@ -14,7 +14,7 @@ import type { ActivityViewProps } from '../panel-props.ts';
 import { readActivity, readRun, type FlowActivity, type FlowRequest, type Source } from './records.ts';
 import { REQUEST_STATUSES, statusWords } from './statuses.ts';
 
-/** What an agent's conversations led to: figures, what callers asked for, and the conversations themselves. */
+/** What an agent's conversations led to: figures, the callers' requests, and the conversations themselves. */
 export default function ActivityView(props: ActivityViewProps) {
   const { onStatus, onClose, backLabel } = props;
   const { say } = useI18n();

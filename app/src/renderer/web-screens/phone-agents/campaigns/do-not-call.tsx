@@ -16,7 +16,6 @@ import { campaignsApi } from './campaigns-api.ts';
 import { workspaceErrorText } from './errors.ts';
 import type { DoNotCallEntry } from './records.ts';
 
-/** The phone numbers that no campaign may call. */
 export function DoNotCallPanel() {
   const speech = useI18n();
   const { say, lang } = speech;

@@ -90,7 +90,8 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
     shownStatus.current = status;
     void contacts.reload();
     if (campaign.status !== status) void onChanged();
-    // closes the question before a start: somebody else, or a start whose answer was lost, has changed the status
+    // if the owner was being asked about a start, the question is closed: somebody else has changed the status, or an
+    // earlier start has worked although its answer was lost
     setOpen((now) => (now === 'consent' ? '' : now));
   });
   useEffect(() => followStatus(), [status]);

@@ -1,4 +1,4 @@
-// Groups the counts of a campaign for its bars.
+// Prepares a campaign's counts for its progress bar and for the bar chart of call outcomes.
 import type { CampaignOutcome } from './records.ts';
 
 const PROGRESS_GROUPS = {

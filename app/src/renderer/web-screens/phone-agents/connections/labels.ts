@@ -1,4 +1,4 @@
-// Labels for the platform's states and reasons.
+// Labels for what is done after a call, how far it has come, and why it was skipped.
 import type { Speech } from '../../runtime/index.ts';
 import type { Receipt } from './records.ts';
 
@@ -19,7 +19,7 @@ const connectionActionLabels = (say: Say): Labels => ({
 });
 export const actionLabel = (say: Say, action: string) => labelled(connectionActionLabels(say), action);
 
-/** The status of published connections, and of what they started after calls. */
+/** The word for the status of the published connections, or of something that was started after a call. */
 export const handoffStatus = (say: Say, status: string) =>
   labelled(
     {
@@ -73,7 +73,7 @@ export const executionState = (say: Say, state: string) => {
   );
 };
 
-/** The delivery of a journey's first message. */
+/** The word for the delivery status of a journey's first message. */
 export const openingDelivery = ({ say, t }: Speaker, status: string) =>
   labelled(
     {

@@ -4,7 +4,7 @@ const COLUMN = 320;
 const ROW = 190;
 const EDGE = 50;
 
-/** Puts each step below the one that first leads to it, then all ends in a row, then steps that nothing leads to. */
+/** Puts each step below the one that first leads to it, then all end steps in a row, then steps that aren't reached. */
 export function arrangeFlow(document: VoiceFlowDocument): VoiceFlowDocument {
   const steps = new Map(document.nodes.map((step) => [step.id, step]));
   const depths = new Map([[document.start, 0]]);

@@ -190,7 +190,10 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
       follow?.(answer);
       return told;
     }, SAVING);
-  /** The draft to save. If others have changed the same parts, the owner decides; undefined if they go on editing. */
+  /**
+   * The draft to save. If somebody else has changed the same parts, the owner chooses whose changes stay. Undefined if
+   * the owner chooses to go on editing.
+   */
   async function settled() {
     if (!agent.copy.clashes().length) return agent.now;
     const parts = await mergeBeforeSave<AgentParts>(agent.copy, {

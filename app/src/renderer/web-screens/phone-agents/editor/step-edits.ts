@@ -24,7 +24,7 @@ export function connectSteps(
   return changeStep(document, source, { exits: [...from.exits, { target, when }] });
 }
 
-/** Changes the kind of a step. An end has no connections, and only an action step has an action. */
+/** Changes the kind of a step. No connection leaves an end step, and only an action step has an action. */
 export const changeKind = (document: VoiceFlowDocument, id: string, kind: StepKind) =>
   changeStep(document, id, {
     kind,

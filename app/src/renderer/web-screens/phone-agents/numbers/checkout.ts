@@ -10,7 +10,7 @@ const walletPage = (origin: string) => `${origin.replace(/\/+$/, '')}/voice-agen
 /** The payment provider replaces the placeholder with the checkout's id. */
 const SESSION = '&session_id={CHECKOUT_SESSION_ID}';
 
-/** Where the browser goes after paying for a pack or leaving the payment page. */
+/** Where the browser goes when the owner has added call balance, or has left the payment page without paying. */
 export function packCheckoutUrls(origin: string, { saveCard = false } = {}) {
   const page = walletPage(origin);
   const card = saveCard ? '&voice_auto_recharge=success' : '';
@@ -20,7 +20,7 @@ export function packCheckoutUrls(origin: string, { saveCard = false } = {}) {
   };
 }
 
-/** Where the browser goes after the owner has saved a card or left the page for that. */
+/** Where the browser goes when the owner has saved a payment card, or has left that page without saving one. */
 export function cardCheckoutUrls(origin: string) {
   const page = walletPage(origin);
   return {

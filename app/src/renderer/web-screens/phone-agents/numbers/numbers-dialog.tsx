@@ -87,7 +87,7 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
     <CallDialog
       title={say('Phone numbers and balance')}
       className="wide vn-numbers"
-      // an owner who closed this during a purchase could start a second one
+      // can't be closed during a purchase: the owner could open the dialog again and start a second one
       asksItself={isBusy}
       onClose={() => isBusy || onClose()}
     >

@@ -48,7 +48,7 @@ const weights = Object.keys(unavailableReasons((text) => text));
 const weightOf = ({ reason }: NumberOffer) =>
   weights.includes(reason) ? weights.indexOf(reason) : weights.length;
 
-/** The sentence for a reason; undefined if the reason isn't about an offer. */
+/** Says why a phone number can't be bought; undefined if `reason` is a code for something else. */
 export const knownUnavailableReason = (reason: string, say: Say): string | undefined =>
   weights.includes(reason) ? unavailableReasons(say)[reason] : undefined;
 

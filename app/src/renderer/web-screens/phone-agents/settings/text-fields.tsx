@@ -10,7 +10,6 @@ interface TextProps {
   placeholder?: string;
 }
 
-/** A text field of several lines with its label. */
 export const LongText = ({ label, value = '', onChange, rows = 2, ...rest }: TextProps) => (
   <Field label={label}>
     <textarea

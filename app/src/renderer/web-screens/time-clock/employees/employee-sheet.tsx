@@ -123,7 +123,7 @@ export function EmployeeSheet({ employee, onClose, onSaved }: SheetProps) {
       signal,
     });
 
-  /** The first employee creates the business's settings, with the time zone of this computer. */
+  /** Creates the business's settings, with this computer's time zone, when the first employee is added. */
   async function saveFirstSettings() {
     await timeClock.saveSettings({ timezone: localTimeZone(), language: lang });
     void settings.reload({ quiet: true });

@@ -6,7 +6,7 @@ export interface InRow extends OpenShift {
   missing?: OpenShift;
 }
 
-/** Lists each employee who is in once, including those who forgot to clock out. */
+/** The employees who are clocked in, and those who forgot to clock out. Nobody is listed twice. */
 export function inNow({ in_now, missing_out, late }: TimeClockOverview): InRow[] {
   const isIn = new Set(in_now.map(({ employee_id }) => employee_id));
   const forgotten = missing_out.filter(({ employee_id }) => !isIn.has(employee_id));

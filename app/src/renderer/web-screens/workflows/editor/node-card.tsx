@@ -19,7 +19,6 @@ export const InspectStep = createContext<(what: { node: string }) => void>(() =>
 
 const keepIn = (event: SyntheticEvent) => event.stopPropagation();
 
-/** One step on the canvas. */
 export function JourneyNodeCard({ id, data, isSelected }: Props) {
   const inspect = useContext(InspectStep);
   const { workflowType, label, summary, social, messagePreview: message, stats, issueCount, health } = data;

@@ -30,7 +30,6 @@ interface Props {
   deleteNode(): void;
 }
 
-/** The settings of one step. */
 export function JourneyNodeInspector(props: Props) {
   const { api, nodeTypes = JOURNEY_NODE_TYPES, node, simple = false, templates, workflows } = props;
   const { patchNode, patchNodeData, deleteNode } = props;

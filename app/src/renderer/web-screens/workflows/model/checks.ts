@@ -111,8 +111,8 @@ function messageProblem({ type, data }: JourneyNode, label: string, { tx, say, t
 }
 
 /**
- * Connections that are never taken: all that leave an end; those without a share, if others have one; those without a
- * condition, except the first; and a timeout, if the wait has no limit.
+ * Connections that are never taken: all that leave an end step; those without a share, if others have one; those
+ * without a condition, except the first; and a timeout, if the wait has no limit.
  */
 function neverTaken({ type, data }: JourneyNode, ways: JourneyEdge[]): JourneyEdge[] {
   const kind = normalizeNodeType(type);
@@ -128,7 +128,10 @@ function neverTaken({ type, data }: JourneyNode, ways: JourneyEdge[]): JourneyEd
 
 export const hasErrors = (issues: JourneyIssue[]) => issues.some(({ severity }) => severity === 'error');
 
-/** All problems. If a journey on Instagram or Facebook has errors, the platform's only repeat ours and are left out. */
+/**
+ * All problems. If the app finds errors in a journey on Instagram or Facebook, the platform's problems are left out,
+ * since they only repeat these errors.
+ */
 export const allIssues = (graph: JourneyGraph, ours: JourneyIssue[], answer: unknown, lang: string) =>
   hasSocialNodes(graph) && hasErrors(ours) ? ours : [...ours, ...platformIssues(answer, lang)];
 

@@ -49,7 +49,7 @@ const firstCondition = (source: JourneyNode | undefined): JourneyCondition =>
 
 /**
  * Adds a step. If `from` is given, the new step is inserted between that step and the next one. But behind a step that
- * checks a condition, or if the new step is an end, it becomes a further branch, whose condition the owner sets.
+ * checks a condition, or if the new step ends the journey, it becomes a further branch, whose condition the owner sets.
  */
 export function addNode(
   graph: JourneyGraph,
@@ -181,7 +181,7 @@ const defaultConnection = ({ edges }: JourneyGraph, { id }: JourneyNode) =>
       source === id && !weight && (!type || type === 'default'),
   );
 
-/** Connects new steps, from `first` to `last`, behind the step `anchor`, or before the anchor if that is an end. */
+/** Connects new steps, from `first` to `last`, behind the step `anchor`, or before it if the anchor is an end step. */
 function insertBehind(graph: JourneyGraph, anchor: JourneyNode, [first, last]: [string, string], label = '') {
   const isEnd = normalizeNodeType(anchor.type) === 'end';
   const way = isEnd

@@ -28,7 +28,7 @@ export const socialButtons = (data: Data): SocialButton[] =>
       : { type: 'reply', title: asText(title) };
   });
 
-/** An empty `image_url` means that the owner has chosen an image, but not given its link yet. */
+/** An empty `image_url` means that the owner wants to send an image, but hasn't entered its link yet. */
 export const isImageMessage = (data: Data) =>
   !!asText(data.image_url) || (data.image_url === '' && !asText(data.body) && !asList(data.buttons).length);
 

@@ -5,7 +5,7 @@ export const MARKETING_DATA_TYPES = ['text', 'number', 'boolean', 'datetime', 'u
 export type DataType = (typeof MARKETING_DATA_TYPES)[number];
 
 export interface MarketingDataDefinition {
-  /** Identifies the field while its key is being typed: from its stored key, or random for a new field. */
+  /** An id that stays the same while the owner edits `key`: made from the stored key, or random for a new field. */
   part: string;
   key: string;
   label: string;
@@ -44,7 +44,10 @@ export function readMarketingData(answer: unknown): MarketingData {
 
 export type DataParts = Record<string, MarketingDataDefinition>;
 
-/** The fields by `part`, as unsaved changes are stored: what somebody else has changed in another field stays. */
+/**
+ * The fields by `part`. Unsaved changes are stored in this form, so that saving them keeps what somebody else has
+ * changed in other fields.
+ */
 export const partsOf = (definitions: MarketingDataDefinition[]): DataParts =>
   Object.fromEntries(definitions.map((one) => [one.part, one]));
 

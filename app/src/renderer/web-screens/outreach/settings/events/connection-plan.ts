@@ -54,7 +54,7 @@ export interface ConnectionForm {
     channel: string;
     stopsOnOptOut: boolean;
     paths: Record<string, string>;
-    /** Our name of each event kind, with the other system's name for it. */
+    /** The other system's name for each of `EVENT_KINDS`. */
     names: Record<string, string>;
   };
   sender: string;
