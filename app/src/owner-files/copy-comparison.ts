@@ -60,7 +60,7 @@ export async function compareCopy(copy: WorkCopy, folder: string): Promise<CopyC
     const inCopy = present.get(rel);
     const database = besideJournal(rel);
     if (inCopy === start.get(rel) || (database && (await isDatabase(join(folder, database))))) continue;
-    // `fingerprint` may have skipped the file, or may list it in another letter case
+    // a file that `fingerprint` doesn't list may still exist, as a database's journal or in another letter case
     if (inCopy === undefined && !(await isGone(join(copy.path, rel)))) continue;
     const inFolder = await versionAt(join(folder, rel));
     if (inFolder === inCopy && inCopy !== '') continue;

@@ -16,7 +16,7 @@ import { madeByTools } from './made-by-tools.ts';
 
 /** A folder with more files is probably a whole disk. */
 const MOST_FILES = 50_000;
-/** Files are looked up with blocking calls, three times as fast. After this time they pause, so that windows react. */
+/** The survey uses blocking calls, which take a third of the time. It pauses after this long, so that windows react. */
 const LONGEST_TURN_MS = 8;
 const HISTORY = ['.git', '.hg', '.svn'];
 /** Errors for files and folders that can't be read: locked by a program, another user's, or with too long a path. */
@@ -178,8 +178,8 @@ export async function survey(
 }
 
 /**
- * Gives the files the names by which they are `known`. On a disk that ignores letter case, "Notes" may be called "notes"
- * now and is still the same file; elsewhere these are two files.
+ * Gives the files the names by which they are `known`. On a disk that ignores letter case, "Notes" may be called
+ * "notes" now and is still the same file; elsewhere these are two files.
  */
 export function underKnownNames<File extends SurveyedFile>(
   files: File[],

@@ -24,7 +24,7 @@ const STASH = 'refs/stash';
 interface StepsBack {
   /** Commands that bring back missing branches, tags, notes and stashes. They only add, so nothing is lost. */
   steps: Step[];
-  /** Commands that check out the saved branch and commit again. */
+  /** Commands that check out what was checked out when the repository was saved: a branch or a single commit. */
   checkout: Step[];
   /** Commands to run in place of `checkout` when the present checkout is to stay. */
   beside: Step[];

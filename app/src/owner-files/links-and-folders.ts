@@ -37,7 +37,7 @@ export async function bringBackOther(saved: Saved, difference: Difference) {
   if (link.mtimeMs !== undefined) await lutimes(path, link.mtimeMs / 1000);
 }
 
-/** Whether the folder existed at the restore point. True for older points, which don't list folders. */
+/** Whether the folder existed when the restore point was taken. True for older points, which don't list folders. */
 export async function wasThere(point: Checkpoint, folder: string): Promise<boolean> {
   const { excluded = [], links = [], empty_folders, folders, remade = [] } = point;
   if (folders?.some(({ rel }) => rel === folder)) return true;

@@ -74,8 +74,9 @@ export const isRepositoryYounger = (marks: Marks, time: number) =>
   [...marks.values()].some((mark) => Number(mark.split(' ')[2]) > time);
 
 /**
- * Compares a folder's marks with its present ones. Each difference has the path by which a restore would list it, and
- * its present `markAt`. Brings `checkouts` up to date; asking git about every repository beforehand would take seconds.
+ * Compares a folder's earlier marks with the marks `now`. Each difference has the path by which a restore would list
+ * it, and its present `markAt`. Notes the marks of changed repositories in `checkouts`: asking git about all
+ * repositories in advance would take seconds.
  */
 export async function marksChanged(
   { folder, marks: was, checkouts, points, repositories }: Known,
@@ -98,7 +99,7 @@ export async function marksChanged(
   return found.filter(([, mark, earlier]) => mark !== earlier);
 }
 
-/** The mark that a `HEAD` had at the time of `was`; undefined for other files, and if no restore point has it. */
+/** The mark that a `HEAD` had when `was` was read, if a restore point has it; undefined for other files. */
 async function savedCheckout(rel: string, was: Marks, points: string[]): Promise<string | undefined> {
   const repository = dirname(rel);
   if (basename(rel) !== 'HEAD' || !isRepository(repository, was)) return undefined;

@@ -183,7 +183,7 @@ export function summaryOf(point: Checkpoint): CheckpointSummary {
   return { ...summary, has_manifest: Array.isArray(manifest) };
 }
 
-/** The summary of a restore point, from memory if possible: a new point needs all summaries, which are slow to read. */
+/** A restore point's summary, from memory if possible: each new point needs all summaries, which are slow to read. */
 async function readSummary(id: string): Promise<CheckpointSummary | undefined> {
   const known = summaries.get(id);
   if (known) return known;
@@ -394,8 +394,8 @@ async function attributesAt(folder: string, all: { rel: string }[]): Promise<Rec
 }
 
 /**
- * Copies files again that changed meanwhile: such a copy may mix two versions. Databases are locked for this. Files
- * that keep changing are added to `closed`.
+ * Copies files again that changed while they were copied, since the copy may mix two versions. Databases are locked for
+ * this. Files that keep changing are added to `closed`.
  */
 export async function copyWrittenAgain(
   folder: string,
@@ -454,7 +454,7 @@ async function copyAtRest(
     const now = await lstat(place);
     if (now.size === size && isSameTime(now, file)) return [file];
     const copied = (await lstat(copy)).size;
-    // a smaller copy was made while the file was being rewritten
+    // a file that has only grown is saved as far as it was copied; if it was larger before, it is being rewritten
     if (tries === MOST_TRIES && copied >= largest && now.size > size)
       return (await sha256File(place, copied)) === (await sha256File(copy)) ? [file] : undefined;
     largest = Math.max(largest, now.size);

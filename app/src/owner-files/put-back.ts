@@ -199,7 +199,7 @@ export async function putBack(
   );
   await noteTouched();
   const repositoryOf = repositoryAmong(point.repositories);
-  // records the marks of restored links, folders and permissions, or a later restore would take them for the owner's
+  // records the marks of restored links, folders and permissions, or they would count as the owner's changes later
   const marks = await mapFewAtOnce(
     MOST_AT_ONCE,
     marked.filter(

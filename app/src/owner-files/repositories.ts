@@ -51,7 +51,7 @@ const PHASES = 'store/phaseroots';
 const HEAD = /^(ref: refs\/\S+|[0-9a-f]{40}([0-9a-f]{24})?)\s*$/;
 /** What a line in a branch's file or in `packed-refs` looks like; the first group is the object's name. */
 const REF_LINE = /^(?:\^?([0-9a-f]{40}(?:[0-9a-f]{24})?)(?: refs\/.+)?|ref: refs\/.+|# pack-refs with:.*)$/;
-/** Git trusts these indexes without checking them against the objects. */
+/** Indexes that git trusts without checking them against the objects. A restore deletes them; git makes them again. */
 const SHORTCUT = /^(commit-graph.*|multi-pack-index.*|.*\.(bitmap|rev))$/;
 
 /** How many repositories are compared at once; each starts git a dozen times. */
@@ -110,8 +110,8 @@ async function isUntouched({ rel, files, present, saved }: Repository, point: Sa
 }
 
 /**
- * Whether the path stands for a git repository's commits, or is a large file that belongs to one. Restoring these only
- * adds to the repository, so nothing is lost.
+ * Whether the path stands for a git repository's commits, or is a large file of a repository. Restoring these only adds
+ * to the repository, so nothing is lost.
  */
 export const isOfCommits = ({ history = [] }: Saved['point'], rel: string) =>
   history.includes(join(rel, 'HEAD')) || (LARGE_FILE.test(rel) && history.includes(rel));
@@ -383,7 +383,6 @@ async function objectsOf({ present, saved }: Repository): Promise<ObjectStore['h
   return async (name) => (await stores[0]!.has(name)) || stores[1]!.has(name);
 }
 
-/** Deletes git's indexes of objects. Git makes them again. */
 async function dropShortcuts({ present }: Repository) {
   for (const folder of ['objects/info', 'objects/pack'].map((name) => join(present, name)))
     for (const { name } of await entriesOf(folder).catch(() => []))
@@ -523,7 +522,7 @@ async function logsOf({ present, saved }: Repository, file: string) {
   return { had, has, lost: isBroken || had.some((line) => !known.has(line) && isRecent(line)) };
 }
 
-/** The saved log, and those new lines whose commits exist. */
+/** The saved log, with those lines that were added since and whose commits exist. */
 async function mergedLog(repository: Repository, file: string): Promise<string> {
   const { had, has } = await logsOf(repository, file);
   const isKnown = await objectsOf(repository);

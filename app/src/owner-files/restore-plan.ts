@@ -159,8 +159,8 @@ export async function planRestore(target: Restorable) {
 }
 
 /**
- * Repositories made since the restore point, which the restore removes. Agents' commits look like the owner's, so the
- * owner is asked if there is also work of the owner beside a repository.
+ * Repositories made since the restore point, which the restore removes. Agents' commits look like the owner's, so a
+ * repository that lies beside the owner's own work is only removed if the owner agrees.
  */
 async function asNewRepositories(rels: string[], files: PlannedFile[], { point, folder }: Restorable) {
   const isAgents = rels.length ? await repositoriesOfAgents(folder, point.at_ms) : undefined;
@@ -248,7 +248,7 @@ export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
     return { remove: [], repositories: [], left_alone: unsaved.length, remove_skipped, ...lost };
   }
   const broughtBack = new Set(point.brought_back);
-  // files that didn't fit into the point, and folders that couldn't be read then; what is in these may be the owner's
+  // files that didn't fit into the point, and folders that couldn't be read then, whose files may be the owner's
   const unseen = new Set(excluded);
   const wasUnseen = (rel: string): boolean =>
     dirname(rel) !== '.' && (unseen.has(dirname(rel)) || wasUnseen(dirname(rel)));
@@ -343,7 +343,7 @@ export async function stateOf({ point, folder }: Restorable, rel: string): Promi
   }
 }
 
-/** The numbers of the saved folders on their disk, by path. */
+/** The inode numbers that the saved folders had, by path. */
 const savedInodes = new WeakMap<Checkpoint, Map<string, number | undefined>>();
 
 /** Whether another folder was moved to where a file's folder was. The files in a moved folder keep all their times. */

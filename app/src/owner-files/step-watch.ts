@@ -155,7 +155,7 @@ const turns = makeTurns();
 
 const looks = leftovers<NotedLook>('step-look', compareAfterKill);
 
-/** Compares folders whose programs ended while the app wasn't running, or while the folder wasn't at its path. */
+/** Finds what agents' programs changed if they ended while the app wasn't running, or the folder wasn't at its path. */
 export const stepLooks = {
   async clear() {
     await turns.take([''], looks.clear);
@@ -254,7 +254,7 @@ async function begin(folder: string, step: Step, pointAt = Infinity): Promise<Fo
     : { files: [], hasMore: isRepositoryYounger(it.marks, pointAt) };
   const isMovedHere = known ? () => false : await lackedBy(step.point);
   const changed = new Set(found.files.map(({ rel }) => rel));
-  // files that were written count even if size and time are the same, since a photo program may keep both
+  // files that were written count as changed even if size and time are the same, since a photo program may keep both
   const touched = [...it.files].flatMap(([rel, now]) =>
     !changed.has(rel) && ((it.touchedAt.get(rel) ?? 0) > seenAt || isMovedHere(rel) || it.doubtful.has(rel))
       ? { rel, was: null, now }
@@ -269,7 +269,7 @@ async function begin(folder: string, step: Step, pointAt = Infinity): Promise<Fo
   return younger;
 }
 
-/** Returns a test for files moved in since a restore point was taken: the point had room for them, but lacks them. */
+/** Returns a test: whether a file was moved in after the restore point, which had room for such a file but lacks it. */
 async function lackedBy(point: string): Promise<(rel: string) => boolean> {
   const { manifest, excluded = [] } = (await readPoint(point)) ?? {};
   const known = new Set([...(manifest ?? []), ...excluded]);
@@ -415,7 +415,7 @@ async function compareWithLast(it: Watched): Promise<Found> {
     const was = it.files.get(rel) ?? null;
     if (isSameState(was, now)) continue;
     if (mayBeTheirs(rel)) changes.push({ rel, was, now });
-    else setState(files, rel, was); // not recorded now: the next step finds this change, and keeps a copy
+    else setState(files, rel, was); // somebody else's change: the next step finds it again, and keeps a copy
   }
   changes.push(...(await rewrittenAmong(found.files, it)));
   // with too many files only part of the folder was read, so a missing one may still exist
@@ -440,7 +440,7 @@ async function compareWithLast(it: Watched): Promise<Found> {
         ...(madeMarks.length && { marks: madeMarks }),
         ...(!found.complete && { unseen: true }),
       });
-  // keeps the second name of a deleted file, since no other name is left
+  // `releaseHeld` must not remove the second name of a deleted file: it is the only one left
   for (const { rel, now } of changes) if (!now) it.held.delete(rel);
   if (it.wasKilled) {
     await releaseHeld(it);

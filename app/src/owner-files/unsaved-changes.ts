@@ -23,9 +23,9 @@ import { newestRows } from './activity-log.ts';
 import { isSameState, noteChanges, stateNow, type FileChange } from './step-changes.ts';
 import { isWatched, MOMENT_MS } from './step-watch.ts';
 
-/** The most seconds that a command waits for the list of files before it, and its result for the list after it. */
+/** For how many seconds listing the files may delay a command's start, and listing them again may delay its result. */
 const LONGEST = { before: 1, after: 5 };
-/** How long nothing is listed after a list took too long. The next one is quicker, since the system remembers names. */
+/** After a list took too long, no files are listed for this time. The next list is quicker: the system caches names. */
 const PAUSE_MS = 60_000;
 const MOST_BYTES = 64 * 1024 ** 2;
 const MOST_FILES = 5000;

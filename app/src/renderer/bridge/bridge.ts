@@ -60,7 +60,7 @@ function publish(send: (message: FromPage) => void) {
     return () => void all.delete(own);
   }
 
-  /** Delivers answers and events in the order they were sent. Only those with long values wait for these to load. */
+  /** Delivers an answer or event. A channel's events keep their order, even if one has to load long values first. */
   function receive(text: string) {
     const message = JSON.parse(text) as ToPage;
     if (message.kind === 'event') return receiveEvent(message);

@@ -50,7 +50,7 @@ function followLanguage() {
   putInOrder(document.body);
 }
 
-/** Rebuilds the date fields in `place`: the browser fixes a field's order before the field stands in the page. */
+/** Rebuilds the date fields in `place`: the browser sets the order of day and month before a field is in the page. */
 function putInOrder(place: Element) {
   if (isDateField(place)) return makeAnew(place);
   for (const field of place.querySelectorAll<HTMLInputElement>(FIELDS)) makeAnew(field);

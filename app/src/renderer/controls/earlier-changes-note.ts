@@ -6,8 +6,8 @@ import { t } from '../words/lookup.ts';
 import type { WorkingCopy } from './working-copy.ts';
 
 /**
- * A line that offers to discard changes left unsaved when the record was last open. `show` then draws the stored
- * record. The line disappears once nothing is unsaved. Changes that are being sent can't be discarded.
+ * A line that offers to discard changes left unsaved when the record was last open. After a discard, `show` draws the
+ * stored record. The line disappears once nothing is unsaved. Changes that are being sent can't be discarded.
  */
 export function earlierChangesNote<Value extends object>(
   copy: WorkingCopy<Value>,

@@ -2,8 +2,8 @@
 // would drop it: keys then go nowhere, and a screen reader starts again at the top of the window. If the owner uses the
 // mouse, only the caret is restored.
 //
-// Views needn't do anything for this. Set the focus by hand only where a better place is known, and in views that open
-// late only if `isFocusLost`.
+// Views needn't do anything for this. Set the focus by hand only where a better place is known, and in a view that
+// opens late only if `isFocusLost()` is true.
 
 /** Controls never get the focus that another control has lost, since the owner's next key could press them. */
 const CONTROL = 'a, button, input, select, textarea, summary, [role=button]';

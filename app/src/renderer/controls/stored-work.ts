@@ -27,12 +27,12 @@ interface StoredName {
   word?: string;
 }
 
-/** Writes only after a pause in typing: writing a large text at each key would delay the next key. */
+/** Changes are stored only after a pause in typing: storing a large text at each key would delay the next key. */
 const TYPING_RESTS_MS = 400;
 
 const keyOf = (id: string) => WORK_PREFIX + id;
 const works = new Map<string, UnsavedWork>();
-/** Changes that aren't written yet. */
+/** Changes that aren't stored yet. */
 const due = new Map<string, Work>();
 let rest: ReturnType<typeof setTimeout> | undefined;
 let isAccountOver = false;

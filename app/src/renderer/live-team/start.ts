@@ -79,7 +79,6 @@ import { isPalOpen, palBuild, palClose, palOpen } from './writing/quick-dispatch
 import { tellOwner } from './writing/tell-owner.ts';
 import { takeDroppedFiles, typeInPanel } from './writing/writing-box.ts';
 
-/** The demo's code, only loaded when the demo runs. */
 const demo = DEMO ? import('./demo/demo.ts') : undefined;
 
 /** Brings the agents of a demo scene into sight, if the map is shown. */

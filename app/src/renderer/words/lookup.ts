@@ -26,7 +26,7 @@ export function tf(key: WordKey, vars: Record<string, string | number | undefine
   );
 }
 
-/** Checks a key that was built from outside data. */
+/** Whether there is a text for a key that was built from outside data. */
 export function isWordKey(key: string): key is WordKey {
   return Object.hasOwn(english, key);
 }

@@ -16,7 +16,7 @@ export interface WordTable<Key extends string> {
   t(key: Key, values?: Values): string;
   /** Like `t`, but returns children for `h`, so that a node can replace a placeholder. */
   tNodes(key: Key, values: Record<string, Node | string | number>): (Node | string)[];
-  /** Checks a key that was built from outside data. */
+  /** Whether there is a text for a key that was built from outside data. */
   has(key: string): key is Key;
   /** Loads a language once, by default the app's. If that fails, English is shown. */
   load(language?: string): Promise<void>;

@@ -151,7 +151,7 @@ function bindNews() {
     return true;
   });
   commandAccepted.add((accepted) => {
-    if (!panelWaiting().some(({ text }) => text === accepted.text)) return; // the message was sent from another box
+    if (!panelWaiting().some(({ text }) => text === accepted.text)) return; // the message was sent from another text box
     RS.seq++;
     RS.active = undefined; // the next read brings the new run
     if (accepted.convId && accepted.convId !== RS.convId) {

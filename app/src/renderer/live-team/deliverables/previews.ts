@@ -1,5 +1,5 @@
-// Small pictures for the tiles of the deliverables. Each is loaded when its tile is nearly in view, and by `inLane`: if
-// the browser loaded them by itself, they would take the connections that the polls need.
+// Small pictures for the tiles of the deliverables, each loaded when its tile is nearly in view. `inLane` limits how
+// many load at once: otherwise they would take all connections, and the polls need some.
 import { endMedia } from '../../shared/end-media.ts';
 import { h } from '../../shared/h.ts';
 import { whenNear } from '../../shared/when-near.ts';

@@ -7,7 +7,7 @@ export interface DemoWork {
   tool: DemoTool;
   goal: CanvasWord;
   tick: CanvasWord;
-  /** "{name}" stands for the agent's name. */
+  /** The text for what the agent has found out, in which "{name}" stands for the agent's name. */
   find: CanvasWord;
 }
 

@@ -1,4 +1,4 @@
-// Short descriptions of a run's events, and of the work of agents that no command from this page started.
+// Short descriptions of a run's events, and of agents' work that wasn't started by a command from this page.
 import { serverMs } from '../../shared/platform-time.ts';
 import { clip, shortName, str } from '../page/text.ts';
 import { LANG } from '../words/language.ts';

@@ -14,7 +14,6 @@ export interface Agent {
   meta: Record<string, unknown>;
 }
 
-/** An event of a run, as the platform reports it. */
 export interface RunEvent {
   id: string;
   event_type: string;

@@ -2,7 +2,7 @@
 import { clamp } from '../page/text.ts';
 import { walkTree, type TreeNode } from './tree.ts';
 
-/** Measures for canvas mode. */
+/** Measures for the map in wide windows (the mode "canvas"). */
 const GC = {
   ownerW: 212,
   ownerH: 92,

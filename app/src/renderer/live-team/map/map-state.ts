@@ -46,7 +46,6 @@ export const V = {
   on: false,
 };
 
-/** The structure of the current layout. */
 export const TREE = {
   parent: new Map<NodeKey, NodeKey>(),
   firstKid: new Map<NodeKey, NodeKey>(),

@@ -98,7 +98,7 @@ function materialize(delegation: MissionDelegation, targetId = '') {
       ticker: runs ? goalTick(goal) : queuedTick(goal),
     } as const;
     if (targetId) setLive(key, look);
-    else S.live.set(key, { ...look, until: 0 }); // the sub-agent's card appears with the next layout
+    else S.live.set(key, { ...look, until: 0 }); // not painted now: `layoutNow` below creates the sub-agent's card
   }
   const name = shortName(S.byId.get(targetId)?.name);
   setMissionTicker(mission, targetId ? t('tk_handing', { name }) : t('tk_splitting'));

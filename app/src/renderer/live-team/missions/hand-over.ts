@@ -15,7 +15,7 @@ export interface Way {
 
 export const isHandedOver = () => desktop !== undefined && !convLocal();
 
-/** By agent: id of the last message in the agent's queue that is still being sent. */
+/** By agent: id of the last message in the queue of messages to this agent. The next message is sent after it. */
 const underway = new Map<string, string>();
 const ends = new Map<string, (outcome: TeamOutcome) => void>();
 /** Ids of messages, also of those to other businesses, that may still come back unsent. */
@@ -47,7 +47,7 @@ export function handOver(
   return new Promise((resolve) => ends.set(id, resolve));
 }
 
-/** Makes the app forget a message. Call this once the message's text is back in a box or stored as a draft. */
+/** Makes the app forget a message. Call this once the message's text is back in a text box or stored as a draft. */
 export function takeBack(id: string) {
   unsent.delete(id);
   desktop?.takeBack(id);

@@ -79,7 +79,7 @@ function send(agentId: string, way: Way, text: string, options: SendOptions): Pr
   return follow(newMission(agentId, text, 'live', options), ended);
 }
 
-/** Sends a message once its files have been read. Until then the message keeps its place in the agent's queue. */
+/** Sends a message once its files have been read. Later messages to the same agent wait until then. */
 export function sendCommandWhen(agentId: string, way: Way, later: LaterCommand): Promise<Sent> {
   const { id, ready, written, files } = later;
   if (!isHandedOver()) {
@@ -104,7 +104,7 @@ export async function follow(mission: Mission, ended: Promise<TeamOutcome>): Pro
   return sent;
 }
 
-/** By agent: a promise for the end of the agent's queue, which never rejects. */
+/** By agent: a promise that is fulfilled when all messages to this agent were sent. It never rejects. */
 const SENDQ = new Map<string, Promise<unknown>>();
 
 /** Sends from this page. The queue may be long, so the text is stored until it is sent, in case the owner quits. */

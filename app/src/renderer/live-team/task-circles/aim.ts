@@ -1,4 +1,4 @@
-// The place of the next task: a dashed circle, connected to its agent's card.
+// Shows where the circle of the next task will be: a dashed circle with a line to its agent's card.
 import { h } from '../../shared/h.ts';
 import { shape } from '../../shared/svg-shape.ts';
 import { ico } from '../page/icons.ts';

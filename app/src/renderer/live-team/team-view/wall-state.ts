@@ -10,7 +10,7 @@ import type { Point, Size } from './shapes.ts';
 const SHAPES = ['depts', 'tree', 'circle', 'grid', 'focus'] as const;
 export type Shape = (typeof SHAPES)[number] | 'free';
 
-/** Zoom steps of the departments. */
+/** Zoom steps while the cards stand in departments. Other arrangements are zoomed without steps. */
 export const WALL_K = [0.72, 0.85, 1, 1.2, 1.45, 1.75] as const;
 export const WALL_M = 30;
 const usualStep = 2;

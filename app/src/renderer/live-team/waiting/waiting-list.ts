@@ -92,7 +92,7 @@ interface Entry extends WaitItem {
   agent: Agent;
 }
 
-/** The agent's entries. A question that this page's command led to is listed before the platform lists it. */
+/** The agent's entries. If a command from this page led to a question, that is listed even before the platform does. */
 function entriesOf(agent: Agent): Entry[] {
   const items = waitItems(agent.id).filter(({ key }) => !WAIT.dropped.has(key));
   if (items.length || statusOf(agentKey(agent.id)) !== 'input')

@@ -14,7 +14,7 @@ interface Verification {
   done(): void;
   /** A text in place of the usual explanation. */
   note?: string;
-  /** The number of the other account, which isn't accepted. */
+  /** A number that isn't accepted, because it belongs to another account. */
   taken?: string;
   /** The number to verify, if the owner can't choose it. */
   fixed?: string;

@@ -69,7 +69,7 @@ async function waContinue(agentId: string, say: Say, move = false) {
     case 'number':
       return verifyPhone(again, t('waNoLine'));
     case 'other-account': {
-      if (move) return toast(answer.message || t('waNone')); // the owner has already chosen to move a line
+      if (move) return toast(answer.message || t('waNone')); // moving the WhatsApp line was tried and has failed
       const taken = answer;
       return void dialogs.open(({ waOtherAccount }) => waOtherAccount(taken, again));
     }

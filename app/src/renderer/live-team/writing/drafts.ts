@@ -16,10 +16,10 @@ interface CameBack {
   earlier: string;
 }
 
-/** Tells that a refused message is in the agent's draft again. Boxes that show the draft put it before newer text. */
+/** Tells that a refused message is in the draft to its agent again. Text boxes that show the draft put it first. */
 export const draftBack = listeners<CameBack>();
 
-/** By agent: the text of refused messages at the beginning of the agent's draft. */
+/** By agent: the text of refused messages with which the owner's draft to this agent begins. */
 const cameBack = new Map<string, string>();
 
 export function saveDraft(agentId: string, text: string, act?: ReadyAction) {
@@ -30,7 +30,7 @@ export function saveDraft(agentId: string, text: string, act?: ReadyAction) {
   if (!text.trim() && !act && !attWaiting(agentId).length) forgetReturned(agentId);
 }
 
-/** Puts the refused message `id` into the agent's draft, before anything newer. */
+/** Puts the refused message `id` back into the owner's draft to the agent, before anything newer. */
 export function keepDraft(agentId: string, id: string, text: string, act?: ReadyAction) {
   const newer = S.drafts.get(agentId) ?? '';
   const earlier = newer.slice(0, endIn(newer, cameBack.get(agentId)));
@@ -49,7 +49,7 @@ function withBack(written: string, text: string, earlier: string) {
   return paragraphs(written.slice(0, end), text, written.slice(end && end + 2));
 }
 
-/** Puts a refused message back into its box. The caret stays at its place in the text. */
+/** Puts a refused message back into its text box. The caret stays at its place in the text. */
 export function putBack(ta: HTMLTextAreaElement, { text, earlier }: CameBack) {
   const { value, selectionStart, selectionEnd } = ta;
   const end = endIn(value, earlier);

@@ -1,5 +1,5 @@
-// Files attached to an agent's next message. The platform turns each file into text, which is sent with the message.
-// All boxes that are open on the agent show the same files.
+// Files attached to the next message to an agent. The platform turns each file into text, which is sent with the
+// message. All text boxes for this agent show the same files.
 import { readFile, type FileKind, type ReadFile } from '../../../shared/message-files.ts';
 import { listeners } from '../../shared/listeners.ts';
 import { S } from '../live-model/store.ts';
@@ -27,10 +27,10 @@ const LARGEST = 25 * 1024 * 1024;
 const READING_LIMIT = 240_000;
 
 const files = new Map<string, FileRecord[]>();
-/** By agent: a promise for the end of the agent's queue of files to read, which never rejects. */
+/** By agent: a promise that is fulfilled when the files for this agent have been read. It never rejects. */
 const readings = new Map<string, Promise<unknown>>();
 
-/** Tells that the files of an agent's next message have changed. */
+/** Tells that the files of the next message to an agent have changed. */
 export const filesChanged = listeners<string>();
 /** Tells that a file was read, or couldn't be read. */
 export const fileRead = listeners<{ agentId: string; file: FileRecord }>();
@@ -49,7 +49,7 @@ function keep(agentId: string, list: FileRecord[]) {
   filesChanged.tell(agentId);
 }
 
-/** Adds files to an agent's next message. `caption` is what the owner has written so far. */
+/** Adds files to the next message to an agent. `caption` is what the owner has written so far. */
 export function attAdd(agentId: string, added: Iterable<unknown>, caption = '') {
   if (!S.byId.has(agentId) || DEMO) return;
   const list = [...attList(agentId)];
@@ -154,7 +154,7 @@ export function attBack(agentId: string, read: ReadFile[]) {
   if (back.length) keep(agentId, [...attList(agentId), ...back]);
 }
 
-/** Marks the files as leaving the box with a message, or, if `going` is false, as back in the box. */
+/** Marks the files as being sent with a message or, if `going` is false, as back in the text box. */
 export function attGoing(agentId: string, records: FileRecord[], going: boolean) {
   if (!records.length) return;
   for (const record of records) record.going = going;

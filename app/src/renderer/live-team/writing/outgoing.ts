@@ -44,7 +44,7 @@ interface LaterMessage {
   preview: string;
 }
 
-/** Takes a message out of its box while its files are still being read. It is sent once they are. */
+/** Takes a message out of its text box while its files are still being read. The message is sent once they are read. */
 export function attLater(agentId: string, typed: string, act?: ReadyAction): LaterMessage | undefined {
   const files = attWaiting(agentId).filter(({ bad }) => !bad);
   const own = str(typed);

@@ -1,4 +1,4 @@
-// Sends what is written in a box. Once the command is accepted, its conversation is shown.
+// Sends what the owner has written in a text box. Once the platform has accepted it, its conversation is shown.
 import { listeners } from '../../shared/listeners.ts';
 import { S } from '../live-model/store.ts';
 import { takeMessageId } from '../missions/returned-messages.ts';
@@ -11,13 +11,13 @@ import { keepDraft } from './drafts.ts';
 import { attBusy, attGoing, attNothing, attSent, type FileRecord } from './message-files.ts';
 import { attLater, outgoing, type ReadyAction } from './outgoing.ts';
 
-/** The content of a writing box. */
+/** The content of a text box. */
 interface Written {
   text: string;
   act?: ReadyAction;
 }
 
-/** A message that has left its box and isn't accepted yet. */
+/** A message that the owner has sent and that the platform hasn't accepted yet. */
 interface OnTheWay {
   id: string;
   agentId: string;
@@ -27,14 +27,14 @@ interface OnTheWay {
 }
 
 export const onTheWay = new Set<OnTheWay>();
-/** Tells that a message to an agent has left its box, changed or arrived. */
+/** Tells that a message to an agent was added to `onTheWay`, has changed there, or was removed. */
 export const wayChanged = listeners<string>();
 
 /** Shows a refusal in the open conversation. False if that conversation is with another agent. */
 let showInPanel = (_agentId: string, _error: string) => false;
 export const showRefusalsWith = (panel: typeof showInPanel) => void (showInPanel = panel);
 
-/** Sends the content of a box. If there is nothing to send, returns false and the box keeps its content. */
+/** Sends the content of a text box. If there is nothing to send, returns false and the text box keeps its content. */
 export function convSubmit(agentId: string, written: Written, useConv: boolean): boolean {
   const { text, act } = written;
   if (attBusy(agentId)) {
@@ -67,7 +67,7 @@ export function convSubmit(agentId: string, written: Written, useConv: boolean):
 }
 
 /**
- * Shows a message that leaves its box. On the site the panel shows it at once; in the app the chat opens once the
+ * Shows a message that was just sent. On the site the panel shows it at once; in the app the chat opens once the
  * platform has accepted it.
  */
 function leaves(message: OnTheWay, useConv: boolean) {
