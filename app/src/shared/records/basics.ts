@@ -116,7 +116,7 @@ export interface FeatureView {
   locked: boolean;
 }
 
-/** A feature that the owner can switch on and off. Only for "confined commands": whether they work on this system. */
+/** A feature that the owner can switch on and off. The fields below are set only for "confined commands". */
 export interface ListedFeature extends FeatureView {
   supported?: boolean;
   available?: boolean;

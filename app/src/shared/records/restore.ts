@@ -3,7 +3,7 @@ import type { ActionOrigin } from './action.ts';
 
 /** Files that a restore point doesn't contain, so that a restore can't bring them back. */
 export interface Uncovered {
-  /** The relative paths of a few of the missing files, the largest files first. */
+  /** The relative paths of a few of these files, the largest first. */
   names: string[];
   count: number;
   /** Set if there may be further files. The folder has too many files to check all of them. */

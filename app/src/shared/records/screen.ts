@@ -138,8 +138,8 @@ export interface WebScreenFetchRequest {
   /** A field that the page doesn't show, removed from the answer's lists to make it shorter. */
   omit?: string;
   /**
-   * A large field that the page needs only for the one open record. In the answer's lists it is a text a few times
-   * shorter, from which `unpacked` makes the value.
+   * A large field that the page needs only for the record that is open. In the answer's lists, its value is replaced by
+   * a text a few times shorter, which `unpacked` turns back into the value.
    */
   pack?: string;
 }

@@ -1,5 +1,5 @@
-// The window's one shared record, which is never replaced. Each feature reads and writes its own fields, which end with
-// the business, agent or conversation they belong to. `place` says which of these are open.
+// The window's one shared record, which is never replaced. Each feature reads and writes its own fields. Fields about a
+// business, an agent or a conversation are empty again when another one is opened. `place` says which ones are open.
 import type { Account, AgentSummary, ManagerRef } from '../../../shared/records/basics.ts';
 import type { ConversationSummary, RunPlan } from '../../../shared/records/chat.ts';
 import type { FollowPhase } from '../../../shared/run-events.ts';

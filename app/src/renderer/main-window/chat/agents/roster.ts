@@ -55,7 +55,7 @@ export function readWithRoster(read: () => Promise<unknown>) {
 }
 
 /**
- * Reads the agents and redraws the sidebar. Never fails. A quiet load shows no progress or failure, and opens an agent
+ * Reads the agents and redraws the sidebar. Never throws. A quiet load shows no progress or failure, and opens an agent
  * only if the roster wasn't read before.
  */
 export async function loadSidebar({ quiet = false } = {}): Promise<void> {

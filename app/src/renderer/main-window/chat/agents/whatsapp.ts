@@ -18,7 +18,7 @@ export function startWhatsapp() {
   onPlace('entered', updateWaButton);
 }
 
-/** Reads which agents are on WhatsApp. Never fails: if that can't be read, no agent shows WhatsApp. */
+/** Reads which agents are on WhatsApp. Never throws: if that can't be read, no agent shows WhatsApp. */
 export async function refreshWaMap() {
   const kept = known();
   kept.routing = await qv2OfOpenBusiness()

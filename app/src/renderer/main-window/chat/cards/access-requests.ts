@@ -52,7 +52,7 @@ export function startAccessRequests() {
   onSignIn((attempt) => void applySignIn(attempt));
 }
 
-/** Reads the conversation's requests. True if the list was read and the conversation is still open. Never fails. */
+/** Reads the conversation's requests. True if the list was read and the conversation is still open. Never throws. */
 export async function loadRequests(): Promise<boolean> {
   if (!place.conversationId) return false;
   const askedIn = visit();

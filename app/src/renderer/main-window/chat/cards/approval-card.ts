@@ -106,7 +106,7 @@ export function startApprovals() {
   window.addEventListener('desktop-language-change', () => visit().cards.size && void refreshApprovals());
 }
 
-/** Adds missing cards and removes those decided elsewhere. Never fails. */
+/** Adds missing cards and removes those decided elsewhere. Never throws. */
 async function refreshApprovals(): Promise<void> {
   if (!place.agentId) return;
   const askedIn = visit();

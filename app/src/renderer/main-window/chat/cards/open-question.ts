@@ -29,7 +29,7 @@ const endings = {
 /** How long to wait for the past events of a reopened run. If none of them answers a question, it is still open. */
 const catchingUpMs = 400;
 
-/** What the owner has done with each question, by question key. Kept while the page lives. */
+/** By question key, the state of each question's card, with the unsent answer. Kept until the page is closed. */
 const views = new Map<string, QuestionView & { copy: WorkingCopy<{ draft: string }> }>();
 const visit = stateOfVisit(
   'conversation',

@@ -1,6 +1,5 @@
-// The platform refuses a message while the agent is running. The composer doesn't know of the run if the conversation
-// is still being read, or if the run was begun on another device. The refused message then joins the run
-// as a correction.
+// The platform refuses a new message while the agent is running. The composer may not know of that run, as it was begun
+// on another device or the conversation is still being read. The refused message then joins the run as a correction.
 import type { BusinessCalls } from '../../../../shared/channels.ts';
 import { MARK, messageOf } from '../../../../shared/error-mark.ts';
 import { t } from '../../../words/lookup.ts';

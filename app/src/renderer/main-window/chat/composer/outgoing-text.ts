@@ -18,7 +18,7 @@ export interface Draft {
 
 export const emptyDraft: Draft = { text: '', attachments: [] };
 
-/** Joins message and attachments. Don't change the first words: the transcript finds attachments by them. */
+/** Joins message and attachments. Don't change the words around a file's name: the transcript finds files by them. */
 export function composeOutgoing({ text, attachments }: Draft): string {
   const blocks = sendable(attachments).map(({ kind, filename, text }) =>
     kind === 'image'

@@ -29,7 +29,7 @@ export const wereGroupsAsked = () => keeper().wasAsked();
 /** Reads the groups again before they are next shown, as an agent may have changed them. */
 export const markGroupsStale = () => keeper().markStale();
 
-/** Reads the groups once for each business, and again after `markGroupsStale`. Never fails. */
+/** Reads the groups once for each business, and again after `markGroupsStale`. Never throws. */
 export const loadSidebarGroups = () => keeper().sync();
 
 export function addGroup(name: string) {

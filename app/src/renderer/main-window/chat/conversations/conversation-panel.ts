@@ -160,7 +160,7 @@ function paintList() {
   (list.querySelector<HTMLElement>('.conv-item.active') ?? list.querySelector('.conv-item'))?.focus();
 }
 
-/** The note in place of the rows; undefined if they can be shown. Rows wait for the groups, which would move them. */
+/** The note in place of the rows; undefined if rows can be shown. They are shown only once the groups are known. */
 function noteInPlaceOfList(count: number) {
   if (typeof reading === 'object') return conversationLoadError(reading.failure, loadConversationPanel);
   if (!count && reading === 'done') return el('p', 'empty', t('no_conversations'));

@@ -20,7 +20,7 @@ export function makeGroupKeeper(store: GroupStore, retryAfterMs = 6000) {
   let lastTurn = Promise.resolve();
   let retry: ReturnType<typeof setTimeout> | undefined;
 
-  /** Reads the list unless it is fresh, then sends the changes that wait (`held`) to the platform. Never fails. */
+  /** Reads the list unless it is fresh, then sends the changes that wait (`held`) to the platform. Never throws. */
   const sync = (): Promise<void> => (lastTurn = lastTurn.then(takeTurn));
 
   async function takeTurn() {

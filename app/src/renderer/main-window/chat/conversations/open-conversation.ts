@@ -21,7 +21,7 @@ import { hideConversationPanel, isConversationPanelShown } from './conversation-
 
 /**
  * Opens an agent with the given conversation, else with the new one that the owner has begun, else with the newest.
- * Resolves once the conversation or a failure is shown. Never fails.
+ * Resolves once the conversation or a failure is shown. Never throws.
  */
 export function selectAgent(agentId: string, conversationId = ''): Promise<void> {
   showChat();

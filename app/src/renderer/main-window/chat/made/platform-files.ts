@@ -13,7 +13,7 @@ type Saved = { path: string } | { whyNot: () => string } | undefined;
 /** How many Base64 characters are decoded between two frames. Must be a multiple of four. */
 const sliceLength = 2 ** 21;
 
-/** Fetches a file for the page. Never fails. Refuses a path that could lead somewhere else than it seems to. */
+/** Fetches a file for the page. Never throws. Refuses a path that could lead somewhere else than it seems to. */
 export async function fetchMedia(path: string): Promise<Fetched> {
   if (!checkedPath(path)) return { status: 'refused', data_url: '' };
   return qv2OfOpenBusiness()
@@ -36,7 +36,7 @@ export async function blobOf(dataUrl: string): Promise<Blob> {
   return new Blob(parts, { type });
 }
 
-/** Asks the owner where to save the file. Never fails. */
+/** Asks the owner where to save the file, and saves it. A failure is returned as `whyNot`, never thrown. */
 export async function saveAs(url: string, title: string): Promise<Saved> {
   const failed = (reason: () => string) => ({ whyNot: () => tf('download_failed', { status: reason() }) });
   try {

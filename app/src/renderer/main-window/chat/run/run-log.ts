@@ -23,7 +23,7 @@ export function startRunLog() {
 }
 
 /**
- * The newest 40 runs. If a run settles during the read, the log is read again. Never fails. Null if there is nothing
+ * The newest 40 runs. If a run settles during the read, the log is read again. Never throws. Null if there is nothing
  * to show: the conversation is new or no longer open, or reading failed.
  */
 export function readLoggedRuns(): Promise<LoggedRun[] | null> {

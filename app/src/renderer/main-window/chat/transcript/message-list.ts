@@ -76,7 +76,7 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
     return at;
   }
 
-  /** Turns rows that are no longer among the platform's newest into stretches, which may leave the page. */
+  /** Moves rows that are no longer among the newest from `newest` to `older`, so that they may leave the page. */
   function growOlder() {
     while (newest.length >= newestCount + inOneStretch) {
       const rows = newest.splice(0, inOneStretch);

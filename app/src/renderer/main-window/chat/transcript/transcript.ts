@@ -209,7 +209,7 @@ export function makeTranscript(
     return reply;
   }
 
-  /** Whether this text is stored above, in the same turn: an agent may answer "Done." more than once. */
+  /** Whether a message above has the same text. Looks only in this turn: an agent may say "Done." in several turns. */
   function isStoredAbove(element: Element, text: string) {
     for (let above = element.previousElementSibling; above; above = above.previousElementSibling) {
       if (above.matches('.msg.user:not([data-joined])')) break;

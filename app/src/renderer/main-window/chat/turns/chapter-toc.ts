@@ -18,7 +18,7 @@ export interface Chapter {
 
 /** Pixels below the transcript's top edge. The current chapter is the last one that begins above this line. */
 const readingLine = 24;
-/** Scrolls to a chapter up to this many heights of the view away. One further away is shown at once. */
+/** A chapter up to this many view heights away is reached by smooth scrolling, one further away by a jump. */
 const scrolledThrough = 8;
 
 let toc: ReturnType<typeof makeToc> | undefined;

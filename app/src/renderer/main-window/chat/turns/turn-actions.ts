@@ -24,7 +24,7 @@ export interface ChatView {
   /** The name of the second conversation, with which notices about it begin. The main conversation has none. */
   name?(): string;
   isBusy(): boolean;
-  /** Reads and paints the conversation again. Never fails. */
+  /** Reads and paints the conversation again. A failure is shown in the view, never thrown. */
   reopen(): Promise<unknown>;
   /**
    * Returns a function that puts the owner's message and its files back into the box, before what is typed. They go to
@@ -51,7 +51,7 @@ interface TakenBack {
   business: string;
 }
 
-/** Views in which messages are just being hidden. Others must wait: only one notice can offer to restore messages. */
+/** Views in which messages are being hidden now. Another view has to wait, as only one notice can offer a restore. */
 const takingBack = new WeakSet<ChatView>();
 
 /** Begins a new conversation with the messages up to this one. A second press meanwhile is ignored. */
@@ -138,8 +138,8 @@ async function rewindTo(
 }
 
 /**
- * Hides the message and all later ones. If the answer is lost, checks whether they are hidden: they then leave the
- * screen, but can't be restored.
+ * Asks the platform to hide the message and all later ones. If its answer is lost, checks whether it has hidden them.
+ * Messages hidden without an answer leave the screen, but can't be restored.
  */
 function takeBack({ agentId, conversationId }: TranscriptPlace, message: ChatMessage) {
   const own = qv2OfOpenBusiness();

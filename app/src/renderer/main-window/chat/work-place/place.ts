@@ -69,7 +69,7 @@ function empty() {
   changed.tell();
 }
 
-/** Reads again where the conversation works and what it changed there. Never fails. */
+/** Reads again where the conversation works and what it changed there. Never throws. */
 export async function refresh() {
   const own = ++newestRefresh;
   const { agentId, conversationId } = openPlaceKeys();

@@ -1,4 +1,4 @@
-/** The cell that a key leads to from `at`, in lines of cells that may differ in length. Wraps around at both ends. */
+/** The cell to which an arrow key, Home or End leads from the cell `at`. Lines may differ in length. Wraps around. */
 export function stepInGrid<Cell>(lines: Cell[][], at: Cell, key: string, rtl: boolean): Cell | undefined {
   const cells = lines.flat();
   const line = lines.findIndex((one) => one.includes(at));

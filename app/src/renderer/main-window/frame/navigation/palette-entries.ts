@@ -27,7 +27,7 @@ const entryOf = (id: DestinationId, picture = commandOf(id).icon): PaletteEntry 
   aliases: commandOf(id).palette?.[1] ?? '',
 });
 
-/** The commands, listed even before anything is typed: the first above conversations and agents, the others below. */
+/** The commands. Before anything is typed, the first one is above the conversations and agents, the others below. */
 export const COMMANDS = destinationIds
   .flatMap((id) => {
     const [place] = commandOf(id).palette ?? [];
@@ -35,7 +35,7 @@ export const COMMANDS = destinationIds
   })
   .sort((one, other) => one.place - other.place);
 
-/** The rows of the menu, and the screens without a row in the menu. Places with the name of a command are left out. */
+/** The rows of the menu, and the screens without a row there. A place with the same name as a command is left out. */
 export function placeEntries(): PaletteEntry[] {
   const inMenu = menuGroups.flatMap(({ heading, rows }) =>
     rows.map(({ id }) => ({ ...entryOf(id), group: heading })),

@@ -62,7 +62,7 @@ export function workingShortcuts(): Shortcut[] {
   return SHORTCUTS.filter(({ choice }) => typeof choice !== 'string' || destinations.has(choice));
 }
 
-/** How long keys typed here wait at most for keys typed earlier in a separate page, which may be gone by then. */
+/** The longest that keys typed here wait for keys typed earlier in a separate page, which may have been closed. */
 const mostLateMs = 5000;
 
 /** Listens to the keys in the capture phase, so that a list or the composer doesn't also react to Alt+↓. */

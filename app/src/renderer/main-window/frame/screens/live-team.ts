@@ -59,7 +59,7 @@ async function openFromCanvas(agentId: string, conversationId: string) {
   if (here()) await catchUpWith(agentId, conversationId);
 }
 
-/** Adds an agent to the sidebar that only the live team has shown. An agent that can't be read opens without a name. */
+/** Adds to the sidebar an agent that only the live team has shown. An agent that can't be read opens without a name. */
 async function addToList(agentId: string) {
   const { roster } = state;
   const answer = await qv2OfOpenBusiness()

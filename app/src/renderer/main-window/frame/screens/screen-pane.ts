@@ -93,7 +93,7 @@ export function startScreenPane() {
   });
   // ends the screens without a question: the owner has already agreed to leave the last business's unsaved work
   onPlace('business', () => void webScreens.useIfRequested((it) => it.endSleepingScreens()));
-  // loads the code that all web screens share while the page is idle: this code is larger than that of any screen
+  // while the page is idle, loads the code shared by all web screens, which is larger than the code of any one screen
   loadAtIdle(webScreens, { isLong: true });
   // loads the shared code earlier if the pointer moves to a link of a web screen before the page was idle
   for (const { button: way, paths } of Object.values(SCREENS)) {

@@ -55,7 +55,7 @@ interface Line<Value> {
   text(value: Value): string;
 }
 
-/** A switch in a row. `write` must pass the saved value to the row's reading, which paints it. */
+/** A switch in a row. `write` must pass the saved value to the row's `reads`, which then paints the switch. */
 interface Toggle<Value> {
   id: string;
   isOn(value: Value): boolean;

@@ -42,7 +42,7 @@ export function prepareSettings() {
   classList.add('hidden');
 }
 
-/** Opens the section used last, or `section` for this time only. */
+/** Opens `section`, or the one that the owner chose last. */
 export function openSettings(section?: SectionName) {
   current = section ?? storedChoice(lastSectionKey);
   if (!isSettingsOpen()) {

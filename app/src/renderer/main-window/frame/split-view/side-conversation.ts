@@ -37,7 +37,7 @@ export function visitSideConversation(
   let ended = false;
   let busy = false;
   let words: Words = '';
-  /** False until this visit follows the run itself. Earlier events would start in the middle of a sentence. */
+  /** While this is false, events are ignored: before the run is followed, they may begin in the middle of a reply. */
   let listening = false;
 
   function say(nextWords: Words, nextBusy = busy) {

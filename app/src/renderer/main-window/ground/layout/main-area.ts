@@ -27,7 +27,7 @@ export const onMainArea = changed.add;
 
 export const isChatShown = () => area !== 'panel' && area !== 'screen';
 
-/** Gives the area to a pane. The stylesheet shows the panes that belong to the layout's `data-area`. */
+/** Gives the main area to a pane. The stylesheet shows the panes that belong to the `data-area` set here. */
 export function giveMainArea(next: MainArea) {
   if (next === area) return;
   area = next;

@@ -19,7 +19,7 @@ import { giveMainArea, mainArea, onMainArea } from './main-area.ts';
 import { returnFocus } from './return-focus.ts';
 import { scrollFromTitle } from './scroll-from-title.ts';
 
-/** How to load each panel again, by its key. A feature adds its own panels when it starts. */
+/** How to load each panel again, by the key of its title. A feature adds its own panels when it starts. */
 export const VIEW_REFRESH: Partial<Record<WordKey, () => unknown>> = {};
 
 const left = listeners();
@@ -89,7 +89,7 @@ export function refreshWith(read: () => unknown) {
   untilPanelLeaves(() => (refreshInPlace = undefined));
 }
 
-/** From now on, menu, palette, links and the refresh button can open the panel. `key` is the name of its view. */
+/** From now on, menu, palette, links and the refresh button can open the panel. `key` is the key of its title. */
 export function offerPanel(id: DestinationId, open: () => unknown, key = commandOf(id).label) {
   VIEW_REFRESH[key] = open;
   destinations.offer(id, open);

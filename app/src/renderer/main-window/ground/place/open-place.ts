@@ -27,7 +27,7 @@ const events = {
   left: listeners(),
   /** Called after another place was opened. */
   entered: listeners(),
-  /** Called when the open conversation has got another key. The visit goes on. */
+  /** Called when the open conversation has got another key. Neither `left` nor `entered` is called for that. */
   named: listeners(),
   business: listeners(),
 };

@@ -24,7 +24,7 @@ export const paintOrder =
     };
   };
 
-/** What runs after a conversation was opened, with its messages; null if it is new or couldn't be read. */
+/** The steps after a conversation was opened. They get its messages, or null if it is new or couldn't be read. */
 export const whenOpened = paintOrder<ConversationMessages | null>()(
   'messages',
   'plan',
@@ -40,7 +40,7 @@ export const whenOpened = paintOrder<ConversationMessages | null>()(
   'waitingMessages',
 );
 
-/** What runs after a run of the open conversation has ended or paused. */
+/** The steps after a run of the open conversation has ended or paused. */
 export const whenSettled = paintOrder<RunSettled>()(
   'runLog',
   'liveView',

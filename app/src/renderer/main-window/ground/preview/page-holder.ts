@@ -39,7 +39,7 @@ export function followPage() {
   qv2.onPreviewReplace(page.sendAgain);
 }
 
-/** Opens an address in the page for a new holder. False if the main process refuses the address. */
+/** Opens an address in the page, which `next` shows from now on. False if the main process refuses the address. */
 export async function openPage(url: string, next: PageHolder): Promise<boolean> {
   handOver(next);
   opening = true;

@@ -4,7 +4,7 @@ import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
 import { show } from '../views.ts';
 
-/** Shows the sign-in view and focuses an empty field: in the list of languages, typing would choose another one. */
+/** Shows the sign-in form and focuses a text field: with the focus on the list of languages, typing would change it. */
 export function showSignIn() {
   show('view-connect');
   focusSignIn();
@@ -36,7 +36,6 @@ export function enableBrowserButtons(enabled: boolean) {
   for (const id of ['btn-connect', 'btn-signup']) $<HTMLButtonElement>(id).disabled = !enabled;
 }
 
-/** Says in the card what went wrong. */
 export function sayLoginError(sentence: () => string) {
   localize($('login-error'), sentence);
 }

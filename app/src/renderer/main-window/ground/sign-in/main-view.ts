@@ -9,7 +9,7 @@ type Step = () => unknown;
 const waited: Step[] = [];
 const unwaited: Step[] = [];
 
-/** Calls `run` each time just before the main view opens. With `wait`, calls it afterwards, one function at a time. */
+/** Calls `run` after each sign-in: just before the main view is shown, or with `wait` after that, one at a time. */
 export function whenSignedIn(run: Step, { wait }: { wait: boolean }) {
   (wait ? waited : unwaited).push(run);
 }

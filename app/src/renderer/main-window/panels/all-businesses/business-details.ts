@@ -1,4 +1,4 @@
-// The details of an expanded business. Saves change the shared record; `update` redraws the parts that differ.
+// The details of an unfolded business. A save changes the `business` object itself; `update` then redraws what differs.
 import type { BusinessGoal, BusinessMatter, BusinessStanding } from '../../../../shared/records/business.ts';
 import { meter } from '../../../controls/meter.ts';
 import { actionButton } from '../../../controls/panel-card.ts';

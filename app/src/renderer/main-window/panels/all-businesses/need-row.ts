@@ -38,7 +38,7 @@ export function needRow(): LiveRow<BusinessWaitingItem> {
   const glyph = h('span.icon');
   const { row, text, actions } = panelRow(glyph);
   const gist = h('.need-gist');
-  // a click anywhere on the line opens it; the keyboard uses this button, since the text may contain other buttons
+  // a click anywhere on the line opens the item; this button is for the keyboard: the line may itself contain buttons
   const where = h('button.need-where', { type: 'button' });
   const strip = h('.need-strip');
   const draw = whenDifferent();

@@ -23,7 +23,6 @@ export function status(
   return { text: text || plainText(business.about) };
 }
 
-/** Whether the business hasn't been set up yet. */
 export const isNotSetUp = (business: BusinessStanding) =>
   !business.unread &&
   !business.about &&

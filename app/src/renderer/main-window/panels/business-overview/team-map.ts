@@ -122,7 +122,7 @@ export function teamMap(select: (id: string) => void) {
     );
   }
 
-  /** Scrolls the map to a match if only dimmed managers are in view after a search. Doesn't scroll the page. */
+  /** After a search, scrolls the map to a matching card if none is in view. Doesn't scroll the page. */
   function revealMatch() {
     if (!list.querySelector('.dimmed')) return;
     const view = viewport.getBoundingClientRect();

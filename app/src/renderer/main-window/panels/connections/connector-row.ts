@@ -22,7 +22,7 @@ import {
 } from './sign-ins.ts';
 import { t } from './words.ts';
 
-/** The accounts of one service. The progress of the service's sign-in is shown until `gone` fires. */
+/** The accounts of one service. Also shows how a sign-in to it is going, until `gone` is aborted. */
 export function connectorRow(entry: CatalogEntry, readAgain: () => Promise<void>, gone: AbortSignal) {
   const { provider } = entry;
   const title = h('h3');

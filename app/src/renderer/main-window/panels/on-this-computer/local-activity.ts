@@ -26,7 +26,7 @@ const READ_PAUSE_MS = 1000;
 const outdated = listeners();
 let activityOnlyAgent = false;
 
-/** Makes the open panel read again soon. */
+/** Makes the open panel read its data again soon. */
 export const followActivity = () => outdated.tell();
 
 export const reopenLocalActivity = () => openLocalActivity(activityOnlyAgent);

@@ -14,7 +14,7 @@ const ACTS = ['recreate', 'replace', 'remove'] as const;
 const OWNERS_ACT = { recreate: 'work_deleted', remove: 'work_added', replace: '' } as const;
 const FILES_IN_A_GROUP = 100;
 
-/** The confirmed files; undefined if the owner cancels. */
+/** Asks which files to restore. Undefined if the owner cancels. */
 export async function askBeforeRestore(preview: RestorePreview): Promise<ConfirmedFile[] | undefined> {
   const { folder, at, files } = preview;
   const agents = files.filter(({ yours }) => !yours);

@@ -63,7 +63,7 @@ const ERRORS: Wording = [
   ['the owner declined the session', 'log_declined'],
   [/^the run that asked for this session was stopped /, 'log_run_stopped'],
   [/^outcome_unknown: /, 'log_outcome_unknown'],
-  // the stored text is a program's own output, meant for the agent and the crash log
+  // these stored errors quote a program's technical output, so the owner gets a plain sentence instead
   [/^cannot read /, 'preview_file_unreadable'],
   [/^ffmpeg failed|\b0x[\da-f]{6,}/, 'log_program_failed'],
   [/\bERR_[A-Z]/, 'log_page_failed'],

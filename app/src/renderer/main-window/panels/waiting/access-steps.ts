@@ -1,4 +1,4 @@
-// Connects, shares and declines a service for all agents that asked for it, even without its card. Draws nothing.
+// Connects, shares and declines a service for all agents that asked for it. The work goes on if its card disappears.
 import type { BusinessCalls } from '../../../../shared/channels.ts';
 import type { OAuthAttempt, RequestDecided } from '../../../../shared/records/connection.ts';
 import type { WaitingRequest } from '../../../../shared/records/waiting.ts';

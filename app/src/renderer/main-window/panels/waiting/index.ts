@@ -1,4 +1,4 @@
-// Everything that waits for the owner in the open business: its number, and a list in which most of it can be answered.
+// What waits for the owner in the open business: a count, and a list in which the owner can answer most of it.
 import { late, loadAtIdle } from '../../../shared/late.ts';
 import { destinations, VIEW_REFRESH } from '../../ground/layout/index.ts';
 import { onWaiting, startWhatWaits, waitingTotal } from './what-waits.ts';

@@ -33,7 +33,7 @@ interface WhatWaits {
   read: { approvals: boolean; attention: boolean };
   /** The error of the last read that this window has made. */
   failure?: unknown;
-  /** When the owner settled a thing, by id. It no longer counts, but stays in the list until the next answer. */
+  /** When the owner settled an item, by its id. Such an item isn't counted, but is listed until a new list comes. */
   settled: Record<Kind, Map<string, number>>;
   /** The time at which this business was opened, or the page loaded. */
   since: number;
@@ -116,7 +116,6 @@ export function settle(held: WhatWaits, kind: Kind, ids: string[]) {
   }
 }
 
-/** Removes settled things from the lists. */
 export function dropSettled(held: WhatWaits, kinds: Kind[] = ['approvals', 'requests', 'questions']) {
   for (const kind of kinds) {
     const settled = held.settled[kind];

@@ -131,8 +131,8 @@ function nameLine({ name, status, whatsApp, when, approvals, isUnread }: RowFact
 }
 
 /**
- * The line below the agent's name: its state, or its role, after its real name if the owner gave it another one here.
- * Name and role may be written in different directions.
+ * The line below the agent's name. `parts` is the agent's state or role. If the owner has renamed the agent in the
+ * sidebar, its real name comes first. Each part is isolated, as name and role may have different writing directions.
  */
 function subLine(parts: string[]) {
   const [first = '', second] = parts;

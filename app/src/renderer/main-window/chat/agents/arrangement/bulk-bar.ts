@@ -23,7 +23,6 @@ export function togglePick(agentId: string) {
   renderBulkBar();
 }
 
-/** Draws the bar, and marks the picked rows. */
 export function renderBulkBar() {
   const { ids, isSending } = picking();
   // unpick agents that were archived meanwhile: setting the status of an archived agent would restore it

@@ -71,7 +71,6 @@ export function addPastedText(text: string, lines: number) {
   keepInBox({ attachments: [...boxDraft().attachments, attachment] });
 }
 
-/** Removes an attachment and cancels its upload. */
 export function removeAttachment(attachment: Attachment) {
   waiting.delete(attachment);
   underWay.get(attachment)?.();
