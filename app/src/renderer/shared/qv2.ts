@@ -10,7 +10,7 @@ interface Bridge {
 
 const bridge = () => (globalThis as unknown as Bridge).qv2;
 
-/** The calls for the whole account and this computer. A proxy, since tests set the calls only after the import. */
+/** The calls for the whole account and this computer. A proxy, since tests set the functions only after the import. */
 export const qv2 = new Proxy({} as Qv2, {
   has: (_, name) => name in bridge(),
   get: (_, name) => Reflect.get(bridge() ?? {}, name),
@@ -18,7 +18,7 @@ export const qv2 = new Proxy({} as Qv2, {
 
 const calls = new Map<string, BusinessCalls>();
 
-/** The calls of one business. The calls keep going to this business, even when another one is opened. */
+/** The calls to the main process for one business. They stay with this business even when another one is opened. */
 export function qv2In(business: string): BusinessCalls {
   const known = calls.get(business) ?? qv2OfVisit(business);
   calls.set(business, known);

@@ -14,7 +14,7 @@ export interface UnsavedWork {
   box?: Element;
   /** True if the next window restores the work from this computer: only a sign-out would lose it. */
   isStored?: boolean;
-  /** The kind of a thing that the owner doesn't edit: still being made ("coming"), or shown only once ("uncopied"). */
+  /** For things that the owner doesn't edit: "coming" is still being made, "uncopied" is shown only once. */
   kind?: 'coming' | 'uncopied';
 }
 
@@ -101,7 +101,7 @@ function askedOnce(atStake: () => UnsavedWork[] | Promise<UnsavedWork[]>) {
 /** Asks the owner before a single editor is replaced by another one. */
 export const mayDropThis = (work: UnsavedWork) => (held.has(work) ? settle([work]) : Promise.resolve(true));
 
-/** Asks the owner before unfinished text is replaced, for text that isn't registered here because its form keeps it. */
+/** For text that its form stores itself, without registering it here: asks the owner before the text is replaced. */
 export const mayReplace = (name: string) => question({ unsaved: [name], coming: [], uncopied: [] });
 
 /** Saves drafts and asks about the rest. If the rest is being sent, asks only whether to leave before that is done. */

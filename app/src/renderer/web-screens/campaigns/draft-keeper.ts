@@ -35,7 +35,7 @@ export function openDraftKeeper(store: DraftStore, initial?: CampaignDraft) {
     problem: '' as '' | 'conflict' | 'failed',
   };
   let running: Promise<StoredDraft> | undefined;
-  /** The form of a save that got no answer. */
+  /** The campaign's form, as JSON, from a save that got no answer. */
   let unanswered = '';
 
   async function put(form: CampaignForm): Promise<StoredDraft> {

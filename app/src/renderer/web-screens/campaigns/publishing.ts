@@ -8,7 +8,7 @@ import type { CampaignApi } from './requests.ts';
 type Published = 'as it is' | 'as it was';
 
 export function openPublishing(send: (form: CampaignForm, draft: StoredDraft) => Promise<unknown>) {
-  /** The form of a try that got no answer. */
+  /** The campaign's form, as JSON, from a try that got no answer. */
   let unanswered = '';
 
   /** Saves and publishes the campaign. Throws the platform's refusal. */

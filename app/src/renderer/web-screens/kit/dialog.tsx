@@ -26,7 +26,7 @@ interface DialogProps {
   onClose(): void;
   /** Whether `onClose` itself asks about unsaved work and pending answers. If not, the dialog asks. */
   asksItself?: boolean;
-  /** The unsaved changes in this dialog. Closing it asks about them and ends them; leaving the screen keeps them. */
+  /** The unsaved changes in this dialog. Closing it asks the owner and discards them; leaving the screen keeps them. */
   copy?: CopyState;
   /** Whether an answer is awaited: the form is then locked, and closing asks first. */
   busy?: boolean;

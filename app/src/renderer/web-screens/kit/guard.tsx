@@ -2,7 +2,7 @@ import { Component, type ReactNode } from 'react';
 import { useI18n } from '../runtime/index.ts';
 import { ErrorLine } from './notes.tsx';
 
-/** Shows a sentence and a retry in place of a part that failed to draw. The rest of the screen stays. */
+/** Shows an error and a button to try again in place of a part that failed to draw. The rest of the screen stays. */
 export class Guard extends Component<{ children: ReactNode }, { hasFailed: boolean }> {
   override state = { hasFailed: false };
 

@@ -59,7 +59,7 @@ interface TableProps<Row> {
   foot?: Record<string, ReactNode>;
   dense?: boolean;
   view?: View;
-  /** The content of a card. By default the first column is its heading, and the others follow. */
+  /** What a row shows as a card. By default the first column is the heading, and the other columns follow. */
   card?(row: Row): ReactNode;
   /** Shows the columns that the owner chose for this table in a `ColumnsPicker`. */
   tableId?: string;

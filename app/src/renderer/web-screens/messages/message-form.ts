@@ -42,7 +42,7 @@ export interface MessageForm {
   header_media_url?: string;
   /** "new" while a WhatsApp message is being written and approved. */
   message_source?: string;
-  /** A `WhatsAppMessageDraft`, or whatever an agent has left there. */
+  /** Usually a `WhatsAppMessageDraft`, but unchecked: an agent may have written anything here. */
   new_message?: unknown;
 }
 

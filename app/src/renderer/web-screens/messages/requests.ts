@@ -46,7 +46,7 @@ export function messageApi(request: Request) {
   return {
     accounts: whatsAppAccounts(request),
     purchases: domainPurchases(request),
-    /** The calls that set up the sender's own domain. */
+    /** The calls to the platform that set up the sender's own domain. */
     domainOf: (app: string) => domainSetup(request, app),
 
     /** All templates of the WhatsApp account to which this phone number belongs, approved or not. */

@@ -72,7 +72,7 @@ export function audienceApi(request: Requester) {
 
   return {
     request,
-    /** The calls that message editors need. */
+    /** The calls to the platform that message editors need. */
     writing: messageApi(request),
     sends: sendsApi(request),
     async dashboard() {

@@ -123,7 +123,7 @@ export interface CampaignsProps {
 /** What the address says when the owner comes back from a payment page. */
 export interface CheckoutReturn {
   tab: 'wallet' | 'numbers';
-  /** The outcome of saving a card (`setup`), and of buying call minutes (`pack`). */
+  /** The outcome of saving a card (`setup`), and of adding call balance (`pack`). */
   setup: CheckoutOutcome;
   pack: CheckoutOutcome;
   session: string;

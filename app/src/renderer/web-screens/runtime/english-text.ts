@@ -34,7 +34,7 @@ function indexOf(english: Words, words: Words): TextIndex {
   return index;
 }
 
-/** Returns a function that translates a text; empty if it can't. `hebrew` holds the screens' Hebrew texts. */
+/** Returns a function that translates a text, or returns '' if it can't. `hebrew` holds the screens' Hebrew texts. */
 export function englishTextTranslator(index: Map<string, TextIndex>, hebrew: CopyPack) {
   return function translateEnglishText(text: string, language: string): string {
     const known = index.get(language);

@@ -16,7 +16,7 @@ interface Thread {
 
 const noThread = (key: string): Thread => ({ key, messages: [], cursor: '', isLoaded: false, error: '' });
 
-/** The messages of one conversation, read again regularly and after each `revision`. */
+/** The messages of one conversation, read again regularly and whenever `revision` changes. */
 export function useThread(api: AudienceApi, key: string, revision: number) {
   const [state, setState] = useState(() => noThread(key));
   const [isLoadingOlder, setLoadingOlder] = useState(false);

@@ -52,7 +52,7 @@ export function CampaignLibrary() {
   const [view, setView] = useStoredView('campaigns');
   const [ask, setAsk] = useState(atStart);
   const [clearings, setClearings] = useState(0);
-  /** Id of the row whose select lists all folders. With hundreds of folders, all rows would hold thousands of options. */
+  /** The id of the only row whose select has all folders as options: hundreds of options in every row would be slow. */
   const [choosesFolder, setChoosesFolder] = useState('');
   const [dialog, setDialog] = useDialogSubject<{ folder?: CampaignFolder }>();
   const box = useRef<HTMLDivElement>(null);

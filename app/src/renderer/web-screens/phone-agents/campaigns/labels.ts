@@ -39,7 +39,7 @@ export const contactStates = ({ say, t }: Pick<Speech, 'say' | 't'>): Record<str
   failed: say('Failed'),
 });
 
-/** Outcomes that every campaign has beside its own. */
+/** The outcomes that every campaign has, besides those that the owner defines. */
 const OUTCOME_LABELS: Labels = {
   no_answer: (say) => say('No answer'),
   busy: (say) => say('Busy'),

@@ -62,7 +62,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
     wasOpen.current = open;
   }, [open]);
 
-  // ignores a status that the app has asked for before the owner changed it
+  // ignores an answer about the status if it was requested before the owner changed the status
   const [changed, setChanged] = useState<{ state: CampaignState; at: number }>();
   const live = poll.data && poll.data.askedAt >= (changed?.at ?? 0) ? poll.data.campaign : changed?.state;
   const { status, status_reason, status_message } = live ?? campaign;
@@ -125,7 +125,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
       async show(now) {
         setShownCount(now?.people);
         await onChanged();
-        setOpen('consent'); // opens the question with the current settings
+        setOpen('consent'); // asks the owner again, now with the current settings
       },
     });
   }

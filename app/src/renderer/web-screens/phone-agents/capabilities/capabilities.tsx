@@ -80,7 +80,7 @@ function CapabilityForm({ api, fresh, catalog, onDirty, onTest, onDesign }: Form
     setState(next);
     copy.mergeRecord(heldIn(next));
   }
-  // the effect also runs when the owner comes back to this screen, but each read counts once: a save may be newer
+  // when the owner comes back to this screen, the effect runs again, but an old answer mustn't replace a newer save
   const heard = useRef(fresh);
   const hear = useEffectEvent(() => {
     if (heard.current !== fresh) refresh(fresh);

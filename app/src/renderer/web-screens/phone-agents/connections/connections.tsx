@@ -25,7 +25,7 @@ export default function BusinessConnectionsPanel(tab: BusinessConnectionsProps) 
   const [catalog, setCatalog] = useState<ConnectionsCatalog>();
   const [activity, setActivity] = useState<FollowThroughActivity>();
   const excerpt = useWorkingCopy<Source>(useCopyOf()('excerpt'), () => noSource);
-  /** Shows a source. Choosing one is no unsaved work; only edits of the excerpt are. */
+  /** Shows what the owner has chosen in the notebooks. Only edits of the excerpt are unsaved work, not the choice. */
   function showSource(next: Source) {
     excerpt.end();
     excerpt.mergeRecord(next);

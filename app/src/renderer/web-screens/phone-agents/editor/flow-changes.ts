@@ -10,7 +10,7 @@ interface FlowChange {
   after?: unknown;
 }
 
-/** The items of these lists are matched by this key, not by their position. */
+/** For each list, the key by which its items are matched. Their position may change. */
 const IDENTITIES: Record<string, string> = { nodes: 'id', fields: 'key', topics: 'id' };
 
 const isRecord = (value: unknown): value is Record<string, unknown> =>

@@ -59,7 +59,7 @@ interface Suggestion {
 }
 
 export interface ImprovementAdvice {
-  /** The profile's version that was analyzed. */
+  /** The version of the agent that was analyzed. */
   base_version?: number;
   advice: { summary: string; suggestions: Suggestion[] };
 }

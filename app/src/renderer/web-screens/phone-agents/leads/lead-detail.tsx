@@ -38,7 +38,7 @@ interface Props {
   onDirty(isDirty: boolean): void;
 }
 
-/** What a caller has confirmed, what the business does about it, and how well it fits. */
+/** What a caller has confirmed, how the business follows up, and how well the lead fits. */
 export function LeadDetail(props: Props) {
   const { lead, setLead, profile, busy, run, dirty, onBack, onInspect, onDirty } = props;
   const speech = useI18n();

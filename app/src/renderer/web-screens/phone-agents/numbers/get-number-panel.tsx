@@ -31,7 +31,7 @@ interface Props {
   onAddBalance(): void;
 }
 
-/** Buys a phone number from the call balance: the owner chooses a country, then one of its free phone numbers. */
+/** Buys a phone number with the call balance: the owner chooses a country, then one of the numbers on offer there. */
 export function GetNumberPanel(props: Props) {
   const { balance, incrementSeconds, onClose, onBuying, onBought, onAddBalance } = props;
   const { say } = useI18n();

@@ -33,7 +33,7 @@ interface Props {
   readCount: number;
   onWalletChanged(): unknown;
   onAddBalance(): void;
-  /** Tells whether a payment or release is running. Only this panel shows its result. */
+  /** Tells whether a phone number is being bought, paid for or released. Only this panel shows the result. */
   onBusy(isBusy: boolean): void;
 }
 

@@ -42,7 +42,7 @@ export default function Simulator(props: SimulatorProps) {
         .turn(run.id, run.version, pending.requestId, message)
         .catch(async (failure: unknown) => {
           if (errorCode(failure) !== 'version_conflict') throw failure;
-          // the previous message counted, and only its answer was lost
+          // the previous message did reach the agent, and only the answer was lost
           setRun({ ...run, ...(await testingApi.simulation(run.id)), typed });
           throw new PhoneError('message_overtaken');
         });

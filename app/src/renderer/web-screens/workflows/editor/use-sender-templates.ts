@@ -5,7 +5,7 @@ import type { JourneyApi } from '../requests.ts';
 
 const NONE: MessageTemplate[] = [];
 
-/** The templates of the number that will send, or `fallback` while no number is chosen. */
+/** The templates of the WhatsApp number that will send, or `fallback` while none is chosen. */
 export function useSenderTemplates(
   api: JourneyApi,
   sender: Pick<WhatsAppNumber, 'id' | 'account'> | undefined,

@@ -17,7 +17,7 @@ interface Props {
   insertNodeOnEdge(id: string, type: string): void;
 }
 
-/** Kinds of steps with outcomes of their own, which their connections can have as a condition. */
+/** The outcomes of some kinds of steps. The connections that leave such a step can have an outcome as a condition. */
 const OUTCOMES: Record<string, readonly string[]> = {
   social_follow: ['following', 'not_following', 'unknown'],
   contact_detail: ['valid', 'invalid'],

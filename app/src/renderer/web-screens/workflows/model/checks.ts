@@ -91,7 +91,7 @@ interface Words {
   templates: MessageTemplate[];
 }
 
-/** The problem that keeps a step's message from being sent, if any. Campaigns follow the same rule. */
+/** The problem that keeps a step's message from being sent, if any. The same rules hold for campaigns. */
 function messageProblem({ type, data }: JourneyNode, label: string, { tx, say, templates }: Words) {
   const kind = normalizeNodeType(type);
   const text = (key: string) => asText(data[key]);
