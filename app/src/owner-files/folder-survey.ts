@@ -78,7 +78,10 @@ export interface FolderSurvey {
   remade: string[];
 }
 
-/** What an earlier survey listed or skipped. The new one decides the same, whatever lies beside a folder by now. */
+/**
+ * What an earlier survey listed or skipped. The new survey skips the same folders, even if the files beside them, by
+ * which it would recognise a tool's folder, have changed.
+ */
 export interface EarlierSurvey {
   files: Iterable<string>;
   remade?: Iterable<string>;

@@ -189,7 +189,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
   }
 
   const repositoryOf = repositoryAmong(point.repositories);
-  /** Compares the marks of links, folders, permissions and the repositories' own files. */
+  /** Whether the owner has changed a link, folder, permission or repository file, judged by its marks (`marks.ts`). */
   async function byMark(place: string): Promise<Version['yours']> {
     const rel = pathBelow(folder, place);
     const isInRepository = Boolean(repositoryOf(rel));

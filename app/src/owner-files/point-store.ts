@@ -437,7 +437,7 @@ export async function copyWrittenAgain(
   return [...saved.values()];
 }
 
-/** Copies a file again until it doesn't change meanwhile, except by growing. Undefined if it always changes. */
+/** Copies a file until it doesn't change while it is copied, or only grows. Undefined if it changes each time. */
 async function copyAtRest(
   folder: string,
   copyOf: (rel: string) => string,

@@ -117,7 +117,8 @@ export async function planRestore(target: Restorable) {
     if (deleted && (await isThere(deleted))) newlyGone.add(rel);
   }
   for (const rel of newlyGone) differing.push({ rel, does: 'recreate' });
-  // Files with only another date are restored too, to keep photos in order, but listed only if nothing else differs.
+  // Files that differ only in their date are restored too, to keep photos in order. They are listed only if nothing
+  // else differs.
   if (!differing.length && !besides.length && !behindLinks.length && !repositories.length)
     differing.push(...dated);
   differing.push(...besides, ...behindLinks);

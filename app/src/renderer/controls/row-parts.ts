@@ -15,7 +15,7 @@ export function pressableRow(className: string, open: () => unknown): HTMLElemen
   return row;
 }
 
-/** A text that people wrote, in its own direction. */
+/** A text that people wrote, in its own text direction. */
 export function ownDirection(className: string, text: Words): HTMLElement {
   const line = el('span', className, text);
   line.dir = 'auto';

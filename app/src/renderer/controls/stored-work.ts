@@ -57,7 +57,7 @@ export function keepWork(id: string, { name, at, value }: Work) {
   hold(id, name, false);
 }
 
-/** Writes all changes at once. Also called before the window closes, without waiting for the pause. */
+/** Stores all changes at once. Also called before the window closes, without waiting for the pause. */
 export function writeWork() {
   for (const [id, { name, at, value }] of due)
     hold(id, name, isWritten(keyOf(id), JSON.stringify({ ...nameToStore(name), at, value })));
@@ -110,7 +110,7 @@ export const storedWorkIds = () => [
   ...new Set([...due.keys(), ...choicesWith(WORK_PREFIX).map((key) => key.slice(WORK_PREFIX.length))]),
 ];
 
-/** Deletes all work when the account ends. Nothing is written afterwards, not even when the page closes. */
+/** Deletes all work when the account ends. Nothing is stored afterwards, not even when the page closes. */
 export function forgetWork() {
   isAccountOver = true;
   due.clear();

@@ -211,7 +211,7 @@ export function openCopy<Value extends object>(
     },
     /** Call it once the changes were saved, sent or discarded. */
     end,
-    /** Runs `send`. No form opens with the changes meanwhile. Without a call of `end` they are unsaved again afterwards. */
+    /** Runs `send`. No form opens with the changes meanwhile. Unless `end` was called, they are unsaved again then. */
     async send<Answer>(send: () => Answer): Promise<Awaited<Answer>> {
       const own = draft;
       const sent = { ...own.value };

@@ -52,7 +52,7 @@ export const agentIn = (answer: unknown): Fields => {
   return 'agent' in fields ? fieldsOf(fields.agent) : fields;
 };
 
-/** Id of the agent that this one reports to; empty if it reports to the owner or to the agent manager. */
+/** Id of the agent to which the agent in the settings reports; empty for the owner and for the agent manager. */
 export const parentNow = () => S.parentOf.get(AGS.id) ?? '';
 
 export async function readRecord() {

@@ -1,4 +1,4 @@
-// Asks what a task is that the owner has dragged out of a card: one of the agent's ready actions, or the owner's text.
+// Asks what the agent should do when the owner has dragged a task out of its card: a ready action, or the owner's text.
 import { $ } from '../../shared/element.ts';
 import { fill, h } from '../../shared/h.ts';
 import { isComposing } from '../../shared/keys.ts';

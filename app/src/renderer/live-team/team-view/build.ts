@@ -1,4 +1,4 @@
-// Puts the cards into their places: in departments that wrap with the window, or on a plane that moves and zooms.
+// Puts the cards into their places: in departments that fit the window's width, or on a plane that moves and zooms.
 import { h } from '../../shared/h.ts';
 import { avatarEl, safeAvatar } from '../card-parts/faces.ts';
 import { deptLabel, roleOf, sayName } from '../live-model/agent-words.ts';

@@ -16,7 +16,7 @@ interface CameBack {
   earlier: string;
 }
 
-/** Tells that a refused message is in the draft to its agent again. Text boxes that show the draft put it first. */
+/** Tells that a refused message is in the draft to its agent again. Text boxes show it before any newer text. */
 export const draftBack = listeners<CameBack>();
 
 /** By agent: the text of refused messages with which the owner's draft to this agent begins. */

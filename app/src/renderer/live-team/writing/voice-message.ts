@@ -22,7 +22,7 @@ interface Box {
   focus(): void;
 }
 
-/** The only recording of the page. */
+/** The page's recording; there is never more than one. */
 let current: { box: Box; stop(keep: boolean): void } | undefined;
 let isStarting = false;
 
