@@ -10,7 +10,7 @@ interface Bridge {
 
 const bridge = () => (globalThis as unknown as Bridge).qv2;
 
-/** The calls for the whole account and this computer. A proxy, since tests set the functions only after the import. */
+/** The calls to the main process that need no business. A proxy, since tests set `globalThis.qv2` after the import. */
 export const qv2 = new Proxy({} as Qv2, {
   has: (_, name) => name in bridge(),
   get: (_, name) => Reflect.get(bridge() ?? {}, name),

@@ -76,7 +76,7 @@ export function webScreen({ page, hebrew, words }: WebScreen): Required<Screen> 
 
 type Standing = ReturnType<typeof build>;
 
-/** Web screens call the platform for the whole account (see `platformFetch`), so unsaved changes name no business. */
+/** Unsaved changes are kept without a business, as web screens call the platform for the whole account. */
 const copyOfAccount =
   ({ copyOf }: ScreenContext): ScreenContext['copyOf'] =>
   (...record) => {

@@ -121,7 +121,7 @@ export function VoiceFlowsPage() {
     });
   function takeSaved(saved: VoiceAgentProfile) {
     profiles.put((profiles.data ?? []).map((one) => (one.id === saved.id ? saved : one)));
-    swap(saved.id, saved); // the owner may have opened another agent meanwhile
+    swap(saved.id, saved); // does nothing if the owner has opened another agent meanwhile
   }
   async function openAgent(listed: ListedProfile) {
     try {

@@ -192,7 +192,7 @@ function EstimateSection({ config }: { config: VoiceCampaignConfig }) {
   const [size, setSize] = useState(USUAL_LIST);
   const [estimate, setEstimate] = useState<CostEstimate>();
   const contacts = Math.max(1, Math.round(readAmount(size) || 1));
-  /** Changes the size of the list. Too large a number becomes the limit in the field too, so that the owner sees it. */
+  /** Takes the number of contacts to estimate for. The field shows the limit if the owner types a larger number. */
   const takeSize = (text: string) =>
     setSize((readAmount(text) ?? 0) > LONGEST_LIST ? String(LONGEST_LIST) : text);
 
