@@ -12,10 +12,7 @@ const conversation = '/api/agents/{agent}/conversations/{id}';
 const notice = '#notice-bar .notice-title';
 const { of120 } = readyConversations;
 
-/**
- * The rows of the chat from top to bottom: groups of steps by their title, dividers by their topic, messages by who
- * wrote them.
- */
+/** The rows of the chat in order: groups of steps by title, dividers by topic, messages as "user" or "agent". */
 const outline = ({ page }: Journey) =>
   expect.poll(() =>
     page

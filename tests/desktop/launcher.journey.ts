@@ -70,8 +70,7 @@ test('a failure leaves the text and says why in a bar that has grown; nothing ou
   await status().toContain('credits');
   await expect.poll(() => field().inputValue()).toBe('Order flour');
 
-  // a message fails while the owner writes the next one: the new text stays, and the failed one returns once that is
-  // sent
+  // a message fails while the owner writes the next one: the new text stays, and the failed one returns afterwards
   await field().press('Enter');
   await field().fill('Call Priya');
   await status().toContain('credits');

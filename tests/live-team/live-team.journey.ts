@@ -20,10 +20,7 @@ async function openBoard() {
   return { ...app, canvas: await openLiveTeam(app) };
 }
 
-/**
- * Requests for the list of delegations, which only the canvas reads. The `since` oldest requests for any list don't
- * count.
- */
+/** The canvas's own requests for delegations. The `since` oldest requests for lists of any kind don't count. */
 const asked = ({ platform }: Journey, since: number) =>
   platform
     .requests('GET /api/agents/{list}')

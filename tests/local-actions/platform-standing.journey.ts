@@ -1,5 +1,4 @@
-// A web server may answer in the platform's place, or nothing at all. The app mustn't take either for a decision of the
-// platform.
+// The app mustn't mistake a web server that answers in the platform's place, or silence, for the platform's decision.
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';

@@ -11,10 +11,7 @@ const tell = (kind: string) =>
   `top.postMessage({ kind: ${JSON.stringify(kind)}, isGuarded: ${isGuarded} }, '*')`;
 const document = (kind: string) => `<body><script>${tell(kind)}</script>`;
 
-/**
- * A page whose `output` counts how often each kind of frame started, and how often one started before the shell's
- * scripts.
- */
+/** A page whose `output` counts the frames of each kind, and those that started before the shell's scripts. */
 const framesPage = (rounds: number) => `<!doctype html><title>Frames</title><body><output></output><script>
   const near = location.origin, far = near.replace('localhost', '127.0.0.1');
   const text = (kind) => ${JSON.stringify(document('KIND')).replaceAll('<', '\\x3c')}.replace('KIND', kind);

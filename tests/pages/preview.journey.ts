@@ -1,5 +1,4 @@
-// The page that opens beside the conversation, tested through the calls of `qv2`. `preview-tab.journey.ts` tests its
-// tab.
+// The page that opens beside the conversation, by the calls of `qv2`. `preview-tab.journey.ts` tests its tab.
 import { readdirSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { teamOrigin } from '../../app/src/shared/own-origin.ts';

@@ -5,10 +5,7 @@ import { openWritten } from '../support/written-conversation.ts';
 
 type App = Pick<PracticeApp, 'page' | 'platform' | 'mainView'>;
 
-/**
- * Opens a conversation whose reply has these links, given by their labels. An address without a host is on the
- * platform.
- */
+/** Opens a conversation whose reply has these links, by their labels. An address without a host is on the platform. */
 export function offerLinks(app: App, links: Record<string, string>) {
   const lines = Object.entries(links).map(
     ([label, address]) => `- [${label}](${new URL(address, app.platform.address).href})`,

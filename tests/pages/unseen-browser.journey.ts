@@ -95,8 +95,7 @@ describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
       const opened = await openWithForeignPage();
       const { desktop, app } = opened;
       const field = await fieldsIn[where]!(opened);
-      // no handler of the page gets a key, so each one goes to the browser; `isComposing` pauses the app's own
-      // shortcuts
+      // the page handles no key, so the browser gets each one; `isComposing` pauses the app's own shortcuts
       await field.evaluate((field, isOurs) => {
         const page = field.ownerDocument;
         const first = (name: string, hear: (event: Event) => void) =>

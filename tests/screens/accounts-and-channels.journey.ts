@@ -313,8 +313,7 @@ test('Facebook is connected in three ways, and a named connection covers two of 
   for (const name of [/^Corner Books 1 /, /^Corner Books 12 /])
     await dialog.getByRole('checkbox', { name }).check();
   await dialog.getByLabel('Omar').check();
-  // the connection is made, but sharing it fails: "Save" then continues with the same connection and makes no second
-  // one
+  // the connection is made, but sharing it fails: "Save" continues with it and makes no second one
   platform.answer(`PUT ${GRANTS}`, { status: 500, times: 1 });
   await press(app, 'Save', 'dialog[open]');
   await dialog.getByText('Could not save this connection').waitFor();

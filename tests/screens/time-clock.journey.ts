@@ -166,10 +166,7 @@ test('in one day a shift goes, another changes and a night is added; what overla
   await page.keyboard.press('Escape');
 });
 
-/**
- * Adds the clock-outs that were forgotten yesterday. On the first of a month, the previous month couldn't be locked
- * without them.
- */
+/** Adds yesterday's forgotten clock-outs, without which the previous month can't be locked on the first of a month. */
 async function closeYesterday({ page }: Journey) {
   await page.evaluate(async () => {
     const { webScreenFetch } = Reflect.get(window, 'qv2');

@@ -18,10 +18,7 @@ test.each(screens)('what was typed in %s is there when it is drawn anew', LONG, 
   expect(await walkTyping(app, place)).toEqual([]);
 });
 
-/**
- * Reloads the screen: merely leaving it would keep it in memory. If an editor asks first, reloads the whole page
- * instead.
- */
+/** Reloads the screen, since one that is only left stays in memory. If an editor asks first, reloads the whole page. */
 async function drawAnew(app: Journey) {
   await app.page.evaluate(`document.getElementById('btn-embed-reload').click()`);
   if (await app.page.locator('dialog.confirm-dialog[open]').count()) await reloadPage(app);

@@ -14,7 +14,7 @@ test.each(builtScreens())('%s speaks every language that is walked', { timeout: 
   expect(await walkInLanguages(await sharedApp(), name, languages)).toEqual([]);
 });
 
-/** A screen with faults. It is sent into the page as text, so it can't use anything else of this file. */
+/** A screen with faults to find. It is sent into the page as text, so it can't use the rest of this file. */
 const careless: Screen['mount'] = (root) => {
   root.innerHTML = `
     <p style="overflow: hidden; inline-size: 20px; white-space: nowrap">إغلاق</p>

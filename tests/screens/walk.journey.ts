@@ -13,7 +13,7 @@ test.each(builtScreens())('the walk finds nothing in %s', { timeout }, async (na
   expect(await walkScreen(await sharedApp(), name)).toEqual([]);
 });
 
-/** A screen with faults. It is sent into the page as text, so it can't use anything else of this file. */
+/** A screen with faults to find. It is sent into the page as text, so it can't use the rest of this file. */
 const careless: Screen['mount'] = (root, ctx) => {
   root.innerHTML = `
     <div role="tablist"><button role="tab" aria-selected="true">First</button><button role="tab">Second</button></div>
@@ -23,7 +23,7 @@ const careless: Screen['mount'] = (root, ctx) => {
   window.addEventListener('focus', () => {});
   URL.createObjectURL(new Blob());
   ctx.get('/api/auth/api-keys').catch(() => {});
-  // no faults: these end with the screen, or may go on
+  // these aren't faults: they end together with the screen, or are meant to outlast it
   ctx.every(60_000, () => {});
   ctx.listen(window, 'blur', () => {});
   ctx.objectUrl(new Blob());

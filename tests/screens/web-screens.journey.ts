@@ -27,7 +27,7 @@ test('links open other screens, the platform’s pages or the web, and an unknow
   await follow('https://example.org/');
   await expect.poll(computer.opened).toEqual(['https://example.org/']);
 
-  // a path that no screen has, and two below this screen's own that it can't show
+  // a path of no screen, and two below this screen's own path for which it has no view
   for (const path of ['/nobody/knows', '/test/a/b', '/test/a/b/c']) {
     platform.answer(`GET ${path}`, { body: '<title>Page</title>', headers: { 'content-type': 'text/html' } });
     await follow(path === '/test/a/b/c' ? 'Not mine' : path);

@@ -55,7 +55,7 @@ test('a test arrives signed with the shown secret, then only with the new one; t
   await page.locator('#btn-embed-task').click();
   await expect.poll(() => page.locator('#input').inputValue()).toContain(`Till · ${receiver.address}`);
 
-  // a faulty platform, whose list contains the secret too
+  // a faulty platform also sends the secret with the list: the app must not store it
   platform.answer(`GET ${SUBSCRIPTIONS}`, {
     body: { subscriptions: [{ id: 1, description: 'Leaky', secret: second }] },
   });

@@ -1,4 +1,4 @@
-// What the app announces before something is sent, compared with what the practice platform then receives. For
+// Compares what the app announces before it sends something with what the practice platform then receives. For
 // campaigns and their sequences, `what-leaves.test.ts` beside their form does this.
 import { expect, test } from 'vitest';
 import { openContracts, SLOW } from '../support/contracts.ts';
@@ -21,7 +21,7 @@ const inZone = (at: string, options: Intl.DateTimeFormatOptions) =>
   new Intl.DateTimeFormat('en-US', { timeZone: ZONE, ...options }).format(
     new Date(`${at.replace(/Z$/, '')}Z`),
   );
-/** Holds an answer until the returned function is called. What changes meanwhile mustn't change what was sent. */
+/** Delays an answer until the returned function is called. Changes made meanwhile mustn't change what was sent. */
 function held({ platform }: Journey, route: string) {
   let letGo = () => {};
   platform.answer(route, { until: new Promise<void>((resolve) => (letGo = resolve)), times: 1 });
@@ -93,7 +93,7 @@ const ways: Record<string, (app: Journey) => Promise<Leaving>> = {
     await form.getByLabel('Post text').fill('Open on Sunday');
     await form.getByRole('button', { name: 'Facebook' }).click();
     const plan = form.getByRole('button', { name: /^Schedule/ });
-    // the accounts haven't loaded, so nobody can see where the post would go
+    // the accounts haven't loaded, so the owner can't see yet where the post would go
     await expect.poll(() => plan.isDisabled()).toBe(true);
     letGo();
     const account = form.getByRole('button', { name: 'The Corner Café' });
@@ -326,7 +326,7 @@ const ways: Record<string, (app: Journey) => Promise<Leaving>> = {
     await openTab(app, 'campaign');
     await press(app, 'History');
     await page.getByRole('button', { name: /before the holidays/ }).click();
-    // two of its concepts already have videos
+    // two concepts of this campaign already have videos
     await page.locator('.vd-concept').last().getByRole('button', { name: 'Approve' }).click();
     const said = await page.locator('.vd-review').innerText();
     await page.getByRole('button', { name: /^Generate all/ }).click();
@@ -381,7 +381,7 @@ const ways: Record<string, (app: Journey) => Promise<Leaving>> = {
     await dialog.getByLabel('United States · Local').check();
     letGo();
     await expect.poll(() => find.isEnabled()).toBe(true);
-    // the numbers found are British, but the form now shows the American price
+    // the British numbers that were found disappear, since the form now shows the American price
     await expect.poll(() => buy.count()).toBe(0);
     await find.click();
     const said = await buy.innerText();

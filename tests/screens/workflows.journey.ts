@@ -71,7 +71,7 @@ test('the keyboard alone adds, moves, connects and deletes steps, undo brings th
   const { page, platform } = app;
   await press(app, 'Catering inquiry');
   await card(app, 'End').waitFor();
-  await page.locator('.graph:focus').waitFor(); // the editor takes keys only from here on
+  await page.locator('.graph:focus').waitFor(); // the editor reacts to keys only once it has the focus
   await keys(app, 'l');
   await app.text('#embed-host .journey-head').toContain('Not saved');
   await keys(app, 'Control+z');
@@ -98,14 +98,15 @@ test('the keyboard alone adds, moves, connects and deletes steps, undo brings th
   await card(app, 'Split').focus();
   await keys(app, 'Enter', 'Delete');
   await card(app, 'Split').waitFor({ state: 'detached' });
-  await page.locator('.journey-editor:focus-within').waitFor(); // the deleted step had the focus
+  // the deleted step had the focus, which stays in the editor
+  await page.locator('.journey-editor:focus-within').waitFor();
   await keys(app, 'Control+z');
   await card(app, 'Split').waitFor();
   await box.getByLabel('Name', { exact: true }).first().focus();
   await keys(app, 'Delete', 'v');
   await expect.poll(() => cards(app)).toContain('Split');
 
-  // a field that was locked during the save has the focus again
+  // the field is locked while the app saves, and gets the focus back afterwards
   await card(app, 'End').click();
   const name = box.getByLabel('Name', { exact: true }).last();
   await name.focus();
@@ -143,7 +144,7 @@ test('unsaved edits are still there after leaving and after a restart, until the
   await card(app, 'End').waitFor();
   await expect.poll(() => kept.count()).toBe(0);
 
-  // changes that an agent makes meanwhile stay
+  // saving keeps the step that an agent adds while the owner edits
   await card(app, 'End').click();
   await box.getByLabel('Name', { exact: true }).last().fill('Bye');
   const elsewhere = async (method: string, path: string, body?: object) => {
@@ -165,7 +166,7 @@ test('unsaved edits are still there after leaving and after a restart, until the
     graph: { nodes: expect.arrayContaining([expect.objectContaining({ id: 'new' })]) },
   });
 
-  // an unfinished list stays in its step, until all edits are discarded
+  // a half-typed list is still in its step after a reload, until the owner discards all edits
   await card(app, 'Bye').click();
   await box.getByLabel('Name', { exact: true }).last().fill('See you');
   await card(app, 'Weekly news').click();
@@ -207,7 +208,8 @@ test('a workflow that was only described runs from right to left in Hebrew, keep
     saved!.body as { graph: { nodes: { id: string; position: { x: number; y: number } }[] } }
   ).graph;
   const { position } = nodes.find(({ id }) => id === 'wait')!;
-  expect(position.x).toBeGreaterThan(500); // the step stays where it was, as in English
+  // the saved position is that of the left-to-right drawing, although Hebrew shows it mirrored
+  expect(position.x).toBeGreaterThan(500);
   expect(position.y).toBeGreaterThan(220);
 
   await card(app, 'המתנה לתשובה').click();
@@ -238,7 +240,7 @@ test('merge fields fill a preview and are restored, and a notice that was lost o
   await box.getByRole('button', { name: 'Restore' }).nth(1).click();
   await expect.poll(() => link.inputValue()).toBe('https://bakery.example/workshop');
   await press(app, 'Add field');
-  // while it is being typed, the key is for a moment the same as the first field's
+  // while the owner types this key, it is the same as the first field's for a moment
   await box.getByLabel('Stable key').last().pressSequentially('workshop_link_2');
   await expect.poll(() => link.inputValue()).toBe('https://bakery.example/workshop');
 

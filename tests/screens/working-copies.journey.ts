@@ -1,4 +1,4 @@
-// Unfinished edits of a record wait for the owner, and are gone everywhere once they were saved or discarded.
+// A record's unsaved edits wait for the owner, and are gone everywhere once they were saved or discarded.
 import { expect, test } from 'vitest';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
@@ -25,7 +25,7 @@ test('what is typed for a new entry in a panel is still there after leaving', LO
 
   platform.answer('POST /api/agents/{agent}/goals', { delay: 1500, times: 1 });
   await page.locator('#workspace-body .goal-composer').last().getByRole('button', { name: 'Create' }).click();
-  await page.locator('#btn-workspace-back:visible').click(); // before the platform has answered
+  await page.locator('#btn-workspace-back:visible').click(); // leaves the panel before the platform has answered
   await expect.poll(async () => (await own()).inputValue()).toBe('');
   await expect.poll(() => kept(app)).toEqual([]);
   // the form opened meanwhile is empty too
@@ -126,7 +126,8 @@ test(
     await expect.poll(() => name.inputValue()).toBe('Ruth Adler');
     await send({ status: 500 });
     await begin();
-    await expect.poll(() => name.inputValue()).toBe('Ruth Adler'); // also in a form opened before the refusal
+    // the form was opened before the refusal arrived, and gets the text back too
+    await expect.poll(() => name.inputValue()).toBe('Ruth Adler');
     await send({});
     await expect.poll(() => kept(app)).toEqual([]);
     await begin();
@@ -140,7 +141,7 @@ test(
     await press(app, 'Cancel', 'dialog[open]');
     await expect.poll(() => kept(app)).toEqual([]);
 
-    // edits of an existing record: the field has the focus, not "Discard", which the next Enter would press
+    // when a record with unsaved edits opens, the field has the focus, not "Discard", which Enter would press
     await press(app, 'Edit');
     await name.fill('Noa');
     await reloadPage(app);
@@ -216,7 +217,7 @@ test(
     await press(app, 'Discard', '.earlier-changes');
     await expect.poll(() => kept(app)).toEqual([]);
 
-    // the platform sends the message before the owner has saved a change to it: the change can become a new message
+    // the platform sends the message before a change to it was saved: the change can become a new message
     await page.locator('.cmp-steps').getByRole('button', { name: 'Message' }).click();
     await name.fill('We open again');
     await reloadPage(app);

@@ -4,7 +4,7 @@ import { gate } from '../support/gate.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 
 const READ = 'GET /api/connections/instances';
-/** A little longer than the time between two checks of the accounts. */
+/** A little longer than the app waits before it reads the accounts again. */
 const ONE_POLL = 3500;
 
 /** Finishes a sign-in on the practice platform's control page. */
@@ -25,7 +25,7 @@ test('a sign-in counts only once a new account appears; it is shared with the ag
   const attempt = await qv2.oauthStart({ provider: 'calendar', requestId, ...place });
   expect(attempt).toMatchObject({ status: 'waiting', request_id: requestId, agent_id: 'agent-ben' });
   expect(computer.opened()).toEqual(['https://sign-in.practice.example/calendar']);
-  // still waiting: the calendar that was connected before doesn't count
+  // the sign-in hasn't succeeded yet: the calendar that was connected before doesn't count
   expect(await qv2.oauthCheck(attempt.attempt_id)).toEqual(attempt);
 
   const comeBack = platform.goAway();
@@ -138,7 +138,7 @@ test('each call is made with the session, for the business it was asked in', asy
 
   const answers = await Promise.all(calls.map(([answer]) => answer));
   expect(answers).toMatchObject(calls.map(([, expected]) => expected));
-  const ofTheOwner = /profile|data-export/; // the same in every business
+  const ofTheOwner = /profile|data-export/; // paths of requests about the owner, which name no business
   const businessOf = (path: string) => (ofTheOwner.test(path) ? undefined : 'business-bakery');
   const expected = received().map(({ path }) => ({ cookie: true, businessId: businessOf(path) }));
   expect(received()).toMatchObject(expected);

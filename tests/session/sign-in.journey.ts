@@ -72,7 +72,7 @@ test('a signed-in owner whose platform is away is told so, and gets in by itself
 
   const back = await startPracticePlatform({ port: Number(new URL(away.address).port) });
   onTestFinished(back.stop);
-  // the app tries again after 10 s; the rest is for a busy machine
+  // the app tries again after 10 s, and a busy machine needs a little longer
   await app.page.locator('#view-main').waitFor({ timeout: 12_000 });
 });
 

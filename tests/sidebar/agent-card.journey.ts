@@ -17,7 +17,7 @@ test('the card sends only what changed, and a refused change goes back to what w
   const { page, platform, qv2 } = app;
   const card = page.locator('#agent-drawer');
 
-  // the list of agents has no row for the manager, and this answer has no persona
+  // the card gets no persona from the platform this time, and the list of agents has no row for the manager
   platform.answer('GET /api/agents/{agent}/identity', { body: { agent: { name: 'Maya' } }, times: 1 });
   await page.locator('#messages .start').waitFor();
   await press(app, 'Agent card');
@@ -58,7 +58,7 @@ test('the card sends only what changed, and a refused change goes back to what w
   await press(app, 'Pause', '#agent-drawer');
   await app.text('#agent-drawer .status-badge').toBe('Paused');
 
-  // an answer that arrives after the owner has opened another agent changes nothing there
+  // the owner opens another agent before the answer arrives: that agent stays open, and no card appears
   const letAnswerCome = holdNext(app, update);
   await card.getByLabel('Name').fill('Benjamin');
   await press(app, 'Save');
@@ -83,7 +83,7 @@ test('an agent is made, archived, and comes back paused', async () => {
   await press(app, 'Create agent');
   await app.text('#chat-title').toBe('Nina');
 
-  // a read of the agents that began before the archiving still contains her, and ends after it
+  // the app begins to read the agents before Nina is archived: the late answer must not bring her back
   const map = 'GET /api/agents/whatsapp-routed-map';
   const asked = platform.requests(map).length;
   const letAnswerCome = holdNext(app, map);

@@ -13,7 +13,7 @@ const office = {
   made_by_an_agent: true,
 };
 
-/** The agents below the manager, with the headers in brackets. */
+/** The agents below the manager, with the names of sections in brackets. */
 const listed = ({ page }: Journey) =>
   expect.poll(async () => {
     const names = await page
@@ -76,7 +76,7 @@ test('agents are arranged with the mouse, the menus and the keys, and stand so a
   const again = await openApp({ platform: app.platform, computer: app.computer });
   await listed(again).toBe(arranged);
 
-  // the folded strip shows every agent, also those in closed sections and those that the search hides
+  // the narrow sidebar shows every agent, even if its section is closed or the search doesn't find it
   await again.page.locator('#agent-search').fill('iris');
   await again.page.locator('#btn-side-fold').click();
   await agentRow(again, 'agent-clara').press('ArrowDown');
@@ -132,7 +132,7 @@ test('a refresh doesn’t interrupt typing a name, a menu or a drag, and its cha
   const { page, platform } = app;
   const refresh = await takeClock(app);
   const ben = agentRow(app, 'agent-ben');
-  /** Refreshes the list after a change to Ben, for which his row would usually be rebuilt. */
+  /** Refreshes the list after changes to Ben and Omar. Ben's row would be rebuilt if nothing was going on in it. */
   async function refreshWith(role: string) {
     await app.qv2.updateAgent('agent-ben', { role });
     await app.qv2.updateAgent('agent-omar', { name: `Omar ${role}` });
@@ -228,7 +228,7 @@ test('picked agents are paused together, a refusal is told, and picks end with t
 test('the links above the agents are reordered, hidden and brought back', async () => {
   const app = await sharedApp();
   const { page } = app;
-  // shows exactly these three links, whichever screens exist
+  // hides all links but these three, so that the test doesn't depend on which screens exist
   await page.locator('.side-link').evaluateAll((all: HTMLElement[]) => {
     for (const link of all) link.hidden = !link.matches('#btn-mail-entry, #btn-phone, #btn-brain');
   });

@@ -32,13 +32,13 @@ test('rows show their state; pin, rename, move, archive and undo work by mouse a
   await app.text(`${gardenRow(3)} .conv-when`).toMatch(/^[^·]+ · WhatsApp$/);
   await expect.poll(() => page.getByRole('img', { name: 'New reply' }).count()).toBe(2);
 
-  // the open conversation's row has the focus, and keeps it while it moves to the pinned ones
+  // the open conversation's row keeps the focus while pinning moves it to the top
   for (const key of ['Shift+F10', 'Enter']) await page.keyboard.press(key);
   await sectionOf(app, gardenRow(1)).toBe('pinned');
   await page.keyboard.press('F2');
   await page.keyboard.type('  The   Cohens ');
 
-  // a waiting conversation makes the app read the list again and again: this mustn't disturb a name that is being typed
+  // a conversation that waits makes the app read the list again and again, which must not disturb the half-typed name
   platform.addConversation(readyGroups.agentId, 'Came meanwhile');
   const read = platform.requests(list).length;
   await expect
@@ -67,7 +67,7 @@ test('rows show their state; pin, rename, move, archive and undo work by mouse a
   refusal.open();
   await sectionOf(app, gardenRow(6)).toBe('g:g_visits');
 
-  // each archived conversation can be restored for eight seconds of its own
+  // the owner can restore each archived conversation for eight seconds, even if others are archived meanwhile
   for (const number of [6, 11]) {
     await choose(app, gardenRow(number), 'Archive');
     await page.locator(gardenRow(number)).waitFor({ state: 'detached' });
@@ -120,14 +120,14 @@ test('a group made while the groups cannot be read joins them once they can', as
   await page.keyboard.type('Visits\n');
   await choose(app, '[data-section="g:g_invoices"] .conv-group', 'Rename group');
   await page.keyboard.type('Bills\n');
-  // the list stays scrolled where the owner is, far below the open conversation
+  // renaming a group doesn't scroll the list up to the open conversation
   await app.texts('.conv-group-name').toContain('Bills');
   await expect.poll(() => page.locator('.conv-item.active:focus').count()).toBe(0);
   await choose(app, '[data-section="g:g_quotes"] .conv-group', 'Delete group');
   await stored().toEqual(['Visits', ...groupNames.slice(2, -1), 'Bills', 'Winter work']);
   await sectionOf(app, gardenRow(12)).toBe('rest');
 
-  // a change that waits to be saved goes to its own business, even when another one was opened meanwhile
+  // a change that waits to be saved goes to the business it was made in, even if the owner opens another one meanwhile
   const letStoreEnd = holdNext(app, storeGroups);
   for (const id of ['g_orders', 'g_upkeep'])
     await choose(app, `[data-section="g:${id}"] .conv-group`, 'Delete group');

@@ -1,4 +1,4 @@
-// What switching between conversations costs: requests to the platform, and memory of the page.
+// How many requests switching between conversations makes, and how much memory of the page it takes.
 import { ofComposer } from '../support/composer.ts';
 import { setTimeout as pause } from 'node:timers/promises';
 import { readyConversations } from '../../practice-platform/index.ts';
@@ -8,7 +8,7 @@ import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 
 const { of120, of600 } = readyConversations;
 
-/** Time for requests to arrive that the window doesn't wait for. */
+/** Time for the last requests to arrive, which the window makes without waiting for them. */
 const afterwards = 500;
 
 /** Requests that the app makes regularly, whatever the window does. Unlike the window's own, they name no agent. */
@@ -45,7 +45,7 @@ async function requests(app: PracticeApp): Promise<Figure[]> {
   const settle = async () => {
     const all = await count(() => write(app, 'Good morning').then(() => answered(app)));
     const afterRun = all.slice(all.findLastIndex(({ path }) => path.endsWith('/events/stream')) + 1);
-    // the work after a run begins with reading the messages; an open list is also read during the run
+    // what the app does after a run begins with reading the messages; an open list is also read during the run
     const ofSettle = afterRun.slice(afterRun.findIndex(({ path }) => path.endsWith('/messages')));
     const own = ofSettle.filter(({ path }) => !besideRoster.test(path) && !ofList.test(path));
     return { own, ofList: ofSettle.filter(({ path }) => ofList.test(path)) };
@@ -83,7 +83,8 @@ async function requests(app: PracticeApp): Promise<Figure[]> {
       name: 'requests per settle, the list of conversations open',
       unit: '',
       value: settleWithList.own.length + settleWithList.ofList.length,
-      mark: { atMost: 9 }, // marking as read, the list, and the groups, which the agent may have changed
+      // marks the conversation as read, and reads the list and the groups, which the agent may have changed
+      mark: { atMost: 9 },
     },
   ];
 }
@@ -93,7 +94,7 @@ const repeated = (made: { path: string }[]) => made.length - new Set(made.map(({
 async function memory(app: PracticeApp): Promise<Figure> {
   const tools = await app.context.newCDPSession(app.page);
   let opened = 0;
-  /** The memory that the page uses, without garbage, once agents were opened so many times. */
+  /** The memory that the page uses, without garbage, after agents were opened this many times. */
   const after = async (openings: number) => {
     for (; opened < openings; opened++) await openAgent(app, (opened % 2 ? of120 : of600).agentId);
     await pause(afterwards);

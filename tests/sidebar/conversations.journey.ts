@@ -35,7 +35,7 @@ test('the manager opens first, an agent on its newest conversation, and the list
   await newestMessage(app).toBe('conversation-superseded-151');
   await expect.poll(() => page.locator('#conv-panel').isVisible()).toBe(false);
 
-  // the list stays open over a new conversation, and shows it after its first run
+  // the list of conversations stays open when a new one begins, and contains it after its first run
   await page.locator('#btn-conversations').click();
   await page.locator('#btn-new-chat').click();
   await page.locator('#messages .start').waitFor();
@@ -66,9 +66,7 @@ test('an opening that is slow or fails never paints over a later one, and can be
   const { page, platform, qv2 } = app;
   await page.locator('#messages .start').waitFor();
 
-  /**
-   * Waits until the window's own request was answered: this one is sent later and takes as long, so it ends after it.
-   */
+  /** Repeats a request of the window a little later. It takes as long, so by its end the window has its answer too. */
   const outwait = (ask: () => Promise<unknown>) => ask().catch(() => {});
 
   const slowList = platform.answer('GET /api/agents/agent-clara/conversations', { delay: 600 });
@@ -97,7 +95,7 @@ test('an opening that is slow or fails never paints over a later one, and can be
   await page.locator('#conv-list').getByRole('button', { name: 'Try again' }).click();
   await app.texts('.conv-title').toHaveLength(2);
 
-  // text typed before the newest conversation has loaded belongs to it
+  // text that is typed before the newest conversation has loaded belongs to that conversation
   platform.answer(conversations, { delay: 1000, times: 1 });
   await rowOf(app, of600.agentId).click();
   await page.locator('#input').fill('One more order');
@@ -133,7 +131,7 @@ test('the roster comes back by itself, counts the work going on, and is searched
   await page.getByRole('button', { name: 'Running now · 2' }).click();
   await app.texts(names).toEqual(['Maya · Olive Street Bakery', 'Iris']);
 
-  // the work ends: the filter closes, and the focus stays on a row that has changed
+  // when no agent works any more, all agents are listed again, and the focus stays on its row
   const managersRow = await rowOf(app, 'agent-maya').elementHandle();
   await rowOf(app, 'agent-iris').focus();
   const managerReads = platform.requests('POST /api/agents/manager').length;

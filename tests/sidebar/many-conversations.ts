@@ -3,7 +3,7 @@ import { openAgent } from '../support/chat.ts';
 import type { PracticeApp } from '../support/practice-app.ts';
 import { switchTo } from '../support/sidebar.ts';
 
-/** Opens the newest conversation of the agent with forty of them, in five groups. */
+/** Opens the newest conversation of an agent that has forty, in five groups. */
 export async function openManyConversations(app: Pick<PracticeApp, 'page'>) {
   await switchTo(app, 'Levi Garden Design');
   await app.page.locator('#chat-title', { hasText: 'Ruth' }).waitFor();

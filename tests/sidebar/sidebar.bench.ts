@@ -13,7 +13,7 @@ export async function measure(): Promise<Figure[]> {
   const app = await startPracticeApp();
   try {
     await openLargeBusiness(app);
-    // first, since `refreshes` takes over the page's clock
+    // the search comes first, since `refreshes` replaces the page's clock
     const letter = await search(app);
     return [...(await refreshes(app)), letter];
   } finally {
@@ -23,14 +23,14 @@ export async function measure(): Promise<Figure[]> {
 
 async function refreshes(app: PracticeApp): Promise<Figure[]> {
   const { page, platform } = app;
-  // while agents work on what others have handed to them, the app would make further requests
+  // reports all delegated work as ended, since the app makes more requests while it goes on
   const { delegations = [] } = await app.qv2.liveDelegations();
   const atRest = delegations.map((work) => ({ ...work, live_state: 'failed' }));
   platform.answer('GET /api/agents/delegations/live', { body: { delegations: atRest } });
   const refresh = await takeClock(app);
   await pause(afterwards);
 
-  // counts rows when they are made, since one that is thrown away has cost as much
+  // counts rows as they are created, since even one that is thrown away costs time
   const made = await page.evaluateHandle(() => {
     const all: Element[] = [];
     const create = document.createElement.bind(document);
@@ -63,7 +63,7 @@ async function refreshes(app: PracticeApp): Promise<Figure[]> {
   ];
 }
 
-/** From the letter to the end of the frame that shows the result. "a" finds nearly all agents, in another order. */
+/** From a letter to the end of the frame that shows the result. "a" finds nearly all agents, in another order. */
 async function search({ page }: PracticeApp): Promise<Figure> {
   const timeOf = (text: string) =>
     page.locator('#agent-search').evaluate(async (field: HTMLInputElement, value) => {

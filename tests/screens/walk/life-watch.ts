@@ -1,5 +1,5 @@
-// Notes what a screen starts in the page: timers, listeners, object addresses and calls over the bridge. Each has its
-// stack, and source maps show whether the screen or the window started it.
+// Notes what a screen starts in the page: timers, listeners, object URLs and calls over the bridge. Each has its stack,
+// from which source maps tell whether the screen or the window started it.
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { findPageSourcesIn, inSourceTerms } from '../../../app/src/foundation/page-sources.ts';
@@ -7,7 +7,7 @@ import { usualBuild } from '../../support/app.ts';
 
 export interface Started {
   kind: 'timer' | 'listener' | 'object address' | 'call';
-  /** For a call its channel and its values. */
+  /** For a call, its channel and arguments. */
   what: string;
   stack: string;
   /** In milliseconds of the page's own clock. */
@@ -25,7 +25,7 @@ export async function watchLife(page: Page) {
   const all = await page.evaluateHandle(noteWhatStarts);
   return async () =>
     (await all.jsonValue()).flatMap((started) => {
-      // React listens for the page's selection from its first screen on, until the page ends
+      // React listens for this from the first React screen on, until the page ends
       if (started.what === 'selectionchange' && started.kind === 'listener') return [];
       const where = placeInScreen(started.stack);
       return where ? [{ ...started, where }] : [];
@@ -34,7 +34,9 @@ export async function watchLife(page: Page) {
 
 const places = new Map<string, string | undefined>();
 
-/** Where in a screen's code something was started. Undefined if the window started it, and for toasts, which stay. */
+/**
+ * Where in a screen's code something was started. Undefined for what the window started, and for toasts, which stay.
+ */
 function placeInScreen(stack: string) {
   if (places.has(stack)) return places.get(stack);
   const frames = (stack.match(/[^\s(]+\.js:\d+:\d+/g) ?? []).map(inSourceTerms);
@@ -47,7 +49,7 @@ function placeInScreen(stack: string) {
   return place;
 }
 
-/** Runs in the page: notes everything that starts. */
+/** Runs in the page: notes every timer, listener, object URL and call that starts. */
 function noteWhatStarts(): Started[] {
   Error.stackTraceLimit = 40;
   const all: Started[] = [];
@@ -104,7 +106,7 @@ function noteWhatStarts(): Started[] {
     after(target, 'removeEventListener', (values) => end(keyOf(values)));
   }
 
-  // The bridge can't be changed, so its messages are noted where they become text, and where answers come back.
+  // The bridge can't be changed, so this notes its messages where they become text, and where answers come back.
   type Message = { kind?: string; call?: number; channel?: string; text?: string } | undefined;
   after(JSON, 'stringify', ([message]: Message[]) => {
     if (message?.kind === 'ask') begin(`call${message.call}`, 'call', `${message.channel} ${message.text}`);

@@ -21,9 +21,7 @@ export async function prepareLook(page: Page) {
 }
 
 let families: string[] | undefined;
-/**
- * Beginnings of the keys under which the making screens look up texts. They count even if no word table has such keys.
- */
+/** Beginnings of the keys under which the screens for making media look up texts, even those that no word table has. */
 const making = ['w:', 'c:', 'a:', 'cr_'];
 
 /** The beginnings of all keys in the word tables, such as "acc_", to notice a shown key even if it has no text. */
@@ -53,7 +51,7 @@ function findWrongTexts({ within, families }: { within: string; families: string
   });
   return texts.flatMap((found) => {
     const text = found?.trim() ?? '';
-    // whole sentences can be keys too
+    // keys that begin with "c:" can be whole sentences
     if (/^[\w.:]+\w$|^c:\S/.test(text) && families.some((family) => text.startsWith(family)))
       return `raw key "${text}"`;
     // the owner types {{first_name}} for a value of the contact, so it's no fault
@@ -74,14 +72,14 @@ export function sidewaysScroll(narrow: number) {
 }
 
 async function barriers(within: string) {
-  // colours in the middle of a transition would be checked too
+  // ends running transitions, since axe would check the colours in the middle of them
   for (const motion of document.getAnimations()) if (motion instanceof CSSTransition) motion.finish();
   const { violations } = await (Reflect.get(window, 'axe') as typeof axe).run(within, {
     resultTypes: ['violations'],
     preload: false,
     elementRef: true,
   });
-  // a button that is part of its own label begins with its own words, but axe sometimes says that its name lacks them
+  // if a button's label includes the button itself, axe sometimes reports wrongly that its name lacks its own text
   const saysItself = (element?: Element) => !!element && element.ariaLabelledByElements?.[0] === element;
   return violations.flatMap(({ id, help, nodes }) =>
     nodes

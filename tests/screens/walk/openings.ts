@@ -46,7 +46,7 @@ export async function walkOpenings(
       await back();
       continue;
     }
-    // any control of the screen may have the focus, since the first one may have changed
+    // any control of the screen will do, since the one that opened the layer may have been replaced
     const isBack = () => page.evaluate<boolean>(`document.activeElement.matches('#embed-host *')`);
     if (!(await comes(isBack))) findings.push(`"${name}": the focus doesn’t come back`);
   }

@@ -51,7 +51,7 @@ export function placesOf(
     const tabs = box.locator(':is([role=tab]:enabled, a.ns-tab):visible');
     for (;;) {
       await visit();
-      await painted(); // the visit may have made the screen narrow; now the tabs are back
+      await painted(); // `visit` may have made the screen narrow, which hides the tabs: waits until they are back
       const choices = await chooser
         .locator('option')
         .evaluateAll((found) =>

@@ -1,15 +1,15 @@
 // Types into every field of every view, and changes every choice. Then the owner leaves, or the app ends. After that,
 // each text and choice has to be in its own field and nowhere else, and discarded ones have to be gone. The result
-// names what was lost, what shows in a wrong place, and what came back.
+// names what was lost, what shows in another field, and what came back after it was discarded.
 import type { ElementHandle, Page } from 'playwright-core';
 import type { ScreenName } from '../../../app/src/renderer/screens/registry.ts';
 import type { PracticeApp } from '../../support/practice-app.ts';
 
 interface Typing {
   open(app: PracticeApp): Promise<unknown>;
-  /** Leaves the place. Resolves with the app to continue with, which is a new one when the old one has ended. */
+  /** Leaves the tested screen or panel. Resolves with the app to continue with: a new one if the old one has ended. */
   leave(app: PracticeApp): Promise<unknown>;
-  /** Selector of the element that holds the place. */
+  /** Selector of the element that contains the tested screen or panel. */
   box: string;
   /** The editor of a record may open inside its row, beside controls that don't change. */
   editsInRows?: boolean;
@@ -54,7 +54,7 @@ const acts =
 const makes = '^create (with|in|prompts)\\b';
 const MOST_CONTROLS = 12;
 
-/** Labels of fields that may lose their text or choice. */
+/** Labels of fields that needn't keep their text or choice. */
 const mayForget = new RegExp(
   [
     'This is my voice', // has to be ticked for each recording
@@ -66,10 +66,10 @@ const mayForget = new RegExp(
   ].join('|'),
 );
 
-/** For busy machines. */
+/** Enough for a busy machine. */
 export const LONG = { timeout: 600_000 };
 
-/** Kinds of forms that this file's tests have already been through. */
+/** Kinds of forms that another test of the same file has already checked. */
 const forms = new Set<string>();
 
 export async function walkTyping(
@@ -107,7 +107,7 @@ export async function walkTyping(
   const openTab = () =>
     tabs.evaluateAll((all) => all.find((one) => one.ariaSelected === 'true')?.dataset.tab ?? '');
 
-  /** An expression for the page: the controls that `findControls` finds, followed by `what`. */
+  /** A script for the page: the list of controls that `findControls` finds, followed by `what`, such as ".map(…)". */
   const inControls = (what: string) =>
     `(${findControls})(${JSON.stringify({ box, opens, acts: ends ? `${acts}|${makes}` : acts })})${what}`;
   const controlsHere = () =>
@@ -161,7 +161,7 @@ export async function walkTyping(
     await open();
     await settle();
     if (await takeAll(steps)) return true;
-    // the screen may have opened with the deeper view in which the owner left it
+    // the screen may have opened with a view that the owner left open, from which a "Back" button leads to the first
     for (let turn = 0; turn < 3 && (await wayBack.count()); turn++) {
       await wayBack.click();
       if (await question.count()) await question.getByRole('button').last().click();
@@ -174,7 +174,7 @@ export async function walkTyping(
     steps.map(({ text }) => text).join(' > ') || 'first view';
 
   const choicesMade = (isNew = false) => page.evaluate(choicesIn, { box, isNew });
-  /** Cancels the question that some choices ask when they take effect at once. */
+  /** Some choices take effect at once, and ask before. This cancels the question. */
   async function refuse() {
     await settle();
     if (await question.count()) await question.getByRole('button').first().click();
@@ -226,7 +226,7 @@ export async function walkTyping(
     if (await question.count()) await question.getByRole('button').first().click();
   }
 
-  // first the views behind tabs: all are filled in, then left together
+  // First the views behind tabs: fills in all of them, leaves, and then checks all of them.
   await open();
   await settle();
   const views: View[] = [];
@@ -252,7 +252,7 @@ export async function walkTyping(
     views.push(await typeInto(steps));
     next.push(...(await note(steps)));
   }
-  // when the same choice is in several views, the last change counts
+  // if several views contain the same choice, only its last change can be expected later
   const labelOf = (choice: string) => choice.slice(0, choice.lastIndexOf('='));
   for (const [at, view] of views.entries()) {
     const later = new Set(views.slice(at + 1).flatMap(({ chosen }) => chosen.map(labelOf)));
@@ -262,7 +262,7 @@ export async function walkTyping(
   for (const view of views)
     if (view.typed.length + view.chosen.length && (await takeAll(view.steps))) await look(view);
 
-  // then the forms and records behind controls, one of each kind
+  // Then the forms and records that controls open, one of each kind.
   const isForm = (steps: Step[]) => new RegExp(opens, 'i').test(steps.at(-1)!.text);
   controls.sort((one, other) => +isForm(other) - +isForm(one));
   let at = '';
@@ -270,7 +270,7 @@ export async function walkTyping(
     count++;
     const before = steps.slice(0, -1);
     const last = steps.at(-1)!;
-    // the view is still open if the last press changed nothing
+    // if the last press changed nothing, the view is still open
     if (at !== nameOf({ steps: before }) && !(await begin(before))) continue;
     const stood = await sight();
     at = '';
@@ -294,12 +294,12 @@ export async function walkTyping(
     forms.add(kind);
     const wasDialog = (await dialogs.count()) > 0;
     await escape();
-    // the dialog closed without a question, so its choices were given up; typed texts would have caused a question
+    // a dialog that closes without a question discards its choices, so there is nothing to find again
     if (wasDialog && !view.typed.length && !(await dialogs.count())) continue;
     await leave();
     await open();
     await settle();
-    // the form may already be open again, and pressing its button would ask whether to discard it
+    // if the form is already open again, pressing its button would ask whether to discard it
     if (!(await isBegun(view))) {
       await begin(before);
       if (!(await isBegun(view))) await take(last);
@@ -308,7 +308,7 @@ export async function walkTyping(
     const isDialog = (await dialogs.count()) > 0;
     if (last.nth === 0) {
       if (!(await begin(before))) continue;
-      // an unfinished reply is open in its own row
+      // if editors open inside their rows, the text rightly shows in the first row
       const own = editsInRows ? (await fields(view.text)).length : 0;
       if (await take({ ...last, nth: 1 })) {
         const strayed = await fields(view.text);
@@ -338,7 +338,7 @@ function partsOf(page: Page, box: string) {
   };
 }
 
-/** Runs in the page: one of each kind of control that may lead to fields. Rows name the same ones differently. */
+/** Runs in the page: finds controls that may lead to fields, grouped by their kind, such as "Edit" in all rows. */
 function findControls({ box, opens, acts }: { box: string; opens: string; acts: string }) {
   const root = document.querySelector(box)!;
   const textOf = (one: HTMLElement) => (one.ariaLabel || one.textContent).trim();
@@ -362,7 +362,7 @@ function findControls({ box, opens, acts }: { box: string; opens: string; acts: 
   for (const [kind, [one, ...others]] of [...groups]) {
     if (others.length || one!.matches('summary')) continue;
     groups.delete(kind);
-    // "New post, Monday" and "New post, Tuesday" are one kind
+    // "New post, Monday" and "New post, Tuesday" are of one kind
     const isForm = new RegExp(opens, 'i').test(textOf(one!));
     join(
       formOf(one!) +
@@ -392,7 +392,8 @@ function fieldsWith({ box, text, isNew }: { box: string; text: string; isNew?: b
     field.focus();
     Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), 'value')!.set!.call(field, text);
     field.dispatchEvent(new InputEvent('input', { bubbles: true }));
-    field.dispatchEvent(new Event('change', { bubbles: true })); // as when the owner moves on to the next field
+    // as the browser reports when the owner moves on to the next field
+    field.dispatchEvent(new Event('change', { bubbles: true }));
   }
   if (isNew) {
     [...all].forEach(type);
@@ -409,7 +410,7 @@ function fieldsWith({ box, text, isNew }: { box: string; text: string; isNew?: b
     });
 }
 
-/** Runs in the page: all choices and ticks with their labels, but no filters. With `isNew` changes them first. */
+/** Runs in the page: returns all choices and ticks with their labels, but no filters. `isNew` changes them first. */
 function choicesIn({ box, isNew }: { box: string; isNew?: boolean }): string[] {
   const choices = 'select:not([data-places], .web-places), input:is([type=checkbox], [type=radio])';
   const passing = '[data-passing], [role=search], .web-toolbar, nav, tbody td, [role=row], .panel-search';
@@ -429,7 +430,7 @@ function choicesIn({ box, isNew }: { box: string; isNew?: boolean }): string[] {
   const read = () => {
     const counts = new Map<string, number>();
     return all.map((one) => {
-      // the options inside a label aren't part of its name
+      // the text of a label includes the options of a list inside it
       const named = one.labels?.[0]?.textContent.replace(one.textContent, '');
       const label = one.ariaLabel || named || one.ariaLabelledByElements?.[0]?.textContent || one.name;
       const count = counts.get(label) ?? 0;

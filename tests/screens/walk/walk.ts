@@ -18,7 +18,7 @@ const SETTLES_WITHIN_MS = 45_000;
 
 export async function walkScreen(app: PracticeApp, name: ScreenName): Promise<string[]> {
   const first = await startWalk(app, name);
-  // in this order, since the app remembers answers that have arrived
+  // the calls fail before they succeed, since the app remembers answers that have arrived
   await first.held();
   await first.failed();
   await first.answered('full');
@@ -35,7 +35,9 @@ export async function walkScreen(app: PracticeApp, name: ScreenName): Promise<st
   return [...first.findings, ...second.findings];
 }
 
-/** Walks through the screen in these languages, but only with full data: a language changes nothing but the words. */
+/**
+ * Walks through the screen in these languages, but only with full data, since a language changes nothing but the words.
+ */
 export async function walkInLanguages(app: PracticeApp, name: ScreenName, languages: string[]) {
   let look: Look;
   if (process.env.QV_PICTURES) await resizeWindow(app, 1440, 900);
@@ -95,7 +97,7 @@ export async function startWalk(app: PracticeApp, name: ScreenName, given?: Look
     at = { pass: title, tab: '', startedBefore: (await life()).length };
     const knownBefore = platform.unknownRoutes().length;
     const hear = (line: { type(): string; text(): string }) => {
-      // the browser reports each missing picture as an error, but it's no fault of the screen
+      // the browser reports each picture that can't be loaded as an error, but it's no fault of the screen
       if (line.type() === 'error' && !line.text().startsWith('Failed to load resource'))
         note(`console error: ${line.text()}`);
       if (line.text().includes('was not painted')) note(line.text());
@@ -184,7 +186,9 @@ export async function startWalk(app: PracticeApp, name: ScreenName, given?: Look
     await pass(title, visit, { further: () => places.eachFurtherView(visit) });
   }
 
-  /** Opens each tab while the platform's texts are marked, then refreshes it without the marks: no mark may stay. */
+  /**
+   * Opens each tab while every text of the platform ends in a mark, then refreshes it without the marks: none may stay.
+   */
   async function renewed() {
     let takeBack = answerAllCalls(app, { otherwise: OTHERWISE });
     const openTabs = () => box.locator('[role=tab][aria-selected=true]:visible').allInnerTexts();
@@ -198,7 +202,7 @@ export async function startWalk(app: PracticeApp, name: ScreenName, given?: Look
       takeBack();
       await refresh();
       const old = (await box.innerText()).split('\n').filter((line) => line.includes(OTHERWISE));
-      // a screen that reloads is back at its first tab, which can't be compared
+      // if refreshing has led back to the first tab, the texts can't be compared
       if (before.length === (await openTabs()).length)
         note(...old.slice(0, 3).map((line) => `stays old after a refresh: "${line}"`));
       takeBack = answerAllCalls(app, { otherwise: OTHERWISE });
@@ -207,7 +211,7 @@ export async function startWalk(app: PracticeApp, name: ScreenName, given?: Look
     await pass('told otherwise', visit, { before: () => takeBack() });
   }
 
-  /** Opens what each view can open over itself. */
+  /** Opens the dialogs, side sheets and menus of each view. */
   async function opened() {
     const met = new Set<string>();
     async function visit() {
@@ -235,6 +239,6 @@ const isStream = ({ what }: Started) => /^\S*stream/.test(what);
 
 const pathOf = (call: string) => /"(\/api\/[^"?]*)/.exec(call)?.[1] ?? '';
 
-/** Reads may continue after the screen was left. The walk presses nothing that makes changes. */
+/** Whether a call only reads. Reads may continue after the owner has left the screen. */
 const isRead = ({ what }: Started) => what.includes('"GET"') || what.startsWith(LEAVE_IS_TOLD);
 const LEAVE_IS_TOLD = 'window:leave-visit';

@@ -39,7 +39,9 @@ async function savePictures(page: Page, place: string) {
   }
 }
 
-/** Runs in the page: scrolls its largest part by one screenful. At the end it goes back and answers false. */
+/**
+ * Runs in the page: scrolls the largest part of `pane` by one screenful. At the end it scrolls back and returns false.
+ */
 function scrollOn(pane: HTMLElement) {
   const [largest] = [...pane.querySelectorAll('*')]
     .filter(
@@ -78,7 +80,7 @@ function spokenIn(language: string) {
   const isEnglish = matcher(texts.map(([english]) => english));
   const isLatin = /[a-z]/i.test(new Intl.DisplayNames(language, { type: 'language' }).of(language) ?? '');
   const isLeft = (text: string) =>
-    / /.test(text) && // a single word may be a name
+    / /.test(text) && // a single English word may be a name
     !isOneOf(text) &&
     (isTranslated(text) || (!isLatin && isSentence.test(text) && !isEnglish(text)));
   const isSpoken = matcher(texts.flatMap(([, text]) => text || []));
@@ -108,7 +110,7 @@ function matcher(texts: string[]) {
 const PLACEHOLDER = /\{+\w+\}+/;
 const lettersOf = (text: string) => text.replace(/\P{L}/gu, '').length;
 
-/** Runs in the page, like the next function: keeps all answers that come over the bridge. */
+/** Runs in the page, like the next function: remembers all answers that come over the bridge. */
 function keepAnswers() {
   if ('answers' in window) return;
   const answers: string[] = [];
@@ -123,7 +125,9 @@ function keepAnswers() {
   };
 }
 
-/** `unheard` are texts that no answer contained, `cut` those that don't fit their box beside the chat. */
+/**
+ * `unheard` are texts that no answer of the platform contained, `cut` those that don't fit their box beside the chat.
+ */
 function readTexts({ within, narrow }: { within: string; narrow: number }) {
   const pane = document.getElementById('embed-pane')!;
   const answers = (Reflect.get(window, 'answers') as string[]).join('\n');
@@ -140,7 +144,7 @@ function readTexts({ within, narrow }: { within: string; narrow: number }) {
       ...texts.map(({ data }) => data),
       ...names.map((name) => element.getAttribute(name)),
     ]) {
-      // a name often follows a word of the app, possibly in another script: "Edit: Spring tasting"
+      // a name from the platform often follows a word of the app, possibly in another script: "Edit: Spring tasting"
       const parts = text?.split(/[·:()“”\n\u200e\u200f\u2066-\u2069]|(?!\p{Script=Latin})\p{L}+/u) ?? [];
       const own = parts.filter((part) => part.trim() && !answers.includes(part.replace(/\s+/g, '')));
       if (own.length)
@@ -175,7 +179,7 @@ function readTexts({ within, narrow }: { within: string; narrow: number }) {
       const { overflowX, display } = getComputedStyle(box);
       if (/^(inline|contents)$/.test(display)) continue;
       const edge = box.getBoundingClientRect();
-      // parts for screen readers only, and graphs, which are moved inside their frame
+      // not checked: texts for screen readers only, and graphs, which the owner can move inside their frame
       if (edge.width < 3 || box.matches('.react-flow')) return false;
       if (/auto|scroll/.test(overflowX)) break;
       if (isOwnPlace || overflowX !== 'visible') isBeyond ||= left < edge.left - 1 || right > edge.right + 1;
