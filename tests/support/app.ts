@@ -6,7 +6,7 @@ import { inTime } from '../../app/src/foundation/in-time.ts';
 import { ownPageAddress, type OwnPage } from '../../app/src/shared/own-origin.ts';
 
 export const usualBuild = join(process.cwd(), '.local', 'build');
-/** An app that isn't ready for the next test within this time is ended. */
+/** An app that can't be made ready for the next test within this time is ended. */
 const restWithinMs = 40_000;
 
 interface Ready {
@@ -28,9 +28,9 @@ export interface AppUnderTest extends Ready {
   /** Quits as a person would. */
   quit(): Promise<void>;
   kill(): Promise<void>;
-  /** Ends all that a test has begun, and disconnects the driver. False when the app can't serve another test. */
+  /** Ends everything that a test has begun, and disconnects Playwright. False if the app can't serve another test. */
   rest(): Promise<boolean>;
-  /** After `rest`: reloads the main window's page, with a new driver. */
+  /** After `rest`: reloads the main window's page and connects Playwright again. */
   begin(): Promise<AppUnderTest>;
 }
 
@@ -64,13 +64,13 @@ export async function startApp(options: AppOptions): Promise<AppUnderTest> {
   return takeHoldOf(child);
 }
 
-/** Connects the driver to a started app; resolves when its main window has its page. */
+/** Connects Playwright to a started app. Resolves when the main window has its page. */
 export function takeHoldOf(child: ChildProcess): Promise<AppUnderTest> {
   let output = '';
   for (const stream of [child.stdout, child.stderr]) stream?.on('data', (text) => (output += String(text)));
   const ended = new Promise<number | null>((resolve) => child.once('exit', resolve));
 
-  /** The app's next message of this name. */
+  /** Resolves with the app's next message of this name. */
   const told = <Params>(name: string) =>
     new Promise<Params>((resolve, reject) => {
       child.on('message', function hear({ method, params }: { method?: string; params: Params }) {
@@ -96,7 +96,7 @@ export function takeHoldOf(child: ChildProcess): Promise<AppUnderTest> {
     };
     const page = await pageOf('main-window');
     async function rest() {
-      await page.mouse.move(0, 0); // otherwise the next page would show what lies under the mouse as hovered
+      await page.mouse.move(0, 0); // otherwise the next page would show the element under the mouse as hovered
       child.send({ rest: true });
       return (await told<{ isAtRest: boolean }>('at rest')).isAtRest;
     }
@@ -144,7 +144,7 @@ async function drive(child: ChildProcess) {
     onmessage: undefined as ((message: object) => void) | undefined,
     onclose: undefined as (() => void) | undefined,
   };
-  // one message for each turn of the event loop, or the driver misses script contexts
+  // one message for each turn of the event loop, or Playwright misses script contexts
   const hear = (message: object) => setImmediate(() => transport.onmessage?.(message));
   function letGo() {
     isDriving = false;
@@ -165,8 +165,8 @@ interface DriverMessage {
 }
 
 /**
- * In a button's name a screen reader also hears what its row is about. Journeys find buttons by their own words, as
- * people see them, so the driver's script context in each page gets names without the rows.
+ * For screen readers, a button's name includes what its row is about. Tests find buttons by their own words, as people
+ * see them, so Playwright's scripts get the names without the rows.
  */
 function withOwnNames(message: DriverMessage) {
   const { method, params } = message;

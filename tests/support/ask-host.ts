@@ -1,4 +1,4 @@
-// Runs a script in the page that holds the main window's views, which no driver sees.
+// Runs a script in the page that holds the main window's views. Playwright doesn't see that page.
 import type { ChildProcess } from 'node:child_process';
 import { inTime } from '../../app/src/foundation/in-time.ts';
 
@@ -15,7 +15,7 @@ export async function askHost<Value>(app: ChildProcess, script: string): Promise
   const question = ++lastQuestion;
   let hear!: (message: { method?: string; params: HostAnswer<Value> }) => void;
   let gone!: () => void;
-  // One listener for the whole wait: messages come in bursts, and a listener added after each would miss the rest.
+  // One listener for the whole wait: messages come in bursts, and one that is added after each would miss the rest.
   const answered = new Promise<HostAnswer<Value>>((resolve) => {
     hear = ({ method, params }) => method === 'inHost' && params.question === question && resolve(params);
     gone = () => resolve({ question, failure: 'The app has ended.' });

@@ -15,7 +15,7 @@ interface BareWindow {
   memory: number;
 }
 
-/** Milliseconds that a window is open before its memory is read. */
+/** How many milliseconds a window stays open before its memory is read. */
 export const settling = 1500;
 
 const content = `<!doctype html><title>Bare window</title><p>Bare window</p><script>
@@ -60,7 +60,7 @@ export async function measureBareWindow({ home, env }: PracticeComputer): Promis
   return { firstPaint, memory };
 }
 
-/** Megabytes of a process and all below it; shared memory counts once. Only Linux tells, elsewhere it is NaN. */
+/** Megabytes of a process and those it has started; shared memory counts once. NaN on systems other than Linux. */
 export function memoryOf(pid: number): number {
   if (process.platform !== 'linux') return NaN;
   const parents = new Map<number, number>();

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 
-/** How long each call took, in milliseconds. The main process answers `appInfo` without the platform. */
+/** How long each of `count` calls took, in milliseconds. Calls `appInfo`, which needs no request to the platform. */
 export function bridgeCalls(page: Page, { count, bytes = 0 }: { count: number; bytes?: number }) {
   return page.evaluate(
     async ({ count, bytes }) => {

@@ -10,7 +10,7 @@ export const withTestCanvas = () => ({
   DRIVEN_CANVAS_PAGE: join(process.cwd(), 'tests', 'support', 'agents-live.html'),
 });
 
-/** The canvas's page, once it lists its agents, each as a button with the agent's name. */
+/** Waits until the canvas's page lists its agents, each as a button with the agent's name. */
 export async function canvasOf({ context }: Pick<PracticeApp, 'context'>): Promise<Page> {
   for (let attempt = 0; attempt < 750; attempt++) {
     const canvas = context.pages().find((page) => page.url().startsWith(teamOrigin));
@@ -20,5 +20,5 @@ export async function canvasOf({ context }: Pick<PracticeApp, 'context'>): Promi
   throw new Error('The canvas never came');
 }
 
-/** Makes the test page hand over a feed of `rows` rows to the app, instead of one row for each agent. */
+/** Makes the test page send the app a feed of `rows` rows, instead of one row for each agent. */
 export const handOverFeed = (canvas: Page, rows: number) => canvas.evaluate(`handOverFeed(${rows})`);

@@ -6,7 +6,7 @@ import type { PracticeApp } from './practice-app.ts';
 
 type App = Pick<PracticeApp, 'page'>;
 
-/** Sends a message that plays a practice scene; resolves once a card shows and the run has ended or waits. */
+/** Sends a message that leads to a card. Resolves once a card shows and the run has ended or waits. */
 export async function order(app: App, agentId: string, message: string) {
   await openAgent(app, agentId);
   await write(app, message);

@@ -3,7 +3,7 @@ import { expect } from 'vitest';
 import { openAgent } from './chat.ts';
 import { sharedApp, type Journey } from './journey.ts';
 
-/** What stands in the message box, to be compared with `toBe`. */
+/** The text in the message box, to be compared with `toBe`. */
 export const typedMessage = ({ page }: Journey) => expect.poll(() => page.locator('#input').inputValue());
 
 /** Opens the chat with Ben, who has no conversation yet. */

@@ -14,13 +14,15 @@ export async function write({ page }: App, text: string) {
   await page.locator('#input').press('Enter');
 }
 
-/** Resolves once the newest row is a reply that the platform has stored, and the run is over. */
+/** Resolves once the newest message is a reply that the platform has stored, and the run is over. */
 export async function answered({ page }: App) {
   await page.locator('#messages .msg.agent[data-message-id]:last-child').waitFor({ timeout: 30_000 });
   await page.locator('#btn-send:not(.stop)').waitFor();
 }
 
-/** The text of practice scenes that number their pieces, so that a missing or doubled one shows. */
+/**
+ * What the practice agent writes for messages such as "#slow": numbered pieces, so that a missing or doubled one shows.
+ */
 export const pieces = (last: number) =>
   Array.from({ length: last }, (_, index) => `Piece ${index + 1}. `).join('');
 
@@ -30,7 +32,7 @@ export async function loadAllEarlier({ page }: App) {
     const control = pane.querySelector<HTMLElement>('.earlier-control')!;
     while (control.checkVisibility()) {
       pane.scrollTop = 0;
-      control.click(); // a click is ignored while a page loads, and needed again if that failed
+      control.click(); // ignored while older messages load, and necessary again if loading them failed
       await new Promise((resolve) => requestAnimationFrame(resolve));
     }
   });

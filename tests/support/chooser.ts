@@ -1,5 +1,4 @@
-// The owner at the app's own chooser, which every journey gets. Start the call that opens it first, and await it after:
-//   const added = app.qv2.permissionsAddFolder(); await chooseFolder(app, path); await added;
+// Uses the app's own file chooser, as the owner does. Start the call that opens it first, and await it after:
 import { basename, dirname } from 'node:path';
 import type { Page } from 'playwright-core';
 import type { Choice } from '../../app/src/shared/chooser.ts';
@@ -66,7 +65,7 @@ async function goTo(app: App, folder: string): Promise<Page> {
   return page;
 }
 
-/** Clicks from inside the page: the window may close before a click of the driver returns. */
+/** Clicks by script, since the window may close before a click of Playwright returns. */
 async function closeBy(page: Page, button: string) {
   await page.locator(`${button}:enabled`).waitFor();
   const closed = page.waitForEvent('close');

@@ -10,7 +10,7 @@ type App = Pick<PracticeApp, 'page'>;
 
 interface SampleFile {
   name: string;
-  /** A name that ends in ".png" gets a small picture instead. */
+  /** The file's size. A file whose name ends in ".png" gets a small picture instead. */
   bytes?: number;
 }
 

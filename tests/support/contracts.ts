@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import type { PracticeApp } from './practice-app.ts';
 import { openScreen, press } from './screens.ts';
 
-/** Some of the screen's work takes this long on a busy machine. */
+/** How long parts of the screen may take on a busy machine. */
 export const SLOW = { timeout: 40_000 };
 
 export async function openContracts(app: PracticeApp) {

@@ -1,5 +1,5 @@
-// The real app, started so that its parent process can drive its pages: DevTools messages pass over Node's own channel
-// between the two. The app that owners get can't be driven this way.
+// The real app, started so that its parent process can drive its pages with Playwright, "the driver": DevTools messages
+// pass over Node's own channel between the two. The app that owners get can't be driven this way.
 import { unansweredChannels } from '../../app/src/channels/registry.ts';
 import { windowMessages } from '../../app/src/foundation/event-hub.ts';
 import { ask } from '../../app/src/local-actions/approval-sheet.ts';
@@ -17,7 +17,8 @@ import { callDriverBack } from './restarted-app.ts';
 import { prepareStartingOver } from './starting-over.ts';
 
 const computersClock = Date.now;
-const firstId = 1_000_000_000; // keeps the parent's message numbers apart from the app's
+// the driver's messages are numbered from here on, so that no number is also one of the app's own messages
+const firstId = 1_000_000_000;
 
 const hurried = { settleQuietMs: 700, settleTimeoutMs: 30_000, delayMs: 50 };
 hurryCaptures(JSON.parse(process.env['DRIVEN_CAPTURE'] ?? JSON.stringify(hurried)) as typeof hurried);
@@ -27,14 +28,14 @@ const browser = await startApp({
   headless: !process.env['DISPLAY'],
   canvasPage: process.env['DRIVEN_CANVAS_PAGE'],
 });
-process.once('disconnect', () => process.exit(1)); // the process that drove the app is gone
+process.once('disconnect', () => process.exit(1)); // the process that drove the app has ended
 callDriverBack(shell.app.folder('profile'));
 if (browser) await passOn(await browser);
 
 async function passOn(connection: Connection) {
   const { browser, write, onMessage, attach } = connection;
   const startingOver = prepareStartingOver(connection);
-  /** The driver's own session. */
+  /** The id of the driver's DevTools session. */
   let root = '';
   let attachesViews = false;
   const sessions = new Set<string>();
@@ -49,7 +50,7 @@ async function passOn(connection: Connection) {
     toParent({ method: 'ready', params: { unanswered: unansweredChannels() } });
   }
 
-  /** The driver's routes, clocks, scripts and emulations end with its session. */
+  /** Ends the driver's session, and with it the routes, clocks, scripts and emulations that it has set. */
   async function dismissDriver() {
     attachesViews = false;
     sessions.clear();
@@ -139,7 +140,7 @@ async function passOn(connection: Connection) {
       if ('bareWindow' in message) return showBareWindow(message.bareWindow);
       if ('tell' in message) return windowMessages.tell(...message.tell);
       if (!message.sessionId && message.method === 'Target.setAutoAttach') {
-        // automatic attaching by the browser would include new windows that pages open, whose requests would then hang
+        // automatic attaching by the browser would include windows that pages open, whose requests would then hang
         attachesViews = true;
         void browser.send('Target.getTargets').then(({ targetInfos }) => {
           targetInfos.forEach(attachView);
@@ -147,7 +148,7 @@ async function passOn(connection: Connection) {
         });
         return;
       }
-      // the driver makes every page believe that it has the focus, which hides that the owner looks elsewhere
+      // the driver makes every page believe that it has the focus; some tests need to know where the focus really is
       if (process.env['DRIVEN_REAL_FOCUS'] && message.method === 'Emulation.setFocusEmulationEnabled')
         return toParent({ id: message.id, sessionId: message.sessionId, result: {} });
       write({ ...message, id: (message.id ?? 0) + firstId, sessionId: message.sessionId ?? root });

@@ -8,12 +8,12 @@ export interface Figure {
   mark: { atMost: number } | { atLeast: number };
 }
 
-/** The value that `part` of all values don't exceed: 0.5 for the median. */
+/** The value that the fraction `part` of all values don't exceed: 0.5 for the median. */
 export function share(part: number, values: number[]): number {
   return [...values].sort((a, b) => a - b)[Math.ceil(part * values.length) - 1]!;
 }
 
 export const median = (values: number[]) => share(0.5, values);
 
-/** A mark of at most `factor` times the value beside it. */
+/** Allows at most `factor` times the value `beside`. */
 export const times = (factor: number, beside: number) => ({ beside, mark: { atMost: factor * beside } });

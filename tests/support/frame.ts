@@ -8,7 +8,7 @@ type App = Pick<PracticeApp, 'page'>;
 export const widthOf = async ({ page }: App, selector: string) =>
   Math.round((await page.locator(selector).boundingBox())?.width ?? 0);
 
-/** Presses the middle of a pane's grip and moves it. The returned function lets go. */
+/** Presses the middle of the grip between two panes and moves it. The returned function lets go. */
 export async function holdGrip({ page }: App, selector: string, right: number, down = 0) {
   const box = await page.locator(selector).boundingBox();
   if (!box) throw new Error(`${selector} is not on screen`);

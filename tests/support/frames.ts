@@ -17,7 +17,7 @@ export const framesAfterClick = (page: Page, selector: string) =>
 export const framesAfterKey = (page: Page, key: string) =>
   framesAfter(page, { type: 'keydown', key }, () => page.keyboard.press(key));
 
-/** Presses a letter with Ctrl held; the time runs from the letter. */
+/** Presses a letter with Ctrl held, and counts the frames from the letter on. */
 export const framesAfterShortcut = (page: Page, key: string) =>
   framesAfter(page, { type: 'keydown', key }, () => page.keyboard.press(`Control+${key}`));
 

@@ -2,7 +2,9 @@ import { expect } from 'vitest';
 import type { Outcome } from '../../app/src/local-actions/outbox-action.ts';
 import { sharedApp } from './journey.ts';
 
-/** The signed-in app, and an agent that asks for local actions. `openHands(openApp(…))` for an app of its own. */
+/**
+ * The signed-in app, with functions by which an agent asks for local actions. `openHands(openApp())` starts it anew.
+ */
 export async function openHands(opening = sharedApp()) {
   const app = await opening;
   await app.mainView();

@@ -14,7 +14,7 @@ import { startOver, startPracticeApp, type PracticeApp, type PracticeOptions } f
 
 export type Journey = ReturnType<typeof asJourney>;
 
-/** The app of the file's last test, ready for the next one. */
+/** The app that the file's last test has used, ready for the next one. */
 let resting: { app: PracticeApp; env: PracticeOptions['env'] } | undefined;
 afterAll(dropResting);
 

@@ -27,7 +27,7 @@ export async function watchSound(page: Page) {
       opened.tracks.push(...stream.getTracks());
       return stream;
     };
-    // an audio element outside the document sends its events only to itself
+    // listens at each element, since the page gets no events of audio elements outside its document
     const play = HTMLMediaElement.prototype.play;
     HTMLMediaElement.prototype.play = function () {
       const quiet = () => opened.playing.delete(this);

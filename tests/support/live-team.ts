@@ -50,7 +50,7 @@ export async function loaded(canvas: Page) {
 export const card = (canvas: Page, agentId: string) => canvas.locator(`.wc[data-id="${agentId}"]`);
 
 export async function openPalette(canvas: Page) {
-  await canvas.locator('#hdr h1').click(); // a page gets keys only after it was clicked
+  await canvas.locator('#hdr h1').click(); // a page gets key presses only after it was clicked
   await canvas.keyboard.press('Control+k');
 }
 

@@ -1,4 +1,4 @@
-// A call with as many turns as a test wants, in place of one that the practice platform would have to talk through.
+// A phone call with any number of turns, which the practice platform would take long to play.
 import type { PracticeApp } from './practice-app.ts';
 
 const facts = {
@@ -17,7 +17,7 @@ const turn = (version: number) => ({
   ...{ version, created_at: '2026-03-01T10:00:00Z', input: `Words ${version}`, speech: 'Thank you.', state },
 });
 
-/** From now on so many calls are live. The returned function sets how many turns the opened call has. */
+/** Makes the platform report this many live calls. The returned function sets how many turns the opened call has. */
 export function playCalls({ platform }: Pick<PracticeApp, 'platform'>, calls = 1) {
   const rows = Array.from({ length: calls }, (_, at) => ({
     ...{ call_id: `call-${at}`, profile_name: `Order line ${at}`, ...facts },

@@ -1,7 +1,7 @@
 /**
- * Finds buttons that a screen reader can't tell apart: equal names in rows that are built alike, and rows that don't
- * name their buttons. Not counted are choices of a named group, the button beside a failure, and two people of one name
- * in a table. Runs in the page.
+ * Runs in the page: finds buttons that a screen reader can't tell apart, which have equal names in similar rows, and
+ * rows that don't name their buttons. Leaves out the choices of a named group, the button beside a failure, and two
+ * people of the same name in a table.
  */
 export async function namesakes(within: string) {
   function wordsOf(part: Element) {
@@ -55,7 +55,7 @@ export async function namesakes(within: string) {
     return [...found];
   }
 
-  // rows get their names once the page is idle
+  // the app names buttons after their rows only once the page is idle
   for (const end = performance.now() + 10_000; findTwins().length && performance.now() < end;)
     await new Promise((resolve) => setTimeout(resolve, 50));
   return [...findTwins(), ...findNameless()];

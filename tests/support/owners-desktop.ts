@@ -11,7 +11,7 @@ import {
   startPracticeTray,
 } from './practice-desktop.ts';
 
-/** Whether these programs are installed, which `npm test` does where it may: `test.skipIf(!hasPracticeDesktop)`. */
+/** Whether these programs are installed, for `test.skipIf(!hasPracticeDesktop)`. `npm test` installs them if it may. */
 export const hasPracticeDesktop = ['Xvfb', 'openbox', 'dbus-daemon', 'xdotool'].every((name) =>
   existsSync(`/usr/bin/${name}`),
 );
@@ -57,7 +57,7 @@ export async function startPracticeDesktop({ keepsKeys = true } = {}) {
     display,
     tray,
     notices,
-    /** The windows that the window manager knows, oldest first; hidden ones are not among them. */
+    /** The windows that the window manager lists, oldest first. Hidden windows aren't among them. */
     async windows() {
       const [focused] = await readNumbers(display, root, atoms._NET_ACTIVE_WINDOW);
       const ids = await readNumbers(display, root, atoms._NET_CLIENT_LIST);

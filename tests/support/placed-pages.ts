@@ -1,4 +1,4 @@
-// Where pages really lie over the main window, as the window itself sees it.
+// Where other pages lie over the main window's own page, as the window reports it.
 import type { PageRect } from '../../app/src/shared/page-rect.ts';
 import type { AppUnderTest } from './app.ts';
 import { askHost } from './ask-host.ts';

@@ -10,7 +10,7 @@ import { memoryOf, settling } from './bare-window.ts';
 import type { PracticeComputer } from './practice-computer.ts';
 import { signInProfile } from './practice-session.ts';
 
-/** The view is usable once agents and input box are there, and the page's largest part is painted. */
+/** Reports the time at which the agents and the message box are there and the page's largest part is painted. */
 const probe = `;{
   let largest = 0;
   const note = (list) => (largest = list.getEntries().at(-1).startTime);
@@ -28,7 +28,7 @@ const probe = `;{
 }`;
 
 export function preparePlainStart() {
-  // at the same depth as the usual build, because its code reads files in the folders above it
+  // in the same folder as the usual build, because the app's code reads files from the folders above it
   const build = mkdtempSync(join(process.cwd(), '.local', 'probed-'));
   cpSync(join(process.cwd(), '.local', 'build'), build, { recursive: true });
   appendFileSync(join(build, 'pages', 'theme.js'), probe);

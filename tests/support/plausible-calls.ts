@@ -9,7 +9,7 @@ import type { AllCalls, PracticeApp } from './practice-app.ts';
 
 const { id: owner, email, password } = practiceAccounts[0]!;
 const maya = 'agent-maya';
-const iris = 'agent-iris'; // works for a minute on every message
+const iris = 'agent-iris'; // the practice agent that works for a minute on every message
 const { agentId: omar, conversationId: campaign } = readyConversations.of120;
 const bytes = new TextEncoder().encode('Flour, 25 kg');
 

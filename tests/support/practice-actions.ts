@@ -1,5 +1,5 @@
-// The part of the app that carries out agents' actions, for unit tests: with a practice platform, a pretend computer,
-// and the test in the owner's place.
+// For unit tests: the part of the app that carries out agents' actions, with a practice platform and a pretend
+// computer. The test answers in the owner's place.
 import { expect, onTestFinished, vi } from 'vitest';
 import { actionEvents, type ActionEvent } from '../../app/src/local-actions/action-events.ts';
 import { startActionService, stopActionService } from '../../app/src/local-actions/action-service.ts';
@@ -18,10 +18,7 @@ import { practiceAccounts, startPracticePlatform } from '../../practice-platform
 
 export const deviceCalls = { register: registerDevice, announce: announceDevice };
 
-/**
- * Prepares a profile that is signed in and registered as a device, but doesn't ask the platform for actions yet. It
- * ends with the test.
- */
+/** Opens a signed-in profile for one test. Its device is registered, but doesn't ask the platform for actions yet. */
 export async function openPracticeDevice(computer: Partial<Computer> = {}) {
   const platform = await startPracticePlatform();
   const shell = makeShellInMemory(computer);

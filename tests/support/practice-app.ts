@@ -15,7 +15,7 @@ import { signInProfile } from './practice-session.ts';
 
 export interface PracticeOptions extends Pick<AppOptions, 'args' | 'env' | 'loader'> {
   signedOut?: boolean;
-  /** The platform and computer of an earlier launch, or prepared by the test, which has to end them itself. */
+  /** The platform and computer of an earlier start, or prepared ones. The test has to end them itself. */
   platform?: PracticePlatform;
   computer?: PracticeComputer;
 }
@@ -120,12 +120,14 @@ export function asPracticeApp(
   };
 }
 
-/** Calls that belong to a business go to the open one. */
+/** All calls of `qv2`. Those that belong to a business go to the open one. */
 export type AllCalls = Qv2 & BusinessCalls;
 
 type Around = (member: string, call: () => Promise<unknown>) => Promise<unknown>;
 
-/** The page's `qv2` for tests. Only members that make a request work. Each call goes through `around`. */
+/**
+ * The page's `qv2` for tests: only members that make a request work. Each call is handed to `around`, which makes it.
+ */
 export function bridgeOf(
   page: Page,
   around: Around = (_member, call) => call(),

@@ -16,7 +16,7 @@ import type { Settings } from '../../app/src/settings/settings-record.ts';
 
 export type PracticeComputer = ReturnType<typeof makePracticeComputer>;
 
-/** Parts of the profile that a running app holds open. */
+/** Parts of the profile that a running app has open, so they can't be deleted. */
 const inUse = ['browser', 'hidden-browser', 'film-browser', 'instance'];
 
 export function makePracticeComputer() {
@@ -65,7 +65,7 @@ export function makePracticeComputer() {
   };
 }
 
-/** Leaves out folders with real AI programs, to which a developer may be signed in, but not the system's and Node's. */
+/** Takes folders with the developer's own AI programs off the search path, but keeps those that hold `sh` or `node`. */
 function withoutAiPrograms(searchPath = ''): string[] {
   const holds = (folder: string, ...names: string[]) => names.some((name) => existsSync(join(folder, name)));
   return searchPath

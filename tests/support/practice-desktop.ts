@@ -52,7 +52,7 @@ async function startProgram(
   return { address, stop: () => void child.kill() };
 }
 
-/** A session bus without any service, so that tests can't reach the developer's own keyring. */
+/** A session bus on which no service runs, so that tests can't reach the developer's own keyring. */
 export async function startPracticeBus(): Promise<PracticePart | null> {
   const folder = mkdtempSync(join(tmpdir(), 'practice-bus-'));
   const settings = join(folder, 'bus.conf');
@@ -98,7 +98,7 @@ const watcher: Place = [
   'org.kde.StatusNotifierWatcher',
 ];
 
-/** A system tray whose icon a test can click, as a person would. Needs the bus in DBUS_SESSION_BUS_ADDRESS. */
+/** A system tray whose icon a test can click. It needs the address of the bus in DBUS_SESSION_BUS_ADDRESS. */
 export async function startPracticeTray() {
   const bus = await connectPracticeBus();
   let icon = '';
@@ -177,7 +177,9 @@ export async function startPracticeNotices() {
   return { shown, refuse: (reason: string) => void (refusal = reason), stop: () => bus.disconnect() };
 }
 
-/** The desktop's own file chooser. A request stays open until it is answered; no path means cancelled. */
+/**
+ * The desktop's own file chooser. A request stays open until the test answers it; an answer without a path cancels it.
+ */
 export async function startPracticePortal() {
   const bus = await connectPracticeBus();
   const [name, path, face] = portalPlace('FileChooser');

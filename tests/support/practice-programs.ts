@@ -5,7 +5,9 @@ import { join } from 'node:path';
 const root = join(import.meta.dirname, '..', '..');
 const standIn = join(root, 'practice-platform', 'ai-programs', 'stand-in.mjs');
 
-/** Installs the stand-ins into `folder`, which the caller puts first on the search path. Their state is there too. */
+/**
+ * Installs the stand-ins into `folder`, where they also store their state. The caller puts it first on the search path.
+ */
 export function installStandIns(folder: string) {
   mkdirSync(folder, { recursive: true });
   for (const name of ['claude', 'codex', 'gemini']) {

@@ -7,7 +7,7 @@ export function processesOn(profile: string): { pid: number; command: string }[]
     try {
       return readFileSync(`/proc/${pid}/cmdline`, 'utf8');
     } catch {
-      return ''; // no process, or one that has just ended
+      return ''; // not the folder of a process, or one that has just ended
     }
   };
   return readdirSync('/proc')
@@ -15,7 +15,7 @@ export function processesOn(profile: string): { pid: number; command: string }[]
     .filter(({ command }) => command.includes(profile));
 }
 
-/** The process numbers in a text that still run. A process that has ended but wasn't collected yet doesn't count. */
+/** Returns the process numbers in a text that still run, without zombies, which have ended but weren't collected. */
 export function stillRunning(text: unknown): number[] {
   const named = String(text).match(/\d+/g) ?? [];
   if (!named.length) throw new Error(`no process is named in "${text}"`);
@@ -26,5 +26,5 @@ export function stillRunning(text: unknown): number[] {
     .map(([pid]) => Number(pid));
 }
 
-/** Starts two sleepers, one of them in the background, and prints their numbers in one line. */
+/** A command that starts two sleeping processes, one in the background, and prints their numbers in one line. */
 export const twoSleepers = 'sleep 300 & echo $! $$; exec sleep 300';

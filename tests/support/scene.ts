@@ -1,12 +1,12 @@
 import type { Page } from 'playwright-core';
 import type { PracticeApp } from './practice-app.ts';
 
-/** A view of the app for `npm run pictures`. It begins in the practice owner's main view, or signed out. */
+/** A view of the app for `npm run pictures`. It begins in the main view of the practice owner, or signed out. */
 export interface Scene {
   name: string;
   signedOut?: boolean;
   env?: Record<string, string>;
-  /** Brings the view on screen. */
+  /** Opens the view. */
   prepare(app: PracticeApp): Promise<unknown>;
   /** Runs at each size, and again in each language: opens what a change of the window's size closes, such as a menu. */
   atEachSize?(app: PracticeApp): Promise<unknown>;

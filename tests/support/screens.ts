@@ -20,7 +20,9 @@ export async function openScreen({ page }: Pick<PracticeApp, 'page'>, name: Scre
 
 export const leaveScreen = ({ page }: Pick<PracticeApp, 'page'>) => page.evaluate('closeEmbed()');
 
-/** Gives one answer to all requests of screens, except for the sign-in. The returned function undoes it. */
+/**
+ * Gives the same answer to all requests of screens, but not to those of the sign-in. The returned function undoes it.
+ */
 export function answerAllCalls({ platform }: Pick<PracticeApp, 'platform'>, answer: PlayedAnswer) {
   const played = [
     platform.answer('* /api/{rest*}', answer),
@@ -39,7 +41,7 @@ export async function countScrolled(rows: Locator) {
   return rows.count();
 }
 
-/** The first owner signs out and the second, who has nothing yet, signs in. */
+/** Signs the first owner out and the second one in, who has no data yet. */
 export const becomeSecondOwner = (app: Parameters<typeof becomeOwner>[0]) =>
   becomeOwner(app, practiceAccounts[1]!);
 
@@ -54,7 +56,7 @@ export async function becomeOwner(
   await mainView();
 }
 
-/** The files of the profile folder that hold `text`. Quit the app first: its browser writes late. */
+/** The files in the profile folder that contain `text`. Quit the app first, since its browser writes with a delay. */
 export function profileFilesWith({ computer }: Pick<PracticeApp, 'computer'>, text: string): string[] {
   return readdirSync(computer.profile, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
@@ -65,7 +67,7 @@ export function profileFilesWith({ computer }: Pick<PracticeApp, 'computer'>, te
     });
 }
 
-/** The first button of exactly this name. */
+/** Presses the first button with exactly this name. */
 export const press = ({ page }: Pick<PracticeApp, 'page'>, name: string, within = '#embed-host') =>
   page.locator(within).getByRole('button', { name, exact: true }).first().click();
 

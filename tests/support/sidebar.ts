@@ -19,7 +19,7 @@ export async function openLargeBusiness(app: App) {
   await agentRow(app, 'agent-hotel-79').waitFor();
 }
 
-/** Takes control of the page's clock. The returned function moves it on until the agents are read again. */
+/** Replaces the page's clock. The returned function moves it forward until the app reads the agents again. */
 export async function takeClock(app: App) {
   await app.page.clock.install();
   await reloadPage(app);

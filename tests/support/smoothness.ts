@@ -1,6 +1,8 @@
 import type { Locator, Page } from 'playwright-core';
 
-/** Frames per second and the longest task during `work`. The browser reports tasks from 50 ms on; 0 means none. */
+/**
+ * Frames per second and the longest task during `work`. The browser reports only tasks of 50 ms or more; 0 means none.
+ */
 export async function watch(page: Page, work: () => Promise<unknown>) {
   const watcher = await page.evaluateHandle(() => {
     const began = performance.now();

@@ -30,7 +30,7 @@ const emptyStorage = `(async () => {
 export function prepareStartingOver(connection: Connection) {
   const main = mainWindow()!;
   const others = new Set<ShellWindow>();
-  /** The chooser remembers its last folder while the app runs, so an app that has opened one isn't used again. */
+  /** The file chooser remembers its last folder until the app ends, so an app that has opened one isn't used again. */
   let hasChosen = false;
   const { openWindow } = shell;
   shell.openWindow = (options) => {
@@ -65,7 +65,7 @@ export function prepareStartingOver(connection: Connection) {
       main.show();
       return fillScreen(connection, main);
     },
-    /** Starts again, on a profile that was emptied and signed in meanwhile. */
+    /** Starts again with the same profile folder, which was emptied and signed in meanwhile. */
     async begin() {
       const profile = shell.app.folder('profile');
       openWorkPlaces(profile);
@@ -77,7 +77,7 @@ export function prepareStartingOver(connection: Connection) {
 }
 
 /**
- * Makes the window fill the screen; false if it can't. A resized window counts as maximised until its state changes.
+ * Makes the window fill the screen; false if it can't. A resized window counts as maximised until its state is changed.
  */
 async function fillScreen({ browser }: Connection, { page }: ShellWindow) {
   const isFull = () => page.run(`innerWidth === ${screen.width} && innerHeight === ${screen.height}`);
@@ -92,7 +92,7 @@ async function fillScreen({ browser }: Connection, { page }: ShellWindow) {
   ] as const) {
     await browser.send('Browser.setWindowBounds', { windowId, bounds });
   }
-  // while the window changes, the page briefly has the full size and then a border again, so the size has to last
+  // while the window changes, the page has the full size only for a moment, so the size has to last
   for (let attempt = 0, inARow = 0; attempt < 300; attempt++) {
     inARow = (await isFull()) ? inARow + 1 : 0;
     if (inARow === 10) return true;

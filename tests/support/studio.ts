@@ -1,4 +1,4 @@
-// Videos made in the test's own process: the real shell and encoder, a practice platform, and no approval cards.
+// Renders videos in the test's own process: the real shell and encoder, a practice platform, and no approval cards.
 import { mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { onTestFinished } from 'vitest';
@@ -30,7 +30,7 @@ export async function openStudio() {
     platform,
     profile,
     videos,
-    /** `sources` are the files that the approval card would have listed. */
+    /** Renders a video. `sources` are the files that the approval card would have listed. */
     async render(
       plan: object,
       { sources = [] as string[], signal = new AbortController().signal, ...payload } = {},

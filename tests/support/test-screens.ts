@@ -4,7 +4,7 @@ import type { PracticeApp } from './practice-app.ts';
 
 type App = Pick<PracticeApp, 'page'>;
 
-/** A screen that shows how often it was built and in which language, and names a place inside itself. */
+/** A screen that shows how often it was built and in which language. It names "Recipes" as the part that is open. */
 const notes: LoadScreen = async () => ({
   mount(root) {
     const { dataset, lang } = document.documentElement;
@@ -29,7 +29,7 @@ const failsOnce: LoadScreen = async () => {
   throw new TypeError('Failed to fetch dynamically imported module');
 };
 
-/** Replaces four screens: `social` and `phone` keep the chat, `core` takes the whole area, `brain` fails to load. */
+/** Replaces four screens: `social` and `phone` open beside the chat, `core` in its place, and `brain` fails once. */
 export async function offerTestScreens({ page }: App) {
   const offered = { social: notes, phone: notes, core: notes, brain: failsOnce };
   for (const [name, load] of Object.entries(offered))

@@ -21,7 +21,7 @@ export async function openFullList(app: PracticeApp) {
   return ready;
 }
 
-/** Resolves once the app has read `count` more times what waits for the owner, and has begun to read it once more. */
+/** Resolves once the app has read the items that wait for the owner `count` more times, and has begun another read. */
 export async function beats({ platform }: Pick<PracticeApp, 'platform'>, count = 2) {
   const asked = () =>
     platform.requests('GET /api/agents/approvals').filter(({ query }) => query.limit === '100').length;

@@ -4,11 +4,12 @@ import { addFolder } from '../../app/src/permissions/policy-changes.ts';
 import { openPolicy } from '../../app/src/permissions/policy-file.ts';
 import type { PracticeApp } from './practice-app.ts';
 
-/** An empty work folder of the running app, and a run of Maya's that works there without cards. */
+/** An empty folder in which the agent Maya may work without asking. */
 export async function openWorkFolder({ computer, platform, qv2 }: PracticeApp) {
   const folder = join(computer.home, 'work');
   mkdirSync(folder);
-  openPolicy(computer.profile); // opens the policy's file, which the app reads anew for every decision
+  // lets this function change the permissions file, which the app reads anew for every decision
+  openPolicy(computer.profile);
   addFolder(folder, { access: 'write' });
   await qv2.permissionsSetMode('bypass');
   const origin = { agent_id: 'agent-maya', agent_name: 'Maya', run_id: 'run-in-folder' };

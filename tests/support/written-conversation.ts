@@ -19,7 +19,7 @@ export async function openWritten({ page, platform, mainView }: App, written: (s
   await page.locator('[data-message-id="written-0"]').waitFor();
 }
 
-/** Messages with everything that one can hold. */
+/** Messages with every kind of content that a message can have. */
 export const everyKindOfText: (string | ChatMessage)[] = [
   {
     role: 'user',

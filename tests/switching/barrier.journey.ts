@@ -1,4 +1,4 @@
-// A capture relies on this: once a view is sealed, no write of the application leaves the computer.
+// A capture relies on this: once writing is blocked for a view, the application can't send any changes from it.
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { isStaticResource, requestGuard } from '../../app/src/switching/core/seal-rules.ts';
@@ -28,7 +28,7 @@ async function seal(view: ShellView, { address: origin }: OldApplication) {
   });
 }
 
-// repeated, since it varies which of a page's frames ends last
+// repeated, since another of the page's frames may end last each time
 test('a page that is open when writing is blocked can’t write while it closes', async () => {
   const { openWindow } = await openBareShell();
   const { window } = openWindow('<body>', { width: 900, height: 700 });
@@ -49,7 +49,7 @@ test('a page that is open when writing is blocked can’t write while it closes'
   }
 }, 180_000);
 
-/** Features that a sealed view can't control. They are removed from the first document on. */
+/** Ways of sending that can't be blocked later, so the functions for them are missing from the first document on. */
 const takenAway = /later|shared|service|identity|DATAGRAM/;
 
 test('once writing is blocked, a page can’t send changes in any way, not even while it closes', async () => {
@@ -76,7 +76,7 @@ test('once writing is blocked, a page can’t send changes in any way, not even 
   view.on('refused', (refusal) => refused.push(refusal));
   await seal(view, application);
   await view.load('about:blank');
-  await pause(300); // requests made before have arrived
+  await pause(300); // by now the requests made before have arrived
   const before = application.writes().length;
   await view.load(`${application.address}/roads`);
   await pause(4500); // time for the page's timers

@@ -1,4 +1,4 @@
-// How much the barrier slows the captured page down, and how much a capture slows the rest of the app down.
+// How much slower a captured page is when its changes are blocked, and how much a capture slows the app down.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { startOldApplication } from '../../practice-platform/old-app/application.ts';

@@ -20,7 +20,7 @@ async function startOld() {
 const says = ({ page }: Journey, text: string | RegExp) =>
   page.locator('.sw-status', { hasText: text }).waitFor({ timeout: 90_000 });
 
-/** Requests that changed something, without sign-ins. */
+/** Requests that changed something in the old application, without sign-ins. */
 const changes = (old: OldApplication) => old.writes().filter((one) => !/\/(?:sign-in|confirm)$/.test(one));
 
 async function captureOf({ platform }: Journey) {
@@ -53,7 +53,7 @@ test('the owner signs in, starts, and finds every screen on the platform; nothin
   await start(bar);
   await expect.poll(() => bar.locator('#bar-error').innerText()).toContain('sign-in');
   await source.click('text=partner account');
-  await source.click('text=Continue as Dana'); // leads back with a code in the address
+  await source.click('text=Continue as Dana'); // the partner's site leads back with a sign-in code in the address
   await source.getByText('Nine orders').waitFor();
   await source.evaluate((address) => void (location.href = address), `${old.address}/customers/101`);
   await source.waitForURL(/customers.101/);
@@ -62,7 +62,7 @@ test('the owner signs in, starts, and finds every screen on the platform; nothin
   await start(bar);
   await says(app, 'Capture ready for review');
   const unsaved = 'Object.keys(localStorage).filter((key) => key.startsWith("typed:"))';
-  // the finished capture has left no unsaved address in the form
+  // the form no longer keeps the address as unsaved text
   await expect.poll(() => app.page.evaluate(unsaved)).toEqual([]);
   expect(await titles(app)).toEqual(['Prices', 'Contact']);
   expect((await captureOf(app)).status).toBe('completed');
@@ -83,7 +83,8 @@ test('if the session ends while a write is held back, the capture continues afte
   await signIn(source, `${old.address}/corner`);
   await source.evaluate((address) => void (location.href = address), `${old.address}/outbox`);
   await source.waitForURL(/outbox/);
-  await expect.poll(() => changes(old).length).toBe(1); // before the capture starts, the window is an ordinary browser
+  // before the capture starts, the window is an ordinary browser, which may send changes
+  await expect.poll(() => changes(old).length).toBe(1);
   await start(bar);
   await until('the first screen', async () => (await titles(app).catch(() => [])).length, 60_000);
   old.endSession();
@@ -118,7 +119,7 @@ test.each([
     await source.evaluate((address) => void (location.href = address), old.address + path);
     await source.getByText('Good morning, Dana').waitFor();
     await expect.poll(() => bar.locator('#bar-error').innerText(), LONG).toContain('can’t be captured');
-    // the capture can't be started, and the panel accepts another address
+    // the bar offers no button to start the capture, and the panel accepts another address
     await expect
       .poll(() => bar.locator('main').innerText())
       .toMatch(/^This app can’t be captured.*\s+Cancel$/);
@@ -135,7 +136,8 @@ test('a platform that doesn’t answer holds nobody up: the owner is told, may l
   const old = await startOld();
   const app = await sharedApp();
   await openPanel(app);
-  const { bar, source } = await enter(app, `${old.address}/returned`); // this address signs in by itself
+  // opening this address signs the owner in, without a form
+  const { bar, source } = await enter(app, `${old.address}/returned`);
   await source.getByText('Nine orders').waitFor();
   const silence = app.platform.answer('* /api/switching/{rest*}', { never: true });
   await start(bar);
@@ -271,7 +273,7 @@ test('if the app is killed, the captured page ends before it can write again', a
   await until('its writes while signing in', () => changes(old).length > 1);
   await start(bar);
   await expect.poll(() => bar.locator('#bar-primary').innerText(), LONG).toBe('Pause');
-  await pause(2000); // requests made before have arrived
+  await pause(2000); // by now the requests made before have arrived
   const before = changes(old).length;
   await app.kill();
   await pause(2000);

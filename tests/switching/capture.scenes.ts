@@ -24,7 +24,9 @@ const pause = async (app: PracticeApp) => {
   await pauseScan(await begin(app, '/'));
   await says(app, 'Capture paused');
 };
-/** The bar takes the app's theme only when it opens, so it is set here. */
+/**
+ * The bar above the captured application takes over the app's theme only when it opens, so this sets the theme itself.
+ */
 const inBar = {
   window: (app: PracticeApp) => pageAt(app, barAddress),
   switchTheme: (bar: Page, theme: string) =>

@@ -28,7 +28,7 @@ export async function enter(app: App, address: string) {
   return { bar: await pageAt(app, barAddress), source: await pageAt(app, new URL(address).origin) };
 }
 
-/** Sets the value by script: typed keys go to the page that has the focus, which the driver can't move. */
+/** Sets a field's value by script: typed keys go to the page that has the focus, which Playwright can't move. */
 const put = (page: Page, field: string, text: string) =>
   page
     .locator(`[name=${field}]`)
@@ -47,7 +47,7 @@ export async function signIn(source: Page, then: string) {
 
 export const start = (bar: Page) => bar.locator('#bar-primary:enabled').click(LONG);
 
-/** Pauses the capture in the middle of a page. */
+/** Pauses the capture while it is reading a page. */
 export async function pauseScan(bar: Page) {
   await bar.locator('#bar-status', { hasText: /Scanning|Waiting/ }).waitFor(LONG);
   await bar.locator('#bar-primary', { hasText: 'Pause' }).click();

@@ -1,4 +1,4 @@
-// A capture without the rest of the app: the real window, barrier and crawler, on an order desk that saves changes.
+// A capture without the rest of the app: the real window, barrier and crawler, on a practice app that saves changes.
 import { join } from 'node:path';
 import { expect, onTestFinished } from 'vitest';
 import { practiceAccounts, startPracticePlatform } from '../../practice-platform/index.ts';
@@ -81,13 +81,13 @@ export async function startCrawl(place: string, settings: Partial<CrawlSettings>
     await application.stop();
   });
 
-  await source.open(`${application.address}/returned`); // this address signs in by itself
+  await source.open(`${application.address}/returned`); // opening this address signs the owner in, without a form
   const { view } = source;
   await until('the sign-in', () => view.address === `${application.address}/` && !view.isLoading);
   const start = application.address + place;
   await view.load(start);
   await source.setScanning(start);
-  const before = application.writes().length; // by now the requests of the owner's own page have arrived
+  const before = application.writes().length; // by now the requests of the first page have arrived
   await engine.start({ startUrl: start, settings: { ...quick, ...settings } });
   const capture = async () => (await platform.area('captures')).captures()[0]!;
 
@@ -107,7 +107,7 @@ export async function startCrawl(place: string, settings: Partial<CrawlSettings>
       return summary!;
     },
     screens: async () => [...(await capture()).screens.values()],
-    /** For each control of the first screen, by its label, what pressing it has done. */
+    /** For each control of the first screen, by its label: what pressing it has done. */
     async effects() {
       const [first] = [...(await capture()).screens.values()];
       return effectsOf(first!);

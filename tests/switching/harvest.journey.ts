@@ -1,4 +1,4 @@
-// What a capture collects besides screens: other rows of lists, the application's files, and what forms would send.
+// What a capture collects besides screens: all pages of lists, the application's files, and what forms would send.
 import { loadImage } from '@napi-rs/canvas';
 import { expect, test } from 'vitest';
 import type { KeptScreen } from '../../practice-platform/captures/area.ts';
@@ -53,7 +53,7 @@ test(
       pages_visited: 6,
     });
     expect(JSON.stringify(summary)).not.toContain('grid_rows_missing');
-    expect(crawl.writes()).toEqual([]); // turning pages changes only a cookie
+    expect(crawl.writes()).toEqual([]); // turning a list's pages changes only a cookie, nothing on the server
   },
 );
 
@@ -65,7 +65,7 @@ test('two lists that turn their pages together are both read from the first page
 });
 
 test('a pause while pages are turned doesn’t change which rows are read', SLOW, async () => {
-  // two screens, so that the list is read twice
+  // the list is on both screens, so it is read twice
   const crawl = await startCrawl('/grids/paged', { ...few, maxScreens: 2 });
   const turned = () => {
     const status = crawl.engine.status();
@@ -197,7 +197,7 @@ test(
       'Northwharf',
     ])
       expect(text).toContain(word);
-    // only secrets are hidden in the picture, so the parts beside them show
+    // only the secrets are covered in the picture, and the parts beside them show
     expect(await showsInk(files['fullpage']!.data, [0, 200, 0])).toBe(true);
     expect(await crawl.refused()).toContain('Save changes: POST /mail');
     expect(crawl.writes()).toEqual([]);

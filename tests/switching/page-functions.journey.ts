@@ -68,7 +68,7 @@ test('a page becomes one record, and its controls keep their numbers', async () 
     before = await run(page.swFingerprint);
     return before.hash === earlier.hash;
   };
-  await expect.poll(isAtRest).toBe(true); // the page may still be laying itself out
+  await expect.poll(isAtRest).toBe(true); // waits until the page has stopped laying itself out
   expect(await run(page.swRestamp, 'data-qve2-swid')).toMatchObject({ stamped: record.interactive.length });
   expect(await run(page.swFingerprint)).toEqual(before);
   expect((await run(page.swVisibleText, 4000)).text).toContain('Inside the component');
@@ -226,7 +226,7 @@ test('a value that the page calls a key is recognized as a secret and covered, w
   expect(await look('getComputedStyle(document.querySelector("input")).webkitTextFillColor')).toBe(
     'rgba(0, 0, 0, 0)',
   );
-  // secrets in a component that was added later
+  // secrets are also found in a component that was added later
   const inside = `document.querySelector('h2').attachShadow({ mode: 'open' })`;
   await look(`${inside}.innerHTML = '<p>Key <b>${random(6)}</b></p>'`);
   expect(await run(page.swShownSecrets)).toContain(random(6));

@@ -76,7 +76,7 @@ test('tables have the same numbers as in the page’s record, and a pager tells 
   await show(`<form>${filters}${grid(2)}</form>${pager('')}`);
   expect((await probe()).grids).toMatchObject([{ pager: { found: false } }, { pager: next }]);
   await show(
-    // the page buttons could belong to either list
+    // the buttons below could turn the pages of either list
     `<section><div style="display:flex">${grid(2)}${grid(2)}</div>${pager('')}</section>`,
   );
   expect((await probe()).grids).toMatchObject([

@@ -1,4 +1,4 @@
-// What trying the controls of a screen costs beyond the necessary waits.
+// How long it takes to try the controls of a screen, beyond the necessary waits.
 import { join } from 'node:path';
 import { startOldApplication } from '../../practice-platform/old-app/application.ts';
 import { loadCore } from '../../app/src/switching/crawler-core.ts';
@@ -20,7 +20,7 @@ export async function measure(): Promise<Figure[]> {
     const { bar, source } = await enter(app, `${old.address}/returned?then=/order-desk/idle`);
     await source.getByText('Note 1', { exact: true }).waitFor();
     const { page } = await loadCore(join(process.cwd(), '.local', 'build'));
-    // evaluated by the driver, since the page's own rules forbid making code from text
+    // evaluated by Playwright, since the page's content security policy forbids making code from text
     const spent = (text: string) =>
       source.evaluate<number>(
         `(() => { const run = ${text}; const began = performance.now(); run(); return performance.now() - began; })()`,

@@ -21,7 +21,7 @@ test(
     const crawl = await startCrawl('/order-desk/writes');
     await crawl.ended();
     expect(crawl.writes()).toEqual([]);
-    // "Send to the archive" starts a worker, which is reported as a part that can't be captured
+    // "Send to the archive" starts a worker, which can't be captured and is reported
     expect([...crawl.source.gaps]).toContain('subtarget_not_captured');
     expect(Object.keys(await crawl.effects())).toEqual([
       'Save',
@@ -113,7 +113,7 @@ test(
       'variant After the credit check < ',
       'variant Next day < ',
     ]);
-    // the capture reloads the screen after it has opened that window, so these requests don't belong to a press
+    // after it has opened a dialog, the capture reloads the page itself, and mustn't name a press as the cause of that
     const askedFor = (await crawl.capture()).network
       .filter(({ url }) => String(url).endsWith('/order-desk/windows'))
       .map(({ request }) => (request as { trigger?: { label: string } }).trigger?.label);

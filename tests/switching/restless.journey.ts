@@ -9,7 +9,7 @@ test(
   'decorations that move don’t delay the capture, a blocked click ends, and controls are scrolled into reach',
   SLOW,
   async () => {
-    // if the capture waited for its pages until this limit, the test would take too long and fail
+    // with this limit, the test would take too long and fail if the capture waited for the pages to stop changing
     const crawl = await startCrawl('/restless/desk', { settleTimeoutMs: 120_000 });
     const summary = await crawl.ended(200_000);
     expect(await crawl.effects()).toMatchObject({

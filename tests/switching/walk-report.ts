@@ -11,7 +11,7 @@ export function pagesOf({ screens, stats }: KeptCapture, menu: string[]) {
   const pages = [...screens.values()].filter(({ meta }) => meta['state'] === 'page');
   const redirects = Object.keys((stats['redirects'] ?? {}) as object);
   const seen = new Set([...pages.map(({ meta }) => identity(String(meta['url']))), ...redirects]);
-  // one record of each kind is enough
+  // of records of the same kind, a capture needs to open only one
   const kindsSeen = new Set([...seen].map(kindOfPage).filter((kind) => kind.includes('{id}')));
   const missed = menu.filter((url) => !seen.has(identity(url)) && !kindsSeen.has(kindOfPage(url)));
   const isRefused = (url: string) => isUnsafeUrl(url) || requestGuard({ url }).allow !== true;
@@ -24,7 +24,7 @@ export function pagesOf({ screens, stats }: KeptCapture, menu: string[]) {
     pages: pages.length,
     menu: { links: menu.length, seen: menu.length - missed.length },
     missed: missed.filter((url) => !isRefused(url)).map(pathOf),
-    /** Links that look like a change, which a capture never opens. */
+    /** Links that look as if they change something, which a capture never opens. */
     refused: missed.filter(isRefused).map(pathOf),
     kinds,
   };
@@ -35,7 +35,7 @@ interface Table {
   deep?: { rows_captured: number; total_reported: number; pages_visited: number; stopped_because: string };
 }
 
-/** The lists with several pages or many rows. */
+/** Describes the lists that have several pages or many rows. */
 export function listsOf({ screens }: KeptCapture): string[] {
   return [...screens.values()].flatMap(({ meta }) =>
     ((meta['tables'] ?? []) as Table[]).flatMap(({ deep }) => {

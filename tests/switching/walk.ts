@@ -18,7 +18,9 @@ import { enter, openPanel, pageAt, start } from './capture.ts';
 import { changedRows, listsOf, longestOf, pagesOf } from './walk-report.ts';
 
 interface Wish {
-  /** One of `applications`, or the address of one that is already running. Without it, the practice application. */
+  /**
+   * One of `applications`, or the address of an application that already runs. Without it, the practice application.
+   */
   name?: string;
   user?: string;
   password?: string;
@@ -73,7 +75,8 @@ const runningAlready = ({
     secrets: [password, ...secrets.split(',')].filter(Boolean),
     marks: /^$/,
   },
-  menus: { pages: [''], links: 'nav a' }, // links of the page that is open: opening the first page again might sign out
+  // links of the page that is open, since opening the first page again might sign out
+  menus: { pages: [''], links: 'nav a' },
   rows: async () => new Map(file ? [[file, [digestOf(file)]]] : []),
   stop: async () => {},
 });
@@ -112,7 +115,7 @@ export async function walk(wish: Wish): Promise<boolean> {
     }
     const stops: string[] = [];
     const isLate = () => minutesSince(began) >= Number(wish.minutes ?? Infinity);
-    /** Seconds spent in each phase and on each page. */
+    /** Seconds that the capture spent in each phase and on each page. */
     const seconds: Record<string, number> = {};
     for (let told = began; capture.status !== 'completed' && stops.length < MOST_STOPS && !isLate();) {
       await pause(1000);
@@ -154,7 +157,7 @@ export async function walk(wish: Wish): Promise<boolean> {
   } finally {
     await app.stop();
     await old.stop();
-    // some of the programs may still be writing
+    // some of the application's programs may still be writing
     rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 200 });
   }
 }
@@ -170,7 +173,7 @@ async function signIn(page: Page, { user, password }: RunningApplication) {
       .first()
       .click();
   if (user) await page.locator('input[type=password]').first().waitFor();
-  // sets the values by script: typed keys go to the page that has the focus, which the driver can't move
+  // sets the values by script: typed keys go to the page that has the focus, which Playwright can't move
   await page.evaluate(
     (given) => {
       const secret = document.querySelector<HTMLInputElement>('input[type=password]');
@@ -187,7 +190,7 @@ async function signIn(page: Page, { user, password }: RunningApplication) {
   );
 }
 
-/** The links of the application's own menus, also of those that open only under the pointer. */
+/** The links in the application's own menus, including those that open only while the pointer is on them. */
 async function menuOf(page: Page, { menus, address }: RunningApplication): Promise<string[]> {
   if ('entries' in menus) return menus.entries.map((entry) => new URL(entry, address).href);
   await page.waitForLoadState('load');

@@ -26,7 +26,7 @@ export async function installApp() {
 
   let tellRestarted: (app: Promise<AppUnderTest>) => void;
   const stopListening = awaitRestarts(profile, (child) => tellRestarted(takeHoldOf(child)));
-  // without a keyring the session would end with a restart
+  // the keyring needs a bus; without a keyring the owner would be signed out by each restart
   const bus = await startPracticeBus();
   if (!bus) throw new Error('An installed app needs the practice desktop’s bus');
   const env = { TMPDIR: dirname(profile), DBUS_SESSION_BUS_ADDRESS: bus.address };
@@ -44,7 +44,7 @@ export async function installApp() {
     state: () => readState(join(profile, 'updates')),
     launch: (options: PracticeOptions = {}) =>
       startPracticeApp({ platform, computer, env, loader: loaderOf(installation), ...options }),
-    /** Does `cause` and resolves with the app that then restarts itself. */
+    /** Calls `cause`, after which the app has to restart itself. Resolves with the new app. */
     async restartedBy(cause: () => Promise<unknown>): Promise<PracticeApp> {
       const coming = new Promise<AppUnderTest>((resolve) => (tellRestarted = resolve));
       await cause();

@@ -16,7 +16,7 @@ import { watch } from '../support/smoothness.ts';
 import { installApp } from './installed-app.ts';
 
 const runs = 5;
-/** Room for the archive, which is a little larger than the random bytes in it. */
+/** Room for what the archive adds to the random bytes in it. */
 const ZIP_ROOM = 512 * 1024;
 
 export const measure = async (): Promise<Figure[]> => [...(await starts()), ...(await largeDownload())];
@@ -26,7 +26,7 @@ async function starts(): Promise<Figure[]> {
   const [fresh, updated] = [makePracticeComputer(), makePracticeComputer()];
   const plainStart = preparePlainStart();
   const workshop = join(dirname(fresh.profile), 'workshop');
-  // real payloads lack these, and the loader checks each file at every start
+  // leaves out the files for tests, which a real version lacks, since the loader checks each file at every start
   const ofTests = /driven-|practice-platform/;
   const copyBuild = (code: string) =>
     cpSync(plainStart.build, code, { recursive: true, filter: (path) => !ofTests.test(basename(path)) });
@@ -65,7 +65,7 @@ async function starts(): Promise<Figure[]> {
 async function largeDownload(): Promise<Figure[]> {
   const { launch, releases, workshop, computer, remove } = await installApp();
   try {
-    // makes the payload as large as allowed, whatever the size of the app itself
+    // adds random bytes until the download is as large as allowed, however large the app itself is
     const own = statSync(versionFolder(join(workshop, 'releases'), await releases.publish()).archive).size;
     writeFileSync(join(workshop, 'payload', 'ballast'), randomBytes(MAX_PAYLOAD_BYTES - own - ZIP_ROOM));
     await releases.publish();
@@ -76,7 +76,7 @@ async function largeDownload(): Promise<Figure[]> {
     const ownNotes = await page.locator('.updates-panel > :last-child li').first().elementHandle();
     const idle = await watch(page, () => pause(2000));
     releases.deliver('slow');
-    // waits until the app's own first check is over, since `updateCheck` would only join it
+    // waits until the app's first check of its own is over, since `updateCheck` would only wait for the same check
     await expectPhase(qv2, 'available');
     const { frames } = await watch(page, () => qv2.updateCheck());
     await expectPhase(qv2, 'ready');

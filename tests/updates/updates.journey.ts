@@ -25,7 +25,7 @@ async function install() {
   return installed;
 }
 
-/** The element's text without the marks that keep a version number's direction. */
+/** The element's text without the invisible marks that keep a version number left to right. */
 const text = ({ page }: PracticeApp, selector: string) =>
   expect.poll(async () => (await page.locator(selector).innerText()).replace(/[\u2066-\u2069]/g, ''));
 
@@ -53,7 +53,7 @@ test(
     await text(app, '#workspace').toContain(`What’s new in ${first}`);
     await expect.poll(() => app.qv2.whatsNew()).toBe(null);
 
-    // uses features that need real files beside the code, and the package that only an installation has
+    // uses features that need files beside the code, and the package that only an installation contains
     platform.answer('GET /api/agents/files/Note.docx', {
       body: word.file([word.paragraph('Rye')]),
     });
@@ -152,7 +152,7 @@ test(
       .poll(async () => [await app.page.locator('#update-gate').count(), state().pending_boot])
       .toEqual([0, null]);
 
-    // as if the loader had given the version up, after two kills before its first window
+    // as if the loader had given this version up because it was killed twice before it showed a window
     await app.quit();
     writeState(join(computer.profile, 'updates'), { current: null, bad: [required] });
     app = await launch();

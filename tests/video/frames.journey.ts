@@ -14,7 +14,9 @@ import { openStudio } from '../support/studio.ts';
 const fps = 12;
 const white: Colour = [255, 255, 255];
 
-/** Renders the page's frames. `sounds` and `refused` are what the page has asked for. */
+/**
+ * Renders the page's frames. `sounds` is what the page plays, `refused` the addresses that it wasn't allowed to load.
+ */
 async function framesOf(folder: string, html: string, more: Partial<FrameOptions> = {}) {
   const page = join(folder, 'page.html');
   writeFileSync(page, withClock(html));
@@ -70,7 +72,7 @@ test(
       );
     expect(first.pictures).toHaveLength(15);
     shows(0, 0.1, 0.2, [255, 0, 0]);
-    // in real time this colour was over long before the page had loaded, but not by the page's own clock
+    // the page shows this colour only in its first 50 ms, but its clock doesn't run while it loads
     shows(0, 0.1, 0.8, [0, 176, 80]);
     shows(1, 0.1, 0.8, [0, 0, 255]);
     shows(11, 0.05, 0.2, [0, 176, 80]);

@@ -22,7 +22,7 @@ import { makePracticeComputer } from '../support/practice-computer.ts';
 const films = '/api/uploads/films';
 const photo = { kind: 'image', source: `${films}/photo.jpg`, duration: 2 };
 const footage = { kind: 'footage', source: `${films}/footage.mp4`, out: 3 };
-/** Long enough that the frames determine the time, not the start of page and encoder. */
+/** Long enough that the time depends on the frames, not on the start of the browser and the encoder. */
 const page = {
   kind: 'html',
   duration: 6,
@@ -51,7 +51,7 @@ export async function measure(): Promise<Figure[]> {
 
 type Studio = Awaited<ReturnType<typeof openStudio>>;
 
-/** Logs every command to the encoder, so that it can be run again alone. */
+/** Starts the shell and logs every command to the encoder, so that the bench can run it again alone. */
 async function openStudio(
   platform: Awaited<ReturnType<typeof startPracticePlatform>>,
   { profile, home }: ReturnType<typeof makePracticeComputer>,
@@ -103,7 +103,7 @@ async function openStudio(
   };
 }
 
-/** Milliseconds that these commands take alone. Each writes its output anew. */
+/** How many milliseconds these commands take without the app. Each writes its output file again. */
 async function encoderAlone(commands: string[], pictures: Buffer[] = []) {
   const since = performance.now();
   for (const command of commands) {

@@ -13,7 +13,7 @@ export async function measure(): Promise<Figure[]> {
   try {
     await app.qv2.permissionsSetMode('bypass');
     await openAgent(app, 'agent-omar');
-    await write(app, '#steps'); // loads what any first run loads, which mustn't count
+    await write(app, '#steps'); // loads what the first run of an agent always loads, which mustn't count
     await answered(app);
     const before = await heapOf(app);
     const idle = await watch(page, () => pause(2000));
@@ -43,7 +43,7 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/** Resolves once the commands were reported, by watching the platform: a waiting locator would use every frame. */
+/** Resolves once the app has reported the commands to the platform. Waiting for an element would use every frame. */
 async function printed({ platform }: PracticeApp) {
   const reports = () =>
     platform.requests().filter(({ body }) => JSON.stringify(body ?? '').includes('Packed parcel'));

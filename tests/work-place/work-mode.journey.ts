@@ -35,7 +35,8 @@ test('changes show line by line, remarks leave as one message, a file is undone,
   await page.keyboard.press('Enter');
   await page.locator('.wd-line', { hasText: 'Rye bread,3.20' }).locator('.wd-num').click();
   await page.keyboard.type('This was');
-  await page.evaluate(() => dispatchEvent(new Event('focus'))); // the changes are read again in the middle of a remark
+  // makes the window read the changes again while the owner is writing a remark
+  await page.evaluate(() => dispatchEvent(new Event('focus')));
   await page.keyboard.type(' too cheap', { delay: 60 });
   await page.keyboard.press('Enter');
 
@@ -86,7 +87,7 @@ test('a file that is undone in "On this computer" leaves the changes at once', a
   await answered(app);
   await write(app, '/changes');
   await app.text('.wd-head').toContain('4 files changed');
-  // by now the read after the run's end is over, so the undo itself has to update the view
+  // by now the app has read the changes after the run, so only the undo can update the view
   await page.waitForTimeout(600);
   await goToPanel(app, 'btn-activity');
   await page.locator('.panel-row', { hasText: 'practice-prices.csv' }).locator('.activity-undo').click();
@@ -151,7 +152,7 @@ test('a command prints into the strip of its own conversation until it is stoppe
   await page.locator('#work-strip').waitFor({ state: 'hidden' });
   await page.locator('.msg.agent', { hasText: 'the owner stopped this command' }).waitFor();
 
-  // a command that prints nothing can be stopped too
+  // the owner can also stop a command that prints nothing
   const { conversation_id } = (await printed())[0]!;
   const silent = app.platform.queueAction({
     kind: 'run_command',
@@ -175,7 +176,7 @@ test('a command prints into the strip of its own conversation until it is stoppe
   await page.locator('#work-commands').click();
   await app.text('.wc-box .ws-out').toContain('ok  order 1003');
   await expect.poll(() => page.locator('#work-strip').isVisible()).toBe(false);
-  await page.locator('.wc-box .work-stop').click({ delay: 400 }); // more output arrives during the press
+  await page.locator('.wc-box .work-stop').click({ delay: 400 }); // a long press, during which the command prints more
   await app.text('.wc-ended').toMatch(/^ended/);
   await expect.poll(() => page.locator('#work-commands').isVisible()).toBe(false);
 

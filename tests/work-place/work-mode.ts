@@ -11,7 +11,7 @@ export async function pickFromPlaceMenu({ page }: PracticeApp, label: string) {
   await page.locator('#composer-pop').getByText(label, { exact: true }).click();
 }
 
-/** Ben's conversation gets a folder with the files that `#work` looks for, and he may act without asking. */
+/** Gives Ben's conversation a folder with the files that a `#work` message needs, and lets him act without asking. */
 export async function giveBenAFolder(app: PracticeApp): Promise<string> {
   const folder = fillFolder(join(app.computer.home, 'Bakery'), practiceFiles);
   await app.qv2.permissionsSetMode('bypass');
@@ -25,7 +25,7 @@ export async function giveBenAFolder(app: PracticeApp): Promise<string> {
 export const fileRow = ({ page }: PracticeApp, name: string) =>
   page.locator('.wd-file', { has: page.locator('.wd-name', { hasText: name }) });
 
-/** Writes a remark on this line. The file's row has to be open. */
+/** Writes a remark on this line of a changed file, whose row has to be open. */
 export async function remarkOn({ page }: PracticeApp, lineText: string, words: string) {
   await page.locator('.wd-line', { hasText: lineText }).locator('.wd-num').click();
   await page.keyboard.type(words);

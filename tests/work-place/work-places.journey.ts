@@ -19,7 +19,9 @@ async function giveFolder(app: Journey, conversation: string, folder: string) {
   return accepted(await chosen);
 }
 
-/** Ben asks for an action in that conversation. `owner` is the answer to its card; if missing, no card may appear. */
+/**
+ * Makes Ben ask for an action in this conversation. `owner` is the answer to its card; without it, no card may appear.
+ */
 async function benAsks(
   app: Journey,
   conversation_id: string,

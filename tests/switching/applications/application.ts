@@ -9,7 +9,7 @@ import { until } from '../../support/until.ts';
 
 export interface ForeignApplication {
   packages: string[];
-  /** Packages from npm with their versions, installed into a folder of their own. */
+  /** Packages from npm with their versions. They are installed into a folder of their own. */
   modules?: Record<string, string>;
   /** Makes the application's data below this folder and serves it at this port. */
   begin(folder: string, port: number, modules: string): Promise<RunningApplication>;
@@ -19,13 +19,11 @@ export interface RunningApplication {
   address: string;
   user: string;
   password: string;
-  /**
-   * The pages with its menus ("" is the first) and the selector of their links, or the links if a script draws them.
-   */
+  /** The pages with the menus' links ("" is the first) and a selector, or the links if a script draws them. */
   menus: { pages: string[]; links: string } | { entries: string[] };
   /** Texts that must never reach the platform. */
   secrets: string[];
-  /** Every database row or file by its place. A capture must leave them unchanged. */
+  /** Every database row or file, under the table or folder it is in. A capture must leave them unchanged. */
   rows(): Promise<Map<string, string[]>>;
   /**
    * Matches changes that a mere visit causes. A change is a text such as "sessions + …", which begins with its place.
@@ -49,7 +47,7 @@ export function startServer(program: string, args: string[], { cwd, env = {} }: 
     detached: true,
     stdio: 'ignore',
   });
-  const kill = () => void process.kill(-server.pid!, 'SIGKILL'); // killed, since its data are deleted next
+  const kill = () => void process.kill(-server.pid!, 'SIGKILL'); // killed at once, since its data is deleted next
   const hasEnded = once(server, 'exit');
   void hasEnded.then(() => process.off('exit', kill));
   process.once('exit', kill);
@@ -59,7 +57,7 @@ export function startServer(program: string, args: string[], { cwd, env = {} }: 
   };
 }
 
-/** Resolves once the address answers. */
+/** Starts a server. Resolves once it answers at this address. */
 export async function serve(address: string, program: string, args: string[], options: ServerOptions) {
   const stop = startServer(program, args, options);
   const answers = () =>

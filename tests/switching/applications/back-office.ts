@@ -31,7 +31,9 @@ INSERT INTO suppliers (name, phone, remarks) SELECT CONCAT('Mill ', seq), CONCAT
 INSERT INTO orders (customer, product, loaves, wanted, remarks)
   SELECT 1 + seq % 24, 1 + seq % 12, seq, '2026-03-01' + INTERVAL seq DAY, CONCAT('Please bring ', seq, ' loaves.') FROM seq_1_to_60;`;
 
-/** Adds a handwritten page to the generated ones, with a link to it on each. */
+/**
+ * A handwritten page beside those that the application generates, and a script that adds a link to it on each of them.
+ */
 const office = `addEventListener('load', () => document.body.insertAdjacentHTML('beforeend',
   '<nav><a href="/admin-mail.html">Mail accounts</a></nav>'));`;
 const mailPage = `<!doctype html><title>Mail accounts</title><h1>Mail accounts</h1><a href="/admin">Office</a>${mailMarkup('/mail.json').text}`;

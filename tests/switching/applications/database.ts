@@ -5,7 +5,7 @@ import { run, startServer } from './application.ts';
 
 export const databasePackages = ['mariadb-server-core', 'mariadb-client-core'];
 
-/** Starts a database server, which only programs on this computer can reach, through a socket in this folder. */
+/** Starts a database server. Only programs on this computer can reach it, through a socket in this folder. */
 export async function startDatabase(folder: string, name: string) {
   const data = join(folder, 'database');
   const socket = join(folder, 'database.socket');

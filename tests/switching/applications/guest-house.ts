@@ -66,7 +66,7 @@ export const guestHouse: ForeignApplication = {
       menus: { pages: [''], links: '#nb_men, .drop a' },
       secrets: [password, mailPassword],
       rows: () => sqliteRows(file),
-      // changed by mere visits: sessions
+      // merely visiting a page changes the sessions
       marks: /^sessioni /,
       stop,
     };

@@ -48,7 +48,7 @@ wp_update_post(['ID' => $post, 'post_password' => '${ownSecrets.post}']);
 foreach (['Opening hours', 'Where we are', 'Our ovens'] as $title)
   wp_insert_post(['post_title' => $title, 'post_type' => 'page', 'post_status' => 'publish', 'post_content' => 'Come and see.']);`;
 
-/** Opens the styles once, or the first visit to the editor would create them. */
+/** Creates the style settings now, since otherwise the first visit to the editor would. */
 const looks = `require 'wp-load.php'; wp_set_current_user(1); WP_Theme_JSON_Resolver::get_user_global_styles_post_id();`;
 
 export const wordpress: ForeignApplication = {
@@ -85,8 +85,8 @@ export const wordpress: ForeignApplication = {
       menus: { pages: ['/wp-admin/'], links: '#adminmenu a' },
       secrets: [password, ...Object.values(ownSecrets), ...Object.values(mailSecrets)],
       rows: database.rows,
-      // changed by mere visits: sessions, last visits, temporary and computed values, and the empty draft of every new
-      // form
+      // merely visiting changes sessions, last visits, temporary and computed values, and leaves empty drafts of new
+      // forms
       marks:
         /^wp_options .*'(?:(?:_site)?_transient_|(?:recently_(?:activated|edited)|https_detection_errors)'|_wp_suggested_)|^wp_postmeta .*'_wp_suggested_|^wp_usermeta .*'(?:session_tokens|wp_dashboard_quick_press_last_post_id)'|^wp_postmeta .*'_edit_lock'|^wp_posts .*'auto-draft'/,
       stop: () => Promise.all([stop(), database.stop()]),
