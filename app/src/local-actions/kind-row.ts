@@ -39,7 +39,7 @@ export interface KindRow {
 export interface SelfDecidedRow {
   keys(action: OutboxAction): ResourceKey[];
   subject(action: OutboxAction): string;
-  /** The effect begins without a card. After a crash nobody knows how far the effect came. */
+  /** The action begins without an approval card. After a crash nobody knows how much of it was done. */
   actsAtOnce?: true;
   /** The action gets no row of its own in the activity log; its control session has one. */
   leavesNoRow?: true;

@@ -60,8 +60,8 @@ export function trackEdits(conversation: string, isEdit: boolean) {
   }
   return {
     /**
-     * Resolve when the earlier edits have ended or wait for the owner. Call it again after each wait: an edit that
-     * continues after the answer has a new promise.
+     * A promise for each earlier edit, which resolves when the edit has ended or waits for the owner. Call this again
+     * after each wait: an edit that continues after the owner's answer has a new promise.
      */
     earlierIdle: () => earlier.map(({ idle }) => idle),
     pause: () => endWork(),

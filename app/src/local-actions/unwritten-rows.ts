@@ -7,7 +7,10 @@ import type { OutboxAction } from './outbox-action.ts';
 
 const owed = new WeakMap<OutboxAction, { row: ActivityRow; note: Note<ActivityRow> }>();
 
-/** Stores the action's row on disk when its effect begins, with an unknown outcome, in case the app is killed. */
+/**
+ * Stores the action's row of the activity log on disk when its effect begins, with an unknown outcome, in case the app
+ * is killed.
+ */
 export function noteBegin(action: OutboxAction, begun: ActionRow) {
   const row = { ...newStamp(), ...begun, outcome_unknown: true } as const;
   owed.set(action, { row, note: unwrittenRows.note(row) });

@@ -10,7 +10,10 @@ import { INTERPRETERS, programName, SHELLS, WRAPPERS } from './programs.ts';
 
 const names = (list: string) => new Set(list.split(/\s+/));
 const MOST_CHARACTERS = 20_000;
-/** If a command names more folders than this, `foldersChangedBy` adds the folders around them, to save them whole. */
+/**
+ * If a command names more folders than this, `foldersChangedBy` also returns the folders around them, so that one
+ * restore point can cover them all.
+ */
 const MANY = 5;
 
 /** Programs that change or delete all files that they are given. */

@@ -19,7 +19,8 @@ const within =
   (gap: Gap) =>
   (...pieces: RegExp[]): Shape => ({ gap, pieces: pieces.map(({ source }) => new RegExp(source, 'gi')) });
 
-// Shapes whose pieces must occur in this order, in any letter case. Each must be searched for in linear time.
+// A shape occurs in a text if its patterns match in this order, in any letter case, and no barrier is between them.
+// Searching for one pattern must take linear time.
 export const onOneLine = within('line');
 export const beforeAnyPipe = within('pipeless');
 export const inOneStage = within('stage');
@@ -48,7 +49,7 @@ export function shapesIn(text: string): (shape: Shape) => boolean {
   };
 }
 
-/** For each position in the text, the number of barriers before that position. */
+/** For each position in the text, how many of the characters in `barriers` come before it. */
 function numberSections(text: string, barriers: string): Uint32Array {
   const sectionAt = new Uint32Array(text.length + 1);
   for (let position = 0, section = 0; position < text.length; position++) {

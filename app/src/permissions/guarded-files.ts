@@ -46,7 +46,10 @@ const LOGIN_NAMES = [
 const COPY_ENDING = /(\.(bak|backup|old|orig|save|copy|\d+)|~)+$/;
 /** What marks a copy in a file name, in any language: "keys (1).csv", "keys copy 2.csv", "keys - Kopie.csv". */
 const COPY_MARK = /( copy| - \p{L}+)?( \([^()]*\)| \d+)?(?=(\.\w+)*$)/u;
-/** A git repository's settings, whose address often has a token, and a running program's variables. */
+/**
+ * The settings of a git repository, whose addresses of servers often contain a token, and the environment variables of
+ * a running program.
+ */
 const LOGIN_PATHS = /(^|\/)\.git\/config$|^\/proc\/.*\/environ$/;
 
 /** Files that tools run or obey without being told to: build files, dependency lists, shortcuts and the like. */
@@ -82,7 +85,8 @@ const COMMAND_NAMES = [
 
 /**
  * Returns a function that tells why a path is guarded, if it is. `named` are the folders and files that the owner has
- * opened. If one is among a program's settings, files below it don't count as settings, but guarded names still do.
+ * opened to agents. If one is among a program's settings, files below it aren't guarded as settings, but files with
+ * guarded names still are.
  */
 export function fileGuard(named: readonly string[], use: FileUse): (path: string) => Guard | undefined {
   const homes = formsOf(homedir());

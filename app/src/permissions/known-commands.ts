@@ -13,7 +13,7 @@ const ONLY_READ = new Set(
     .split(/\s+/),
 );
 
-/** Arguments by which commands in `ONLY_READ` may show programs' variables. "jq -f" reads its filter from a file. */
+/** Arguments by which commands in `ONLY_READ` may show environment variables. "jq -f" reads its filter from a file. */
 const SHOWS_VARIABLES = new Map([
   ['ps', /^\w*e\w*$|environ|^-\w*E/],
   ['jq', /\$ENV|(^|[^.\w])env\b|^-\w*f|^--from-file/],

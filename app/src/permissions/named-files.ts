@@ -36,7 +36,10 @@ const SHOW_NO_TEXT = new Set(
   'ls dir tree find stat df basename dirname realpath readlink which where echo cd pwd'.split(' '),
 );
 
-/** Whether a command may show an existing file with logins. `opened`: what the owner has opened. */
+/**
+ * Whether a command may show an existing file with logins. `opened`: the folders and files that the owner has opened to
+ * agents.
+ */
 export function readsLogins(command: string, cwd: string, opened: readonly string[]): boolean {
   const words = commandsIn(command.slice(0, READ_BY_WORDS)).flatMap(
     ({ words: [program, ...given], input }) =>

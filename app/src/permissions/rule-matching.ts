@@ -83,7 +83,10 @@ function closesGroupOf(rule: PolicyRule, { kind, access }: PolicyRequest): boole
   );
 }
 
-/** Whether a deny or ask rule covers the path. Such a rule for a folder also applies in the folder's private copy. */
+/**
+ * Whether a deny or ask rule covers the path. Such a rule for a folder also applies in a copy of the folder in which an
+ * agent works.
+ */
 function closesPath(rule: PolicyRule, path: string): boolean {
   if (coversPath(rule, path)) return true;
   const original = originalOf(path);

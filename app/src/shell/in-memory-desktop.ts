@@ -163,7 +163,6 @@ function makeTray(computer: Computer) {
     tooltip: '',
     entries: [] as (TrayEntry | 'line')[],
     click: () => {},
-    /** Chooses the menu entry with this label. */
     choose(label: string) {
       const entry = self.entries.find((entry) => entry !== 'line' && entry.label === label);
       if (!entry || entry === 'line') throw new Error(`The tray menu has no entry "${label}"`);

@@ -111,7 +111,7 @@ export function openPage(
   host: Promise<Host>,
   wanted: 'own' | ViewOptions,
   onReport: (report: PageReport, from: Page) => void,
-  /** Wraps each simulated key and click. */
+  /** Runs each simulated key and click, so that the caller can do something before and after it. */
   giving: <Result>(give: () => Promise<Result>) => Promise<Result> = (give) => give(),
 ): Page {
   const { connection } = ground;

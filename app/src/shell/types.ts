@@ -220,7 +220,7 @@ export interface WindowEvents {
   blurred: [];
   placed: [bounds: Bounds];
   closing: [event: Cancellable];
-  /** The window's own process has ended. The window is closed next. */
+  /** The process of the window's page has ended unexpectedly. The window is then closed. */
   gone: [reason: string, exitCode: number];
   closed: [];
 }

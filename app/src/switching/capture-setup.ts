@@ -108,7 +108,7 @@ export async function setUpCapture(origin: string, surroundings: CaptureSurround
     ...{ core, source, pages, engine, bar, renewal },
     /** The address at which the owner is signing in before they press Start. Empty at other times. */
     pendingUrl: '',
-    /** The address at which the crawl begins, also at another try. */
+    /** The address at which the crawl begins. Kept in case the start fails and the owner tries again. */
     startUrl: '',
   };
 }

@@ -166,7 +166,8 @@ export function makeCaptureService(options: CaptureServiceOptions) {
     const own = capture;
     if (!own?.source.window) throw new Error('open_source_first');
     const { source, engine } = own;
-    // if an earlier try has prepared the page, the crawler knows where to continue, even if the last page didn't load
+    // skipped if an earlier try has already done this: the crawler then knows where to begin, even if the last page
+    // didn't load
     if (source.mode === 'login') {
       source.assertReady();
       await sealSource(own);

@@ -79,7 +79,10 @@ export function makeSessionRenewal(
         void renewal.isNeeded().catch(() => {});
       });
     },
-    /** Whether the page would lose its sign-in without requests that write, or without a session in its address. */
+    /**
+     * Whether the page would lose its sign-in during the capture, because its address contains the session or because
+     * it renews the session by requests that write.
+     */
     async isNeeded(): Promise<boolean> {
       if (source.mode !== 'login' || source.hindrance) return source.hindrance !== '';
       if (trial) return trial;

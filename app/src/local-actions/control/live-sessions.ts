@@ -83,7 +83,6 @@ export async function endSession(
   return { ended: true, reason, steps: facts.steps };
 }
 
-/** Ends all sessions and returns their ids. */
 export async function stopAll(reason = 'stopped_by_owner'): Promise<string[]> {
   const ids = [...sessions.keys()];
   await Promise.all(ids.map((id) => endSession(id, reason)));

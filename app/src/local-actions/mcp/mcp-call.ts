@@ -39,7 +39,7 @@ export const mcpCallRow: KindRow = {
     };
   },
 
-  // listing tools changes no files
+  // a call without a tool only lists the server's tools, which changes no files
   changedFolder: (asked) => (asked.action.payload.tool ? programFolder(asked) : undefined),
 
   execute({ action, signal }) {

@@ -47,7 +47,7 @@
   watchLinks(globalThis);
   const { attachShadow } = Element.prototype;
   Element.prototype.attachShadow = function (options) {
-    // in a closed shadow root, the clicked link is only visible inside
+    // listeners outside a closed shadow root aren't told which link in it was clicked
     return watchLinks(attachShadow.call(this, options));
   };
   HTMLElement.prototype.click = function () {

@@ -1,4 +1,4 @@
-// Scales and encodes pictures for the main process, which decides on the size between the two functions.
+// Scales and encodes pictures for the main process. It first asks for a picture's size, and then chooses the new one.
 const pictures = new Map();
 
 globalThis.readPicture = async (address, part) => {

@@ -164,7 +164,7 @@ export function createClient(host: Pick<CaptureHost, 'apiBase' | 'authFetch'>) {
       call('POST', of(id, '/advise'), { question }, repeatable.signal),
     uploadAsset(id: string, url: string, kind: string, base64: string, contentType: string) {
       const form = new FormData();
-      // secrets are hidden in the same way as in the screen's record, so that the two addresses still match
+      // secrets are hidden as in the screen's record, so that the record's link to this file still matches
       form.append('url', String(withoutSecrets(url)));
       form.append('kind', kind);
       form.append(

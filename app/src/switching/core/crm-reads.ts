@@ -37,7 +37,10 @@ const isListOf = (value: unknown, fits: (item: unknown) => boolean) =>
   Array.isArray(value) && value.length <= 500 && value.every(fits);
 const isText = (value: unknown) => typeof value === 'string' && value.trim() !== '';
 
-/** The path of an address on one of the `hosts`. Undefined if the address also has a query or other such parts. */
+/**
+ * The path of an address on one of the `hosts`. Undefined if the address also has a query, a fragment, a port or a
+ * login.
+ */
 function pathOn(hosts: string[], { url: address, resourceType = '' }: ReadByPost): string | undefined {
   const url = parseUrl(address);
   if (!url || !/^(?:fetch|xhr|xmlhttprequest)$/i.test(resourceType)) return undefined;

@@ -59,7 +59,7 @@ export function makeFailedPages(crawl: Crawl, report: Report, settling: Settling
       const { normalized, template } = normalizeUrl(item.url);
       const { proven = [], passwordPages = {}, failures = {} } = crawl.now;
       if (OF_THE_CAPTURE.test(reason)) return { pause: reason };
-      // the browser reports the same error when its window closes, so this also checks that the capture is running
+      // a download gives this error, but so does a window that closes, so this also checks that the capture is running
       if (reason === SAVED && crawl.isRunning() && (await settling.leftFor(item).catch(() => ''))) {
         const folder = folderOf(item.url);
         const holdsPages = Object.keys(crawl.now.screenIds).some((key) => folderOf(key) === folder);

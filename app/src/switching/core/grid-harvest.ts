@@ -72,7 +72,7 @@ export function makeGridHarvest(
   /** Finds the list again, after going back to the page's own address if paging through another list has changed it. */
   async function fromItsStart(pass: Pass, grid: GridEntry): Promise<GridEntry | undefined> {
     if (!(await settling.leftFor(pass.item))) return grid;
-    await bringBack(pass, settling).catch(() => false); // if this fails, the list isn't found on the next line
+    await bringBack(pass, settling).catch(() => false); // if this fails, the next call doesn't find the list
     return (await probe(pass))?.grids[grid.meta_index];
   }
 
@@ -183,7 +183,7 @@ export function makeGridHarvest(
     const refusals = seal.watchRefusals(trigger);
     const putBack = await kept.remember();
     const hasLanded = await click(sub, { attribute: SUB, frameId: pass.frameId });
-    await putBack(); // right after the click, as after every click, because some lists store their page number
+    await putBack(); // restores the cookies and storage after every click; some lists store their page number there
     await pause(400);
     const hasRested = await settling.settle(pass.frameId, { wasRefused: () => refusals() > 0 });
     await putBack();

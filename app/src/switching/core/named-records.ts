@@ -3,7 +3,10 @@
 import type { Crawl } from './crawl-record.ts';
 import { hashString, normalizeUrl } from './url-identity.ts';
 
-/** Words in a path count as names of records if the pages below them were alike this many times more than different. */
+/**
+ * If the pages below a word of a path were alike this many more times than different, the word counts as a record's
+ * name.
+ */
 const ENOUGH_SAME = 3;
 
 export function makeNamedRecords(crawl: Crawl) {

@@ -277,7 +277,7 @@ const EACH_NAME = new RegExp(
   'giu',
 );
 
-/** The places of all secrets in a text whose names are beside them. */
+/** The positions of all secrets in a text that stand beside their names. */
 export function namedValues(text: string): { from: number; to: number }[] {
   const found = new Map<number, Written>();
   for (const { 0: name, index, 1: isQuoted, 2: isElement } of text.matchAll(EACH_NAME)) {

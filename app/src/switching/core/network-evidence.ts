@@ -335,7 +335,7 @@ export function makeNetworkEvidence(
     return samples.length;
   }
 
-  /** Uploads records of requests, only once: the platform might store the same ones twice. */
+  /** Uploads records of requests. A failed upload isn't repeated, since the platform might store the records twice. */
   async function upload(batch: object[]) {
     let stored = 0;
     try {

@@ -10,7 +10,10 @@ export function makeNewCapture(
   client: Pick<CaptureClient, 'createCapture' | 'listCaptures'>,
   { ask }: Pick<Telling, 'ask'>,
 ) {
-  /** The last attempt without an answer. Its capture is found in the platform's list by `asked_at` in the settings. */
+  /**
+   * The last request for a new capture that got no answer. If the platform has made the capture, its list has one with
+   * this `asked_at` in the settings.
+   */
   let unheard: { origin: string; asked_at: number } | undefined;
 
   async function madeBefore(asked_at: number): Promise<string | undefined> {

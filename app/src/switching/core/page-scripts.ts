@@ -58,7 +58,10 @@ export function makePageScripts(
         report.say('warn', `לא הצלחתי להתקין מאזין רשת מוקדם: ${messageOf(failure).slice(0, 60)}`);
       }
     },
-    /** Adds the hook to a page that has already loaded. The requests that the page sent before are missing. */
+    /**
+     * Adds the hook that records requests to a page that has already loaded. The requests that the page sent before are
+     * missing.
+     */
     async injectHookLate() {
       if (hasHook || isAttached()) return;
       const target = { tabId: crawl.now.tabId ?? '', allFrames: true };

@@ -160,8 +160,8 @@ export function makeQueue(crawl: Crawl, report: Report) {
   }
 
   /**
-   * Whether the page belongs to the application's menu and none of its kind was captured yet. A menu may list many
-   * records, or link to a chooser whose address has the present page and so is always new.
+   * Whether the page belongs to the application's menu and is new. The kind of the page and similar views count too: a
+   * menu may list many records, or link to a chooser whose address contains the present page and so always differs.
    */
   function isNewInMenu(url: string): boolean {
     const { ledFrom = {}, templates } = crawl.now;
@@ -203,7 +203,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
   const timesAlike = (url: string) =>
     Math.min(...waysOf(url).map((way) => crawl.now.views?.alike?.[way] ?? 0));
 
-  /** An address's place in the queue: menus, pages without a query, views, repetitions, failed ones. */
+  /** An address's place in the queue: menus, pages without a query, pages with one, repetitions, failed pages. */
   function groupOf(url: string): number {
     if (normalizeUrl(url).normalized in (crawl.now.failures ?? {})) return 4;
     if (kindOfPage(url) in (crawl.now.failedKinds ?? {})) return 3;
@@ -219,7 +219,10 @@ export function makeQueue(crawl: Crawl, report: Report) {
     return [group, ...ofView, crawl.now.templates[kindOfPage(url)] ?? 0, depth];
   }
 
-  /** The position in the queue of the item to open first or, with the opposite `isWanted`, last. */
+  /**
+   * The position in the queue of the first item to open, or of the last one. `isWanted` gets how much an item's rank is
+   * above the best rank until then.
+   */
   function placeOf(isWanted: (difference: number) => boolean): number {
     let [found, best] = [0, [] as number[]];
     for (const [at, item] of crawl.now.queue.entries()) {

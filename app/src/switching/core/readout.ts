@@ -13,7 +13,7 @@ export function makeReadout(
   const isOn = () => crawl.record?.settings.hud === true;
 
   return {
-    /** Draws the card. A failure doesn't matter, since the card is soon drawn again. */
+    /** Draws the card with the progress. A failure doesn't matter, since the card is soon drawn again. */
     async paintHud() {
       const { record } = crawl;
       if (!record || !isOn() || !record.tabId || hidden) return;
@@ -37,7 +37,7 @@ export function makeReadout(
         },
       ]).catch(() => {});
     },
-    /** Hides the card while it would disturb a step, such as taking a picture. */
+    /** Hides the card with the progress while it would disturb a step, such as taking a picture. */
     async withHudHidden<Result>(step: () => Promise<Result>): Promise<Result> {
       if (!isOn()) return step();
       hidden++;

@@ -108,7 +108,10 @@ function withoutPlaces(row: unknown, places: Set<string>, hide: Hide, above = ''
   return Array.isArray(row) ? cells.map(([, own]) => own) : Object.fromEntries(cells);
 }
 
-/** Hides the values in all places where a row has a known secret: the page may show only some of the rows. */
+/**
+ * If one row contains a known secret, hides the values in the same place of all rows. The page may have shown only some
+ * of the rows, so the other secrets aren't known.
+ */
 export function withoutSecretPlaces(
   rows: unknown[],
   isKnown: (value: unknown) => boolean,

@@ -147,7 +147,7 @@ function withoutNamedValues(text: string): string {
   return rest + text.slice(end);
 }
 
-/** Hides the texts of elements whose class or name stands for a secret, as in hidden rows for scripts. */
+/** Hides the texts of elements whose class or name stands for a secret, even of hidden elements. */
 const withoutMarkedTexts = (markup: string) =>
   markup.replace(MARKED, (whole: string, end: string, text: string, at: number) => {
     const before = markup.slice(Math.max(0, at - 1000), at);
@@ -183,7 +183,10 @@ function spellingsOf(text: string): string[] {
   return [...new Set([...written, sent, sent.replace(/%20/g, '+'), inForm])];
 }
 
-/** How many of a secret's letters become part of a pattern. Thousands of nested letters would end the app. */
+/**
+ * How many of a secret's letters become part of a pattern. Each letter may get a group inside the group before, and a
+ * pattern with thousands of nested groups would crash the app.
+ */
 const MOST_LETTERS = 200;
 
 /** The ways to write a whole secret. For a long secret, the pattern contains only its beginning and its length. */

@@ -3,7 +3,10 @@ export const DEFAULTS = {
   maxScreens: 0,
   maxDepth: 0,
   probesPerScreen: 60,
-  /** How many screens of one kind are captured. No limit: a number in a path may stand for a whole area. */
+  /**
+   * How many screens of one kind are captured. Unlimited, since a number in a path may stand for a part of the
+   * application instead of a record.
+   */
   templateSamples: 0,
   delayMs: 800,
   settleTimeoutMs: 60_000,

@@ -149,7 +149,7 @@ export function makeSettling(
     const started = Date.now();
     report.phase('settling', crawl.now.current);
     crawl.now.readiness = null;
-    // the crawler has done nothing since the page settled, so one check shows whether it has changed by itself
+    // if the crawler has done nothing since the page settled, one check shows whether the page has changed by itself
     const isAtRest = rest.stirred === calls.stirred && rest.frameId === frameId;
     const isRestless = (isAtRest && rest.isMoving) || isKnownRestless();
     let quiet = isAtRest && !rest.isMoving ? started - rest.since : 0;

@@ -96,7 +96,7 @@ function identityOf(raw: string): UrlIdentity {
 export const asRead = (address: string) =>
   address.replace(/\?[^#]*/, (query) => query.replace(/;(?=[\w.%[\]-]+=)/g, '&'));
 
-/** A text that identifies the kind of a page. */
+/** A text that identifies the kind of a page: addresses that differ only in the ids of records are of one kind. */
 export const kindOfPage = (address: string) => normalizeUrl(asRead(address)).template;
 
 /** The address without the last part of its path, and with "{id}" for the ids of records. */

@@ -238,7 +238,7 @@ export function swStorageSnapshot(): { local: StoredPairs; session: StoredPairs 
   return { local: pairsOf(storeOf('localStorage')), session: pairsOf(storeOf('sessionStorage')) };
 }
 
-/** Restores a page's storage. Removes only keys that are new, since the others may hold the owner's unsaved work. */
+/** Restores a page's storage. Doesn't clear it first, since it may contain the owner's unsaved work. */
 function restoreStore(store: Storage | undefined, before: StoredPairs): number {
   let changed = 0;
   try {

@@ -43,7 +43,7 @@ const CURRENT =
 const CURRENT_CLASS = /(?:^|[\s_-])(?:active|current|selected)(?:$|[\s_-])/i;
 const PAGE_IN_ADDRESS = /[?&](?:page|p|offset|skip|start|pageindex|pagenumber)=/i;
 
-/** Whether a table is a list of records. Without headings it may be a form, or only place a longer list on the page. */
+/** Whether a table is a list of records. Without headings it may be a form, or only the layout around a longer list. */
 function isList({ element, headers, rows }: Grid, grids: Grid[]): boolean {
   if (headers.some(Boolean)) return true;
   const fields = 'select, textarea, input:not([type=checkbox], [type=radio], [type=hidden])';
@@ -316,11 +316,15 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
     return [levels < 0 ? 9 : levels, Math.round(Math.max(other.top - own.bottom, own.top - other.bottom, 0))];
   }
 
-  /** Finds each list's pager: it belongs to the nearest list, and is marked as shared by equally near ones. */
+  /**
+   * Finds the pager of each list. A pager belongs to the nearest list. If several are equally near, it is marked as
+   * shared.
+   */
   function withOwnPagers(grids: Grid[]) {
     const found = grids.map((grid) => {
       const pager = isList(grid, grids) ? pagerOf(grid) : undefined;
-      // a table whose rows all contain the pager is no list; one without rows may have the next list's headings
+      // if all rows contain the pager, the table is only used for layout; without rows, it may only hold the next
+      // list's headings
       return pager && grid.rows.some((row) => !deepContains(row, pager)) ? pager : undefined;
     });
     return found.map((pager, at) => {

@@ -15,7 +15,7 @@ interface HudData {
   hidden?: boolean;
 }
 
-/** The element with the card, whose content only the JavaScript context that drew it can reach. */
+/** The element with the progress card, whose content only the JavaScript context that drew it can reach. */
 type Readout = HTMLElement & { __root?: ShadowRoot };
 
 const PLACE =
@@ -37,7 +37,7 @@ function part(root: ParentNode, name: string, text = '', tag = 'div'): HTMLEleme
   return node;
 }
 
-/** Tells the crawler that a button of the card was pressed, if it runs as a browser extension. */
+/** Tells the crawler that a button of the card was pressed. Works only if the crawler runs as a browser extension. */
 function ask(type: 'pause' | 'stop') {
   const { chrome } = globalThis as unknown as {
     chrome?: { runtime?: { sendMessage?(message: { type: string }): unknown } };

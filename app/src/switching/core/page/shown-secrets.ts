@@ -48,7 +48,10 @@ function isCalledSecret(element: Element, value: string, headings: Element[]): b
 
 const COVER = 'qve2-switching-secret';
 
-/** Makes the letters of fields and drawings invisible, which a highlight can't cover. */
+/**
+ * Styles that make letters invisible. Needed in fields and drawings, where the highlight over other secrets isn't
+ * drawn.
+ */
 const WITHOUT_LETTERS = {
   '-webkit-text-fill-color': 'transparent',
   '-webkit-text-stroke-width': '0',

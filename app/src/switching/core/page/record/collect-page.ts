@@ -133,7 +133,7 @@ const isUnlabelled = (canvas: Element) =>
   visible(canvas) &&
   !canvas.getAttribute('aria-label')?.trim() &&
   !referencedText(canvas, 'aria-labelledby') &&
-  !canvas.textContent?.trim(); // browsers never draw the text inside a canvas
+  !canvas.textContent?.trim(); // the text inside a canvas isn't drawn; it is a label for screen readers
 
 function depthOf(element: Element | null, depth = 0): number {
   if (!element || depth >= 61) return depth;

@@ -19,7 +19,10 @@ export interface Grid {
   element: HTMLElement;
   kind: string;
   headers: string[];
-  /** The list's columns and rows. Missing for lists of the libraries above. */
+  /**
+   * The list's columns and rows. Missing for the lists of known libraries, which are found by the names of their
+   * classes.
+   */
   shape?: GridShape;
   rows: HTMLElement[];
   cellsOf(row: HTMLElement): HTMLElement[];
