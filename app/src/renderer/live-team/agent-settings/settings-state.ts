@@ -52,7 +52,7 @@ export const agentIn = (answer: unknown): Fields => {
   return 'agent' in fields ? fieldsOf(fields.agent) : fields;
 };
 
-/** Id of the agent to which the agent in the settings reports; empty for the owner and for the agent manager. */
+/** Id of the agent to which the agent in the settings reports; empty if that is the owner or the agent manager. */
 export const parentNow = () => S.parentOf.get(AGS.id) ?? '';
 
 export async function readRecord() {
