@@ -29,7 +29,7 @@ export function shownUnder(
     .filter((work, index) => index < MOST_SHOWN || work === open);
 }
 
-/** The name of the agent that does the work (empty for a nameless helper), and the goal without a name before it. */
+/** The name of the agent that does the work (empty for a nameless helper), and the goal without a name at its start. */
 export function wordsOf({ delegate_name, goal }: Delegation, parentName: string) {
   const given = delegate_name ?? '';
   const name = goal && GENERIC_NAME.test(given) ? '' : given;

@@ -54,7 +54,7 @@ const all = new Map<string, Outgoing>();
 const unseen = new Set<Outgoing>();
 
 const unsent = listeners<Outgoing & { isTriedAgain: boolean }>();
-/** Adds a listener, called when a message didn't arrive, and when a retry has succeeded: the queue waits until then. */
+/** Adds a listener, called when a message didn't arrive, and again when a retry has succeeded. */
 export const onUnsent = unsent.add;
 
 export const isFromHere = (id: string) => all.has(id);

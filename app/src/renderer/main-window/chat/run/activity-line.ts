@@ -57,7 +57,7 @@ function nextAside() {
   if (next) putAside(next);
 }
 
-/** The lasting words, without a temporary message. */
+/** The line's lasting text, even while a temporary message is shown in its place. */
 export function activityText(): string {
   return textOf(standing);
 }

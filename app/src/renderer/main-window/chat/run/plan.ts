@@ -26,7 +26,7 @@ export function startPlan() {
   });
 }
 
-/** Clears the plan if there is no list of steps. */
+/** Shows the plan. If it has no list of steps, removes the plan that was shown before. */
 function renderPlan(plan: RunPlan | undefined) {
   changeRun({ plan: plan && Array.isArray(plan.steps) ? plan : null });
   transcript().paintTurnTail();

@@ -138,7 +138,7 @@ function tieToAnswer({ messages }: RunSettled) {
   joinNeighbours(tied);
 }
 
-/** Joins groups if the text between them wasn't stored by the platform. The activity log shows one group too. */
+/** Joins groups if the platform didn't store the text between them. The activity log, too, shows them as one group. */
 function joinNeighbours(blocks: StepsBlock[]) {
   const { kept, anchors } = workSteps();
   let before: StepsBlock | undefined;

@@ -59,7 +59,7 @@ export interface Transcript {
   /** Keeps a card below all rows, until it is removed or the transcript is cleared. */
   keepAtEnd(card: HTMLElement): void;
   paintTurnTail(): void;
-  /** Scrolls to the end, as growing content does by itself. Only with `force` also if the owner has scrolled up. */
+  /** Scrolls to the end. If the owner has scrolled up, does so only with `force`. */
   pinToEnd(force?: boolean): void;
 }
 

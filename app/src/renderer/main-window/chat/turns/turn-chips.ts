@@ -61,7 +61,7 @@ function paintTurnChips() {
   }
 }
 
-/** The runs behind each answer that has a row now. */
+/** By row of an answer, the runs that led to the answer. Answers without a row are left out. */
 function runsByAnswer(runs: LoggedRun[]) {
   const answerOf = answersOfRuns(transcript().messages());
   const rowOf = new Map(

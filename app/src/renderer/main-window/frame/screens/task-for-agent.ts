@@ -16,6 +16,6 @@ async function placeIn(screen: MountedScreen | undefined) {
   try {
     return await screen?.placeOf?.();
   } catch {
-    return ''; // the screen's name is enough
+    return ''; // the task then names only the screen, not the place in it
   }
 }

@@ -1,4 +1,4 @@
-// This build and this computer, and what the owner can do if something is wrong with them.
+// The app's version, this computer as a device of the account, and the diagnostics for when something is wrong.
 import { late } from '../../../shared/late.ts';
 import { VIEW_REFRESH, destinations } from '../layout/index.ts';
 import { startDeviceState } from './device-state.ts';

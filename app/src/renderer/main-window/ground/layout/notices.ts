@@ -56,7 +56,7 @@ export function startNoticeBar() {
   );
 }
 
-/** Returns the focus to where it was before the notice. Call it when all that the notice opened is gone. */
+/** Returns the focus to where it was before the notice had it. Call this when what the notice opened has closed. */
 export function leaveNotice() {
   if (isFocusLost() && cameFrom instanceof HTMLElement) cameFrom.focus({ preventScroll: true });
 }

@@ -19,7 +19,7 @@ const COMPARED_FROM = 10;
 
 const rank = ({ key }: BusinessNumber) => (ORDER.includes(key) ? ORDER.indexOf(key) : ORDER.length);
 
-/** The figures worth showing, in order. What waits for the owner is in the list at the top instead. */
+/** The figures worth showing, in order. Leaves out how much waits for the owner: the list at the top shows that. */
 export const counted = ({ numbers }: BusinessStanding) =>
   (numbers?.numbers ?? [])
     .filter(({ key, now, before }) => key !== 'waiting_for_owner' && (now || before))

@@ -18,7 +18,7 @@ import { fmtDate, relTime } from '../../../words/relative-time.ts';
 import { reviewWords, runsOnItsOwn } from './standing.ts';
 import { t } from './words.ts';
 
-/** The controls for the review of one business. `update` shows the current record; `onSaved` follows a save. */
+/** The controls for the review of one business. `update` shows the current record. `onSaved` is called after a save. */
 export function businessAutonomy(business: BusinessStanding, onSaved: () => void) {
   const { toggle, box } = makeToggle(false);
   const lately = h('.biz-lately');

@@ -14,7 +14,7 @@ export interface Source {
   load(): Promise<BusinessOverview>;
 }
 
-/** Reads the overview regularly. `onAnswer` follows every read, even a failed one; `onTick` comes every second. */
+/** Reads the overview regularly. Calls `onAnswer` after every read, even a failed one, and `onTick` every second. */
 export function liveReading({ businessId, load }: Source, onAnswer: () => void, onTick: () => void) {
   const known = { model: undefined as OverviewModel | undefined, lastSuccess: 0, failed: false, busy: false };
   let destroyed = false;

@@ -12,7 +12,7 @@ import { askBeforeRestore } from './restore-question.ts';
 import { heldText, inUseText, resultText } from './restore-words.ts';
 import { rowTitle } from './row-title.ts';
 
-/** The row of a restore point. `onChanged` follows a restore, which adds a log entry and a restore point. */
+/** The row of a restore point. `onChanged` is called after a restore, which adds a log entry and a restore point. */
 export function restorePointRow(point: CheckpointSummary, onChanged: () => void): LiveRow<CheckpointSummary> {
   const { row, text, actions } = panelRow(iconEl('clock', 16));
   const folder = el('p');

@@ -1,4 +1,4 @@
-// The note for a damaged file of the permissions: why agents are refused, with "try again" and "start over".
+// The note shown while the permissions file is damaged: why agents are refused, with "try again" and "start over".
 import { MARK, messageOf } from '../../../../shared/error-mark.ts';
 import { POLICY_BROKEN } from '../../../../shared/records/permission.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';

@@ -32,7 +32,7 @@ export function changePolicy(control: HTMLElement, change: () => Promise<PolicyV
   });
 }
 
-/** The foot of a section, which shows failures whose row is gone. */
+/** The foot of a section. It shows why a change has failed if the changed row no longer exists. */
 export function sectionFoot(...content: HTMLElement[]): HTMLElement {
   const foot = el('div', 'section-foot');
   foot.dataset.writeRow = '';

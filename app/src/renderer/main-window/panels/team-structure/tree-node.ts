@@ -1,4 +1,4 @@
-// An agent in the chart, who can be dragged, moved by a menu, opened, given a report, or archived.
+// An agent in the chart. It can be dragged, moved by a menu, opened and archived, and agents can be added below it.
 import { isUnderWay } from '../../../shared/under-way.ts';
 import type { Agent } from '../../../../shared/records/basics.ts';
 import { confirmDialog } from '../../../controls/dialogs.ts';

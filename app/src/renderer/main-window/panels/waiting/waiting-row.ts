@@ -26,7 +26,7 @@ export function itemFrame(icon: string, className: string) {
 
 let rowsMade = 0;
 
-/** The content of a row, which opens with a click anywhere; for the keyboard its title is a button. */
+/** The content of a row. A click anywhere in it calls `open`. For the keyboard, its title is a button. */
 export function waitingRow(open: () => unknown) {
   const element = el('div', 'waiting-row');
   const head = element.appendChild(el('button', 'waiting-head panel-row-title'));

@@ -54,7 +54,7 @@ const endings: Record<string, Hold> = {
   ...{ awaiting_approval: 'asked', awaiting_user_input: 'asked', pending: 'asked' },
 };
 const holds: (() => boolean)[] = [];
-/** Conversations whose run was stopped in this window. Messages queued since then are meant for the next run. */
+/** Conversations whose run the owner is stopping in this window. Messages queued after that begin the next run. */
 const stoppedHere = new Set<string>();
 /** Conversations whose run can't be followed any more, so its end won't be reported. */
 const lost: DraftPlace[] = [];
@@ -181,7 +181,7 @@ async function sendQueued(place: DraftPlace, index: number) {
   paintQueue();
 }
 
-/** Lets a message wait until the run that refused it has ended, which another page or device had started. */
+/** Another page or device has started a run, which refused the message. The message waits until that run has ended. */
 function waitForEnd(place: DraftPlace, id: string) {
   holdMessages(place, (one) => (one.id === id ? undefined : one.held));
   void goOn(place);

@@ -19,7 +19,7 @@ import { t } from './words.ts';
 export { words } from './words.ts';
 
 export interface ManagerOptions {
-  /** Called when the agent has left the open business. */
+  /** Called when the owner has moved an agent from the open business to another. */
   onMoved(agentId: string): unknown;
 }
 
