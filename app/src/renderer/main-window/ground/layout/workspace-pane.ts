@@ -56,7 +56,7 @@ export function tellingAfterLeave(): (failure: unknown) => void {
 /** Adds a listener, called with the key of the panel's title, or with an empty text when the panel has closed. */
 export const onPanel = changed.add;
 
-/** Opens a panel and returns a new body for its content. An answer that comes late paints an old body, unseen. */
+/** Opens a panel. Returns a new element for its content: a late answer for an earlier panel can't change this one. */
 export function openPanel(titleKey: WordKey, options: { view?: WordKey; sub?: string } = {}): HTMLElement {
   const before = view;
   const hadFocus = $('workspace-body').contains(document.activeElement);
