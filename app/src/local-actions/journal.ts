@@ -55,7 +55,10 @@ export const outcomeUnknown: Outcome = {
     'outcome_unknown: the desktop app restarted while this was executing; the effect was not verified, check before retrying',
 };
 
-/** For an action whose claim had no answer: if the claim succeeded, the platform doesn't list the action again. */
+/**
+ * The outcome of an action whose claim had no answer. If the claim succeeded, the platform doesn't list the action
+ * again, so the agent has to be told that nothing was done.
+ */
 const neverBegun: Outcome = {
   status: 'cancelled',
   result: { code: 'not_started' },

@@ -86,7 +86,10 @@ function givenToRun(first: string, rest: string[]): string[] {
   return WRAPPERS.has(program) || RUNNING_WORDS.test(`${program} ${rest[0]}`) ? rest : [];
 }
 
-/** The pattern for "never allow": the line up to its program or subcommand. Empty without a plain beginning. */
+/**
+ * The pattern for "never allow": the line up to its program or subcommand. Empty if the line doesn't begin with plain
+ * words.
+ */
 export function commandPrefix(line: string): string {
   return prefixOf(line, ([first, second, third]) => {
     const program = programName(first!.text);

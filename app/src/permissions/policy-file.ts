@@ -78,7 +78,9 @@ export function effectiveMode(policy: PermissionPolicy, agentId = '', now = plat
   return policy.previous_mode === 'bypass' ? 'ask' : policy.previous_mode;
 }
 
-/** The milliseconds until the bypass ends, by the platform's clock or the computer's uptime; 0 after a restart. */
+/**
+ * The milliseconds until the bypass ends, by the platform's clock or the computer's uptime; negative after a restart.
+ */
 export function bypassLeft({ bypass_until, bypass_uptime }: PermissionPolicy, now = platformNow()): number {
   if (!bypass_until) return Infinity;
   const [from = 0, until = Infinity, start = computerStart] = asList(bypass_uptime).map(Number);

@@ -87,8 +87,8 @@ export async function saveMadeFile(path: string, filename: string, body: unknown
 }
 
 /**
- * Saves files by their full addresses. The owner chooses a place for one file, or a folder for several, where existing
- * ones aren't replaced. Null if the owner cancelled.
+ * Downloads files from their full addresses and saves them. The owner chooses a place for one file, or a folder for
+ * several, where existing ones aren't replaced. Null if the owner cancelled.
  */
 export async function saveMadeFiles(files: MadeFile[]): Promise<SavedFiles | null> {
   if (!files.every(({ address }) => isWebAddress(address))) throw refusal('not a web address', 400);

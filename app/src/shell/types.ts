@@ -94,7 +94,7 @@ export interface AppEvents {
   'zoom-wish': [step: ZoomStep];
   /** A key of `windowKeys` was pressed in another page than the main window's. That page doesn't get it. */
   shortcut: [press: KeyPress, page: ShellPage];
-  /** Follows each `shortcut`: the keys that were pressed before that page lost the focus. */
+  /** Follows each `shortcut`: the keys that were pressed after it, before that page lost the focus. */
   'late-keys': [presses: KeyPress[]];
   'process-gone': [gone: { type: string; reason: string; exitCode: number | null; address: string }];
 }

@@ -12,7 +12,10 @@ export interface WindowFrame {
   /** Keeps the window above its parent. */
   setParent(id: number): void;
   setSmallestSize(width: number, height: number): Promise<void>;
-  /** Hides a new window and resets its states. A panel will appear above all others, without a taskbar button. */
+  /**
+   * Hides a new window and removes its states, such as "maximised". A panel will appear above all others, without a
+   * taskbar button.
+   */
   hideAfresh(options: { isPanel: boolean }): Promise<void>;
   hide(): Promise<void>;
   show(options: { focus: boolean }): Promise<void>;

@@ -198,7 +198,8 @@ export function openWindow(
     show({ focus: takesKeyboard = true } = {}) {
       const was = place.show();
       act(async ({ frame, setPlace, targetId }) => {
-        await frame?.show({ focus: takesKeyboard }); // also needed if the owner has minimised the window
+        // called even if the window is shown already, since the owner may have minimised it
+        await frame?.show({ focus: takesKeyboard });
         for (const windowState of place.toFollowShowing(was, frame !== null)) await setPlace({ windowState });
         if (!takesKeyboard) return;
         await browser.send('Target.activateTarget', { targetId });

@@ -59,7 +59,7 @@ export async function checkTarget(asked: Asked, howToReplace: string) {
   return true;
 }
 
-/** The card's note about a file that would be replaced. */
+/** The approval card's note about a file that would be replaced. */
 export function replacingNote(asked: Asked) {
   if (!asked.request.no_undo) return 'perm_replaces_note';
   return isUnseen(asked) ? 'perm_may_replace_note' : 'perm_no_undo_note';

@@ -17,7 +17,7 @@ const GREETING: Request = [
   { protocolVersion: '2025-06-18', capabilities: {}, clientInfo: { name: 'zevovozo-desktop', version: '1' } },
 ];
 const STDERR_KEPT = 4000;
-/** Only secrets of this length are hidden: blanking "-y" or "1" everywhere would make messages unreadable. */
+/** Only secrets of at least this length are hidden: blanking "-y" or "1" everywhere would make messages unreadable. */
 const SHORTEST_BLANKED = 4;
 
 /** Starts the server, sends the requests, stops the server, and returns the results in the order of the requests. */

@@ -2,7 +2,8 @@
 import { readNumbers, readProperty, type Display } from './x11.ts';
 
 const add = 1;
-const byTheOwner = 2; // names a pager as the source, since window managers ignore some requests of normal programs
+// claims to be a desktop's window switcher ("pager"), since window managers ignore some requests of normal programs
+const byTheOwner = 2;
 const propertyChange = 0x400000;
 const toWindowManager = 0x180000; // the event mask that reaches the window manager
 

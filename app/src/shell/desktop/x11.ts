@@ -61,7 +61,7 @@ export async function readProperty({ X }: Display, window: number, name: number)
     .data;
 }
 
-/** A property that holds a list of numbers: windows or names. */
+/** Reads a property that contains a list of numbers, such as the ids of windows. */
 export async function readNumbers(display: Display, window: number, name: number): Promise<number[]> {
   const data = await readProperty(display, window, name);
   return Array.from({ length: data.length / 4 }, (_, at) => data.readUInt32LE(4 * at));

@@ -8,7 +8,7 @@ export interface Field {
   key: string;
   value: string;
 }
-/** A value that was found in a text, with its place there. */
+/** A value that was found in a text, with its position in the text. */
 interface Written extends Field {
   from: number;
   to: number;
@@ -157,7 +157,7 @@ const ENTRY = /^(?:li|th|dt|option)$/i;
 const DRAWING = /^(?:b|strong|font|span|i|em|u|small)$/i;
 const PAGE_ELEMENT = /^(?:td|dd|dt|th|div|p|span|li|b|strong|small|font|i|em|u|code|pre)$/i;
 
-/** The key for an element's text: the element's name in data, "label" or "value" for the parts of a page. */
+/** The key for an element's text. In data it is the element's name; in a page it is "label", "value" or "other". */
 function keyOf(tag: string, isFirst: boolean): string {
   if (!PAGE_ELEMENT.test(tag)) return tag;
   if (isFirst) return 'label';

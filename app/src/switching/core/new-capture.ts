@@ -11,8 +11,8 @@ export function makeNewCapture(
   { ask }: Pick<Telling, 'ask'>,
 ) {
   /**
-   * The last request for a new capture that got no answer. If the platform has made the capture, its list has one with
-   * this `asked_at` in the settings.
+   * The last request for a new capture that got no answer. If the platform has made the capture all the same, it is in
+   * the platform's list, with this `asked_at` in its settings.
    */
   let unheard: { origin: string; asked_at: number } | undefined;
 

@@ -4,7 +4,7 @@
  */
 import type { LanguageCode } from '../../shared/languages.ts';
 
-/** One language's words, as parts of a regular expression. Empty if it has no such word. */
+/** One language's words, as parts of a regular expression. A text is empty if the language has no such word. */
 interface PageWords {
   /** The words for passwords, tokens and other secrets. */
   secret: string;
@@ -134,7 +134,7 @@ const JOINED = {
 /** The rows of all languages. Doesn't compile if a language of the app has no row. */
 const ALL: Record<Exclude<LanguageCode, 'en'>, PageWords> = { ...SPACED, ...JOINED };
 
-/** Joins the words of several languages for one thing by "|". */
+/** Makes a pattern of the words that the given languages have for one thing. */
 const wordsIn = (rows: Rows) => (thing: keyof PageWords) =>
   Object.values(rows)
     .flatMap((row) => row[thing] || [])

@@ -6,7 +6,7 @@ import type { CompletedRequest } from './page/network.ts';
 import { parseUrl } from './parse-url.ts';
 import type { Seal } from './seal.ts';
 
-/** If no more data of an answer has arrived for this long, the page doesn't read the answer. */
+/** If no more data of an answer has arrived for this long, it is assumed that the page doesn't read the answer. */
 const UNREAD_MS = 2500;
 /** If a request to an address has never ended, later requests to the same address are waited for only this long. */
 const ENDLESS_MS = 4000;
@@ -111,7 +111,10 @@ export function makePendingRequests(
 
   return {
     holding,
-    /** Call this if the page never settled: requests to the addresses that kept it busy are awaited only briefly. */
+    /**
+     * Call this if the page never settled: requests to the addresses that kept it busy are awaited only briefly from
+     * then on.
+     */
     forgetHolding() {
       for (const { url } of holding()) endless.add(diagnosticEndpoint(url));
     },

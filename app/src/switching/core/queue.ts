@@ -160,8 +160,9 @@ export function makeQueue(crawl: Crawl, report: Report) {
   }
 
   /**
-   * Whether the page belongs to the application's menu and is new. The kind of the page and similar views count too: a
-   * menu may list many records, or link to a chooser whose address contains the present page and so always differs.
+   * Whether the application's menu links to the page, and the page may show something new. It doesn't if its kind was
+   * captured or similar views were seen: a menu may list many records, or link to a chooser whose address contains the
+   * present page and so always differs.
    */
   function isNewInMenu(url: string): boolean {
     const { ledFrom = {}, templates } = crawl.now;

@@ -19,7 +19,10 @@ const ENDINGS = [
 /** Words for a secret after which the name may continue, in languages that are written without spaces. */
 const INSIDE = joinedWords('secret');
 
-/** Words for "key". A record or a stored file may have one too, so its value is hidden only if it looks random. */
+/**
+ * Words for "key". A field of a record or a stored file may be called a key too, so its value is hidden only if it
+ * looks random.
+ */
 const KEY = `keys?|${wordsOnPages('key')}`;
 const KINDS =
   'api|private|secret|licen[cs]e|consumer|auth(?:entication)?|encryption|signing|security|activation|master|webhook|ssh|' +

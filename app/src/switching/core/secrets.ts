@@ -25,8 +25,8 @@ export const isRandom = (text: string) =>
   (text.match(/[a-z](?=[A-Z])|[a-zA-Z](?=\d)|\d(?=[a-zA-Z])/g) ?? []).length > 3;
 
 /**
- * Names of pictures, documents and recordings, which may look random but aren't secrets. Those of calendars and feeds
- * are: anybody who knows the address can read them.
+ * Names of pictures, documents and recordings, which may look random but aren't secrets. The endings of calendars and
+ * feeds are missing: anybody who knows such an address can read what it contains.
  */
 const FILE_NAME =
   /\.(?:jpe?g|png|gif|webp|avif|heic|svg|ico|pdf|docx?|xlsx?|pptx?|zip|mp[34]|m4[av]|mov|webm|wav|ogg)$/i;
@@ -366,7 +366,7 @@ export function withoutSecrets(value: unknown, key = '', place: Place = { isFore
 /** Hides the secrets in one of a screen's files. `field` is the file's name. */
 export function evidence(field: string, value: unknown): unknown {
   if (typeof value !== 'string') return withoutSecrets(value, '', { isForeign: field === 'state' });
-  // code has patterns of its own, since the usual ones would damage the markup that it contains
+  // scripts and styles are searched with other patterns, since the usual ones would damage the markup in them
   const isCode = field === 'scripts' || field === 'styles';
   if (isCode) return textWithoutSecrets(value.replace(MAP_IN_SCRIPT, `$1${REDACTED}`), BARE_FIELD_IN_CODE);
   return withoutSecrets(field === 'html' ? value.replace(/<script\b[^]*?<\/script\s*>/gi, '') : value);

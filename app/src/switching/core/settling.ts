@@ -261,7 +261,9 @@ export function makeSettling(
     contentFrame,
     frameByUrl,
     clearSubStamps,
-    /** Loads the screen again and numbers its controls as before. `ok` is false if it has more or fewer than before. */
+    /**
+     * Loads the screen again and numbers its controls as before. `ok` is false if the number of controls has changed.
+     */
     async restoreScreen(
       item: CrawlItem,
       frame: ContentFrame | null,

@@ -10,7 +10,7 @@ export class WindowChanged extends Error {
 }
 
 export function openOneWindow({ X, root }: Display) {
-  /** The windows that got keys and clicks when the present request began, by the ids of their outer frames. */
+  /** The windows that got keys and clicks when the present request began, as the ids of their outer frames. */
   let keyboardAt: number | undefined;
   let pointerAt: number | undefined;
   let known = '';

@@ -1,13 +1,16 @@
 // Finds a short text that a field's `pattern` accepts, by adding one letter after the other.
 const LETTERS = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_ .@';
-/** The letters tried next. Separators first, or the text might never get to the one that the pattern needs. */
+/**
+ * The letters that are tried after the first letter. Separators come first, or the text might never get to the
+ * separator that the pattern needs.
+ */
 const ONWARDS = [...'@.-_ 0123456789', ...LETTERS];
 const MOST_STEPS = 200;
 
 const PIECE = /\\(?:u\{[^}]*\}|p\{[^}]*\}|.)|\[(?:\\.|[^\]\\])*\]|[^]/y;
 const QUANTIFIER = /(?:[*+?]|\{\d+(?:,\d*)?\})?\??/y;
 
-/** How often a piece may occur completely before its last, incomplete occurrence, as a quantifier. */
+/** Makes the quantifier for the full occurrences of a piece, before the one within which an unfinished text ends. */
 function timesBefore(quantifier: string): string {
   if (/^(?:[*+]|\{\d+,\})/.test(quantifier)) return '*';
   const [, least, most = least] = /^\{(\d+)(?:,(\d+))?/.exec(quantifier) ?? [];

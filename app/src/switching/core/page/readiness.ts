@@ -67,7 +67,10 @@ const LOADING_CLASS = /(?:^|[\s_-])(?:spinner|loader)(?=$|[\s_-])|skeleton/i;
 const SAYS_LOADING = new RegExp(`…$|\\.\\.\\.$|\\bloading\\b|${wordsOnPages('loading')}`, 'i');
 const MOST_SAID = 60;
 
-/** Whether an element is a placeholder for content that is still loading: besides its class, it is empty or says so. */
+/**
+ * Whether an element is a placeholder for content that is still loading: it has a class for such elements, and is empty
+ * or says that it is loading.
+ */
 function standsForContent(element: Element): boolean {
   if (!LOADING_CLASS.test(element.getAttribute('class') ?? '')) return false;
   if (element.querySelector('input, select, textarea, button, a[href], iframe')) return false;

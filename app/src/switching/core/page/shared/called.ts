@@ -103,7 +103,10 @@ function isOfPairs(row: Element): boolean {
   return isIt;
 }
 
-/** The label before an element. Only if it surely is one: a menu's entries are side by side too. */
+/**
+ * The label right before an element. The text there counts only if it surely is a label: entries of a menu are side by
+ * side too.
+ */
 function labelBefore(element: Element): string {
   const cell = element.closest('td, dd');
   const row = cell?.parentElement;
