@@ -135,7 +135,7 @@ test('the 21st queued message stays in the box; the others survive a reload unse
 test('"/" and "@" list at once what the window knows, and the platform’s rows join the list they were asked for', async () => {
   const app = await talkToBen();
   const { page, platform } = app;
-  // waits from here on, since the browser takes a moment before it reports file choosers
+  // begins to wait before the click, since the browser takes a moment to report file choosers
   const picker = page.waitForEvent('filechooser', { timeout: 0 });
   await page.keyboard.type('/');
   await app.texts(listed).toEqual(expect.arrayContaining(['Send an email', 'Stop', 'Summarize the week']));
@@ -166,7 +166,7 @@ test('"/" and "@" list at once what the window knows, and the platform’s rows 
   await app.texts(chips).toEqual(['offer.txt']);
   expect(sent(app)).toEqual([]);
 
-  // the arrow keys recall only the owner's own messages
+  // the arrow keys recall only messages that the owner has written
   await press(app, 'Enter');
   await answered(app);
   await write(app, 'Second #slow');

@@ -1,4 +1,4 @@
-// Abilities of the shell for foreign pages that the preview and the viewers don't use.
+// What the shell can do with foreign pages, beyond what the preview and the viewers use.
 import { expect, onTestFinished, test } from 'vitest';
 import { ownPageAddress, teamOrigin } from '../../app/src/shared/own-origin.ts';
 import type { ShellPage } from '../../app/src/shell/types.ts';

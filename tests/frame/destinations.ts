@@ -1,4 +1,4 @@
-// Opens the window's destinations from a test.
+// Helpers for the places that the window's menu leads to, such as panels and settings.
 import { destinationIds, type DestinationId } from '../../app/src/renderer/commands.ts';
 import type { PracticeApp } from '../support/practice-app.ts';
 

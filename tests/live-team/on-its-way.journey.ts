@@ -42,7 +42,7 @@ async function sendToAll(canvas: Page, words: string, second: string) {
 
 const drafts = (canvas: Page) => canvas.evaluate(`localStorage['agentsLive.drafts'] ?? ''`);
 
-/** No message comes back as a draft, and no notice speaks of one that wasn't sent. */
+/** Checks that no message has come back as a draft, and that no notice says that one wasn't sent. */
 async function allIsSent(canvas: Page) {
   expect(await drafts(canvas)).toBe('');
   expect(await toastsOf(canvas)()).not.toMatch(/sent|reach|answer came/);

@@ -14,7 +14,7 @@ import { openWorkFolder } from '../support/work-folder.ts';
 
 const FILES = 1000;
 const ROUNDS = 15;
-/** So many searches don't count, since the first ones include compiling the code. */
+/** How many searches at the beginning don't count, since they include compiling the code. */
 const WARM_UP = 10;
 const rows = { search_text: searchText, find_files: findFiles } satisfies Record<string, KindRow>;
 

@@ -19,7 +19,7 @@ export const documentLinks = (names: DocumentName[]) =>
 export const follow = ({ page }: App, label: string) =>
   page.locator('#messages').getByRole('link', { name: label, exact: true }).click();
 
-/** Resolves once the document or its card is shown. */
+/** Resolves once the document is shown, or a card in place of a document that can't be shown. */
 export async function followToDocument(app: App, label: string) {
   await follow(app, label);
   await documentRead(app);

@@ -321,7 +321,7 @@ test('Facebook is connected in three ways, and a named connection covers two of 
   await panel.getByText('Ad accounts: 2').waitFor();
   expect(platform.requests('POST /api/connections/instances')).toHaveLength(1);
 
-  // without any chosen account the app mustn't send an empty list, which the platform takes for all ad accounts
+  // if no account is chosen, the app mustn't send an empty list, which the platform takes for all ad accounts
   await press(app, 'Accounts & agents');
   for (const name of [/^Corner Books 1 /, /^Corner Books 12 /])
     await dialog.getByRole('checkbox', { name }).uncheck();

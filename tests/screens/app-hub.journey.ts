@@ -103,7 +103,7 @@ test('a tender is canceled only after a yes, and a winner that was chosen elsewh
 
   await holding(app, '.app-hub-rows li', 'Wholesale').getByRole('button').click();
   await press(app, 'Choose as winner');
-  await page.keyboard.press('Escape'); // closes the question, not the sheet
+  await page.keyboard.press('Escape'); // closes the confirmation, not the sheet behind it
   await press(app, 'Choose as winner');
   await app.qv2.screen.api('POST', '/api/apphub/proposals/proposal-5/select');
   await press(app, 'Choose as winner', QUESTION);

@@ -1,4 +1,4 @@
-// How the build room keeps up: with a reply of 200 pieces a second, empty updates, and typing in a search.
+// How the build room keeps up: with a reply of 200 pieces a second, updates without changes, and typing in a search.
 import { setTimeout as pause } from 'node:timers/promises';
 import { median, type Figure } from '../support/figure.ts';
 import { framesAfterKey } from '../support/frames.ts';

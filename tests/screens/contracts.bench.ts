@@ -1,4 +1,4 @@
-// How contracts keep up: a field that is dragged, placed and selected in a long document, and empty updates.
+// How fast contracts are: a field that is dragged, placed and selected in a long document, and updates without changes.
 import { setTimeout as pause } from 'node:timers/promises';
 import { openContracts, SLOW } from '../support/contracts.ts';
 import { median, type Figure } from '../support/figure.ts';

@@ -4,7 +4,7 @@ import { speak } from '../support/frame.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { leaveScreen, openScreen } from '../support/screens.ts';
 
-/** Opens an empty screen and returns the context that the host has given it. */
+/** Opens an empty screen and returns the context that the window has given to it. */
 async function openBareScreen(app: Journey, argument?: unknown) {
   await app.page.evaluate(`screens.offer('core', async () => ({
     mount(root, ctx) { window.ctx = ctx; root.append(JSON.stringify(ctx.argument ?? null)); }

@@ -22,7 +22,7 @@ export async function measure(): Promise<Figure[]> {
     }
     const scrolled = await watch(page, () =>
       box.evaluate(async (box) => {
-        // as fast as with a spinning wheel
+        // as fast as a spun mouse wheel scrolls
         for (let frame = 0; frame < 240; frame++) {
           box.scrollTop = frame * 80;
           await new Promise(requestAnimationFrame);

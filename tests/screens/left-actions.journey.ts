@@ -7,11 +7,11 @@ import { sharedApp, type Journey } from '../support/journey.ts';
 import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
 
 interface Action {
-  /** The request that is held while the owner leaves. */
+  /** The request that isn't answered until the owner has left the screen. */
   first: string;
   /** The platform's answer to `first`, if that answer leads to the next request. */
   answer?: PlayedAnswer;
-  /** How many changes the action makes in all. */
+  /** How many requests the whole action makes that change something. */
   changes: number;
   /** Prepares the action and resolves with the press that begins it. `n` tells two runs of the action apart. */
   prepare(app: Journey, n: number): Promise<() => Promise<unknown>>;

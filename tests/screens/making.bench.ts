@@ -1,4 +1,4 @@
-// How the making screens keep up: with a build that sends hundreds of pieces a second, and with typing in a search.
+// How the screens for making designs and apps keep up with a build of hundreds of pieces a second, and with typing.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Figure } from '../support/figure.ts';
 import { framesPerLetter } from '../support/frames.ts';

@@ -1,4 +1,4 @@
-// Places and dialogs of the audience screen. A change of language reloads the screen.
+// Views and dialogs of the audience screen. A change of language reloads the screen.
 import type { Locator } from 'playwright-core';
 import type { Scene } from '../support/scene.ts';
 import { openScreen } from '../support/screens.ts';

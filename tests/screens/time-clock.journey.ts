@@ -14,7 +14,7 @@ const placeOf = (app: Journey, name: string) =>
   app.page.locator('#embed-host nav').getByRole('link', { name }).click();
 const widen = ({ page }: Journey) => page.setViewportSize({ width: 1900, height: 1000 });
 
-/** The employee's own page, on which they clock in and out. */
+/** Requests the page on which an employee clocks in and out. `action` does one of the two. */
 async function atLink(url: string, action?: 'in' | 'out') {
   const token = url.split('/').pop()!;
   const answer = await fetch(url, action && { method: 'POST', body: new URLSearchParams({ token, action }) });

@@ -9,9 +9,9 @@ import { cardOf, openPanel, press as pressIn } from '../support/work-panels.ts';
 const GRANTS = '/api/connections/instances/{id}/grants';
 
 interface Action {
-  /** The requests whose answers are held while the owner opens another business. */
+  /** The requests that aren't answered until the owner has opened another business. */
   steps: string[];
-  /** How many changes the action makes in all. */
+  /** How many requests the whole action makes that change something. */
   changes: number;
   /** Prepares the action and resolves with the press that begins it. */
   prepare(app: Journey): Promise<() => Promise<unknown>>;

@@ -38,7 +38,7 @@ test('rows show their state; pin, rename, move, archive and undo work by mouse a
   await page.keyboard.press('F2');
   await page.keyboard.type('  The   Cohens ');
 
-  // a conversation that waits makes the app read the list again and again, which must not disturb the half-typed name
+  // while a conversation waits for the owner, the app rereads the list, which must not disturb the half-typed name
   platform.addConversation(readyGroups.agentId, 'Came meanwhile');
   const read = platform.requests(list).length;
   await expect

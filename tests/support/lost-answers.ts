@@ -1,7 +1,7 @@
 // Changes whose answers are lost, for journeys.
 import type { Journey } from './journey.ts';
 
-/** Carries the next request out, and loses its answer. */
+/** Makes the platform carry out the next request to this route, but lose the answer. */
 export const lose = ({ platform }: Pick<Journey, 'platform'>, route: string) =>
   platform.answer(route, { lost: true, times: 1 });
 

@@ -1,4 +1,4 @@
-// A test screen that uses most of the making screens' kit. It lists what happened.
+// A test screen with most of what `kits/making` offers to screens. It lists what has happened.
 import {
   button,
   copyText,

@@ -38,7 +38,7 @@ interface Wish {
   minutes?: string;
 }
 
-/** Each pause of the capture is printed and the capture resumed, at most so many times. */
+/** How often the walk resumes a paused capture. It prints each pause. */
 const MOST_STOPS = 20;
 
 /** A free port, since several people may run this at once. */

@@ -21,7 +21,7 @@ export async function prepareLook(page: Page) {
 }
 
 let families: string[] | undefined;
-/** Beginnings of the keys under which the screens for making media look up texts, even those that no word table has. */
+/** Beginnings of text keys in the screens for making pictures, videos and apps, even those that no word table has. */
 const making = ['w:', 'c:', 'a:', 'cr_'];
 
 /** The beginnings of all keys in the word tables, such as "acc_", to notice a shown key even if it has no text. */

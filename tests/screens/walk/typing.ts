@@ -15,9 +15,11 @@ interface Typing {
   editsInRows?: boolean;
   /** Whether another view asks before it replaces unfinished work, and what becomes of that work then. */
   asksFirst?: 'and stays' | 'and goes';
-  /** Choices aren't changed, since each further tab would then ask whether they may go. */
+  /** Leaves choices as they are, since each further tab would then ask whether to discard them. */
   onlyTypes?: boolean;
-  /** The app sometimes ends. Records that were made are in a list after that, and not open. */
+  /**
+   * Whether leaving may end the app. If so, controls that make a record aren't pressed: it wouldn't be open afterwards.
+   */
   ends?: boolean;
 }
 

@@ -13,7 +13,7 @@ import { walkOpenings } from './openings.ts';
 import { placesOf } from './places.ts';
 import { prepareWordsLook } from './words-look.ts';
 
-/** Only a view that never settles takes longer, also on a busy machine. */
+/** Even on a busy machine, only a view that never finishes loading takes longer. */
 const SETTLES_WITHIN_MS = 45_000;
 
 export async function walkScreen(app: PracticeApp, name: ScreenName): Promise<string[]> {

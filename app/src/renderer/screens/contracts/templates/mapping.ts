@@ -14,7 +14,7 @@ export interface Target {
   isBox: boolean;
 }
 
-/** By the key of each place in the template: the number of the column that fills it, as text; empty if none does. */
+/** For each place in the template, by its key: the number of the column that fills it, as text; empty if none does. */
 export type Mapping = Record<string, string>;
 
 export function csvTargets({ name, spec }: Template): Target[] {

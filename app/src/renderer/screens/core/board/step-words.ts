@@ -20,7 +20,7 @@ const READS = [
   'notebook',
 ].join('|');
 
-/** The first pattern that matches decides. */
+/** The words for a step, by the name of the tool that the agent uses. The first pattern that matches decides. */
 const STEPS = [
   ['s_save', /^(memory[.]write|workspace[.]write|data[.]set|skill[.]save)/],
   ['s_plan', /^agent[.](plan|flow|task|goal)/],
