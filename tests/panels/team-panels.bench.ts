@@ -1,4 +1,4 @@
-// How much an update of the live runs rebuilds, and how smoothly a large mailbox appears.
+// How many rows "Running now" rebuilds when nothing has changed, and how smoothly a large mailbox appears.
 import type { Figure } from '../support/figure.ts';
 import { frameMs } from '../support/frames.ts';
 import { holdNext } from '../support/gate.ts';

@@ -8,7 +8,8 @@ const SAID = '#embed-host .acc-status';
 test('the plan reads like the sidebar’s; each refusal of the portal has its sentence, and paying there settles it', async () => {
   const app = await sharedApp();
   const { page, platform, computer } = app;
-  platform.setPlan({ attention: true, balance: 3100 }); // the sidebar read the plan before this change
+  // the sidebar has already read the plan, but has to show this change when the screen opens
+  platform.setPlan({ attention: true, balance: 3100 });
   const billing = await platform.area('billing');
   const box = await openScreen(app, 'plan');
   await app.text('#embed-host .plan-current').toBe('Business');

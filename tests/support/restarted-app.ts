@@ -7,7 +7,7 @@ import { createInterface } from 'node:readline';
 import { setTimeout as pause } from 'node:timers/promises';
 import { lockHolder } from '../../app/src/shell/instance-lock.ts';
 
-/** The socket lies beside the profile, which both ends know. */
+/** The socket lies beside the profile folder, whose path both the app and its driver know. */
 const socketOf = (profile: string) => `${profile}.driver`;
 
 /** Called in the app. Does nothing in an app that its driver has started. */
