@@ -117,7 +117,9 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
       return next;
     },
     noteRefused: (requests: number) => void (deep.blocked_paging_requests += requests),
-    /** Notes the list's open page, by number or address, which identifies rows without an id. */
+    /**
+     * Notes which page of the list is open, by its number or address. Rows without an id are told apart by their page.
+     */
     noteScope(place: number | string) {
       const scope = scopeOf(place);
       if (scope === rows.scope) deep.page_identity_unconfirmed = true;

@@ -152,7 +152,7 @@ function inBrackets(text: string, index: number): Written[] {
 
 const ELEMENT = /<(\\?\/)?([\w:.-]+)([^<>]*)>([^<]*)/g;
 
-/** Elements that are entries of a list if they follow each other, not a label and its value. */
+/** Elements that, one after the other, are the entries of a list and not a label with its value. */
 const ENTRY = /^(?:li|th|dt|option)$/i;
 const DRAWING = /^(?:b|strong|font|span|i|em|u|small)$/i;
 const PAGE_ELEMENT = /^(?:td|dd|dt|th|div|p|span|li|b|strong|small|font|i|em|u|code|pre)$/i;

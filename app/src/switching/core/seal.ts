@@ -44,7 +44,7 @@ export function makeSeal(
   /** Why no more forms are filled in this capture. Empty as long as forms may be filled. */
   const filling = { disabled: '' };
   let isFilling = false;
-  /** Whether the interception of this connection was tested with a request. */
+  /** Whether a test request has shown that requests are intercepted on this connection. */
   let isProven = false;
   let isListeningForEnd = false;
 
