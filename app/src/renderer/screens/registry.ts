@@ -32,7 +32,7 @@ export interface ScreenRow {
   chatWith?: Department[];
   /** Creates a marketing agent on first use, where the chat would else open with the manager. */
   makesMarketing?: true;
-  /** Links to these paths of the platform's website open in the screen. Only for a web screen. */
+  /** Links to these paths of the platform's website open in this screen, each at its own place. */
   paths?: ScreenPaths;
   load?: LoadScreen;
 }
@@ -41,7 +41,7 @@ export type LoadScreen = () => Promise<Screen>;
 
 export const SCREENS: Record<ScreenName, ScreenRow> = {
   core: { button: 'btn-core', load: () => import('./core/index.ts') },
-  /** The live team is a separate page, which the main process lays over the pane. */
+  /** Has no `load`: the live team is a separate page, which the main process shows in the place of a screen. */
   team: { button: 'btn-team-live' },
   workroom: {
     button: 'btn-workroom',

@@ -1,4 +1,4 @@
-// The line under the tabs: whether the work is saved, and what the owner can do about it.
+// The line under the tabs: whether the work is saved, and a button to try again or to resume earlier work.
 import { button, fill, h } from '../kits/making/index.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
 import type { CopyStatus } from './cloud-copy.ts';

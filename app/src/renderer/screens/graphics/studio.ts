@@ -65,7 +65,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
   let earlier: Studio | undefined;
   let begun = () => {};
   const begins = new Promise<void>((resolve) => (begun = resolve));
-  /** Resolves `begins`, here and in the studios of earlier visits that ended before their work was loaded. */
+  /** Call this once the work is loaded. Resolves `begins` here and in earlier visits that ended before loading it. */
   function endWaiting() {
     begun();
     earlier?.endWaiting();
@@ -261,7 +261,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
     isWriting,
     keepBriefs,
     canResume: () => !!previous && copy.isReady,
-    /** Resolves once the work of this visit, or of a later one, is loaded. */
+    /** Resolves once the work is loaded: by this visit, or by a later one if the owner left before that. */
     begins,
     endWaiting,
     /** Call this when a later visit has taken over the work. */

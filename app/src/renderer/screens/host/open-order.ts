@@ -66,7 +66,7 @@ export function openOrder<Answer>(ctx: ScreenContext, key: string, own: Visit<An
   }
 
   return {
-    /** Whether the order for `of` is under way; without `of`, whether any order is. */
+    /** Whether `of` is being ordered now; without `of`, whether anything is. */
     isUnderWay: (of?: string) => (of === undefined ? isAnyUnderWay() : isUnderWay(ofThing(of))),
     /** Call this after each step of an order that takes several steps. */
     changed,

@@ -42,7 +42,7 @@ const APP_SCREENS: [path: string, screen: ScreenName][] = [
   ['/feature-request', 'feature_request'],
 ];
 
-/** The start page of the website. In the app, that is the window itself. */
+/** The paths of the website's start page, which the app's main window replaces. */
 const HOME = ['', '/dashboard', '/home'];
 
 /** `path` without its query and its last slash. */

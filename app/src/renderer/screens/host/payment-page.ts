@@ -6,7 +6,7 @@ import type { ScreenContext } from './context.ts';
 import { errorText } from './failed-call.ts';
 import { openOrder } from './open-order.ts';
 
-/** What is paid for. Some things are sold on more than one screen. */
+/** What the owner can pay for. Two screens that sell the same thing share its payment page. */
 export type Purchase =
   'plan' | 'credits' | 'video credits' | 'avatar minutes' | 'account slots' | 'call balance' | 'domain';
 
@@ -22,7 +22,7 @@ export type PaymentPage = ReturnType<typeof paymentPage>;
 /** If a payment page hasn't opened after this time, the owner may try again. */
 const COMES_WITHIN_MS = 60_000;
 
-/** Opens only one page at a time for each purchase, even if the owner changes the screen or the business meanwhile. */
+/** Opens one page at a time for each kind of purchase, even if the owner changes the screen or business meanwhile. */
 export function paymentPage(ctx: ScreenContext, purchase: Purchase, { changed, opened, failed }: Visit) {
   const since = performance.now();
   /** Tells a failure even after the screen was left: `send` does so for calls, but not for a page that didn't open. */

@@ -100,7 +100,7 @@ export function rememberedAnswers({ owner, business, name }: Whose, signal: Abor
     /** What `keep` or `cached` last held under the key, since the window was opened. */
     kept: <Value>(key: string) =>
       (memory.get(cacheKey(key)) ?? answers.get(cacheKey(key))?.answer) as Value | undefined,
-    /** Keeps what the owner has begun until they open the screen again. Never written to the disk. */
+    /** Keeps a value until the window closes, such as work that the owner has begun. Never written to the disk. */
     keep: (key: string, value: unknown) => void memory.set(cacheKey(key), value),
     /** Returns the same record whenever the owner opens this screen, until the window closes. It begins as `first`. */
     begun: <Value extends object>(key: string, first: Value) => recordAt(cacheKey(key), first),

@@ -39,7 +39,7 @@ function rowOf(control: Element | null) {
   return row && keyOf(row);
 }
 
-/** Returns a function that scrolls the first row in sight that is still there back to its place. */
+/** Notes the rows in view. The returned function scrolls until the first one that still exists is back in its place. */
 function notePlace(part: HTMLElement) {
   const scroller = scrollerOf(part);
   if (!scroller?.scrollTop) return () => {};

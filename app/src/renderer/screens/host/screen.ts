@@ -25,7 +25,7 @@ export interface ScreenWindow {
   openPath(path: string): Promise<void>;
   /** Leaves this screen and gives the whole window to the chat. */
   backToChat(): void;
-  /** Returns a function that opens another place of the window. Undefined if that place isn't offered. */
+  /** Returns the function behind one of the window's commands, such as "Credits". Undefined if it isn't offered. */
   wayTo(id: DestinationId): (() => unknown) | undefined;
   /** Returns the id of the agent in the chat, or opens an agent there first. Empty if the owner has no agent. */
   ensureChatAgent(): Promise<string>;

@@ -20,7 +20,7 @@ export type HeldIdeas = ReturnType<typeof heldIdeas>;
 /** A generated idea, and the filter that was active when it was generated. */
 export type Generated = [idea: AppIdea, filter?: Category];
 
-/** `begin` is a screen's `newest()`. `generated` ideas are kept, because the platform never returns them again. */
+/** `begin` comes from a screen's `newest()`. `generated` ideas are kept: the platform never returns them again. */
 export function heldIdeas(
   source: IdeaSource,
   begin: () => () => boolean,

@@ -81,7 +81,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const loadBilling = () => ctx.cached('billing', () => readBilling(ctx), takeBilling).catch(() => {});
 
   const manage = busyButton('', t('billingPage.manageSubscription'), () => openPortalFrom(manage));
-  /** Selects the first tab, which shows whether the portal was opened. */
+  /** Opens the portal with the owner's invoices. Selects the first tab, where a message says whether that worked. */
   function openInvoices() {
     sections.select('plan');
     return whileBusy(manage, () => openPortalFrom(manage));

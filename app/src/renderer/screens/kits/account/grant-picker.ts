@@ -1,4 +1,5 @@
-// The choice of agents and apps that may use a thing. It only changes the sets that it is given: the caller saves them.
+// Check boxes for the agents and apps that may use something, such as a secret. They only change the given sets, which
+// the caller saves.
 import type { KeptFields } from '../../../controls/kept-fields.ts';
 import { tabs } from '../../../controls/tabs.ts';
 import { button } from '../../../shared/element.ts';

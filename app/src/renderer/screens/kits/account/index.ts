@@ -1,4 +1,4 @@
-// What the account screens share: common words, parts of forms, and the choice of who may use a thing.
+// What the account screens share: common words, parts of forms, and the choice of who may use something.
 import './account.css';
 
 export { tabs } from '../../../controls/tabs.ts';

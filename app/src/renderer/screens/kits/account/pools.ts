@@ -1,4 +1,4 @@
-// The agents and apps with which a thing can be shared.
+// The agents and apps with which something, such as a secret, can be shared.
 import { asRecord, asText, listIn, type ScreenContext } from '../../host/index.ts';
 
 export interface Named {

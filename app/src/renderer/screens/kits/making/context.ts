@@ -39,7 +39,7 @@ export function screen({ words, mount }: MakingScreen): Required<Screen> {
     words: {
       async load() {
         const learning = learnBase();
-        // after the first time the address is known, so a screen opens without waiting for it
+        // only the first screen waits for the platform's address: after that, the address is known
         await Promise.all([words?.load(), !base && learning]);
       },
     },

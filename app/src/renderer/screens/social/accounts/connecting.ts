@@ -95,7 +95,7 @@ export function connecting(ctx: ScreenContext, hub: Hub, changed: () => void) {
       if (signIn && Date.now() - signIn.openedAt > SIGN_IN_MS) {
         const { state: old } = signIn;
         endSignIn();
-        if (old) await calls.handBackSignIn(old).catch(() => {}); // if this fails, the platform ends the sign-in
+        if (old) await calls.handBackSignIn(old).catch(() => {}); // the platform also ends it by itself
         return read();
       }
       if (checkoutAt && Date.now() - checkoutAt > CHECKOUT_MS) endCheckout();
@@ -128,7 +128,7 @@ export function connecting(ctx: ScreenContext, hub: Hub, changed: () => void) {
         else fail(failure);
       }
     },
-    /** Opens the blocked address from the owner's own click, which the browser allows. */
+    /** Tries again to open the browser for the sign-in in `blocked`, when the owner presses the button for it. */
     async openByHand() {
       const { blocked } = state;
       if (!blocked || !(await openOutside(blocked.address))) return;

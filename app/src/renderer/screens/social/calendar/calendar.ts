@@ -35,7 +35,7 @@ import {
 const VIEW_KEY = 'qve2_content_gantt_view';
 const FIRST_HOUR = 7;
 const REST_MS = 100;
-/** With more posts than this, drawing other dates and views ahead costs more than it saves. */
+/** With more posts than this, drawing other dates and views in advance costs more than it saves. */
 const MOST_PREPARED = 1000;
 
 export function calendarView(ctx: ScreenContext, hub: Hub): HubView {
@@ -63,7 +63,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
   let carried: Carried | undefined;
   let takenFrom: Window | undefined;
   let state = 0;
-  /** Why the last move or setting was refused. A later load clears the text. */
+  /** Why the owner's last change was refused, such as the move of a post. The next load clears the text. */
   let refusal = { text: '', at: 0 };
   /** The post that gets the focus once it is drawn, unless the owner has focused something else by then. */
   let wantedFocus = '';
@@ -288,7 +288,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
   };
 }
 
-/** Draws other dates and views ahead, once the owner has paused. */
+/** Draws the next and previous dates and the other views in advance, once the owner has paused. */
 function preparing(ctx: ScreenContext, grid: Grid, isCarrying: () => boolean) {
   let stop = () => {};
   return (next: () => Drawn[]) => {

@@ -86,7 +86,7 @@ export function calendarGrid(hub: Hub, ways: CellWays) {
       next.holder.classList.add('shown');
       shown = next;
     },
-    /** Draws other dates or another view ahead. Returns false if there was no time for everything. */
+    /** Draws other dates or another view before they are shown. Returns false if there was no time for everything. */
     prepare(drawn: Drawn, hasTime: () => boolean): boolean {
       const next = gridOf(drawn);
       return next.makeCells(drawn, hasTime) && (next === shown || next.layOut(drawn, hasTime));
@@ -187,7 +187,7 @@ function viewGrid(hub: Hub, view: CalendarViewName, ways: CellWays, nameOf: (day
     return cell;
   }
 
-  /** Drops hidden cells, kept for looking back and forth, when there are too many. */
+  /** Cells of hidden dates are kept, in case the owner returns to these dates. Drops them when there are too many. */
   function dropMany() {
     if (cells.size <= MOST_KEPT) return;
     for (const [name, cell] of cells) if (!shown.has(cell)) cells.delete(name);
@@ -234,7 +234,7 @@ function viewGrid(hub: Hub, view: CalendarViewName, ways: CellWays, nameOf: (day
     node,
     holder,
     draw,
-    /** Draws the cells ahead. Returns false if there was no time for all cells. */
+    /** Builds the cells before their dates are shown. Returns false if there was no time for all cells. */
     makeCells(drawn: Drawn, hasTime: () => boolean): boolean {
       dropMany();
       for (const platform of view === 'month' ? [''] : drawn.rows)
@@ -245,7 +245,7 @@ function viewGrid(hub: Hub, view: CalendarViewName, ways: CellWays, nameOf: (day
           }
       return true;
     },
-    /** Lays out a hidden grid ahead, by asking for its size. The browser keeps the result. */
+    /** Lays out a hidden grid before it is shown, by asking for the size of its parts. The browser keeps the result. */
     layOut(drawn: Drawn, hasTime: () => boolean): boolean {
       draw(drawn);
       for (const part of node.querySelectorAll<HTMLElement>('.gantt-row > *, .gantt-chip > *')) {

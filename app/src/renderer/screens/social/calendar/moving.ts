@@ -78,7 +78,7 @@ export function timeLabel(at: number, { day }: Target, zone: string) {
   return dayKey(clock) === day.key ? hhmm(clock) : `${dayText(clock)}, ${hhmm(clock)}`;
 }
 
-/** Describes a target to screen readers. */
+/** A sentence for screen readers: to which day, time and network the carried post would move. */
 export function describe(carried: Carried, target: Target, at: number | undefined, hub: Hub) {
   const { day, hour } = target;
   const zone = hub.zone();

@@ -1,4 +1,4 @@
-// Changes the calendar's dates when the owner drags it, turns the wheel, or holds a post at its edge.
+// Changes the calendar's dates when the owner drags the calendar, turns the wheel, or drags a post to the edge.
 import { panSteps } from '../rules/calendar-pan.ts';
 import type { Grid } from './grid.ts';
 import type { CalendarViewName } from './window.ts';

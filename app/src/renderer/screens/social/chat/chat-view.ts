@@ -5,7 +5,7 @@ import type { Hub, HubView } from '../hub.ts';
 import { t } from '../words.ts';
 import { contentChat } from './chat.ts';
 
-/** The business that the filter has, else the business with the most content. */
+/** The only business in the filter. If the filter has none or several, the business with the most content. */
 function usualBusiness({ filter, state }: Hub): string {
   if (filter.businesses.length === 1) return filter.businesses[0]!;
   const [most] = state.businesses.toSorted((one, other) => (other.count ?? 0) - (one.count ?? 0));

@@ -53,7 +53,7 @@ export function carouselStrip(review: Review, addFiles: (files: File[]) => unkno
     if (to >= 0 && to < order().length) void save(moved(order(), from, to));
   }
 
-  /** Call this before saving: the whole order is sent, so a slide added elsewhere would be lost. */
+  /** Whether the slides are still as shown. Check this before saving, or a slide that was added elsewhere is lost. */
   function isAsSeen(seen: string[]) {
     let now = review.state.detail!;
     return isAsShown(list, {

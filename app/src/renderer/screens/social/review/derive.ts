@@ -5,7 +5,7 @@ import { t } from '../words.ts';
 
 export type CommentFilter = 'open' | 'all';
 
-/** The comments on a version and earlier versions, by their second of the video; first those on a whole version. */
+/** The comments on this version and earlier ones: first those on a whole version, then by their time in the video. */
 export function relevantComments(
   comments: readonly ReviewComment[],
   version: Version | undefined,

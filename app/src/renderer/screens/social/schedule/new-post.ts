@@ -70,7 +70,7 @@ export async function makePost(
     made.versions.set(file, version.id);
   }
 
-  /** Looks for a file that has arrived although its last answer was lost. */
+  /** Checks whether a file was received although the answer to its upload was lost. */
   async function lookFor(file: File) {
     const { versions } = await calls.item(item);
     const known = new Set(made.versions.values());

@@ -368,7 +368,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
       take(copy.value());
     },
 
-    /** Call this when the sheet is closed. A post that was only written is dropped; a running "Schedule" goes on. */
+    /** Call this when the owner closes the sheet. Drops the unsent text and files; a running "Schedule" goes on. */
     close() {
       drop();
       copy.leave();
@@ -376,7 +376,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
       sayOnBoard();
       if (made.item) void hub.reloadLists();
     },
-    /** Call this when the screen is left. A post that was only written is kept; a running "Schedule" goes on. */
+    /** Call this when the owner leaves the screen. Unlike `close`, keeps unsent text and files for the next visit. */
     leave() {
       copy.leave();
       if (state.phase || made.item) drop();

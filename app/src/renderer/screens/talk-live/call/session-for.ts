@@ -1,4 +1,4 @@
-// The model's settings for the owner's choices.
+// The settings with which a call to the realtime model begins, made from the owner's choices.
 import type { Choices } from '../choices.ts';
 import type { VoiceSession } from '../routes.ts';
 import { buildInstructions, personaInstructions } from './instructions.ts';

@@ -10,7 +10,7 @@ import { toolResults, decisionFailures } from './tool-results.ts';
 
 interface PendingVoiceApproval {
   id: string;
-  /** What the model calls the request. */
+  /** The name that the model uses when it speaks about the request. */
   title: string;
   /** The recipient, or the kind of action. Empty if the platform's description says everything. */
   summary: string;

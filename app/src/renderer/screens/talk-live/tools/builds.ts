@@ -1,4 +1,4 @@
-// The app that is built during a call, one at a time. If the screen is left, its next opening follows the build.
+// Builds apps during a call, one at a time. If the owner leaves the screen, its next opening shows the running build.
 import { qv2 } from '../../../shared/qv2.ts';
 import { route } from '../../../../shared/platform-path.ts';
 import { readFailure, type ScreenContext } from '../../host/index.ts';
@@ -98,7 +98,7 @@ export function openBuilds(ctx: ScreenContext, calls: Calls, callId: () => strin
     calls.reportBuild(told).catch(() => {}); // if this fails, only the platform's log lacks the build
   }
 
-  /** Follows a build that an earlier opening of the screen has left running. Returns whether there is such a build. */
+  /** Shows the progress of a build that was running when the owner left the screen. Returns whether there is one. */
   function resume(): boolean {
     const left = kept.read();
     if (!left) return false;

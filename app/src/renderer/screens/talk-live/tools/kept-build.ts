@@ -1,4 +1,4 @@
-// Stores the running build of a business, so that the next opening of the screen can follow it.
+// Stores the running build of a business, so that the screen can show its progress again after it was left.
 import { storeChoice, storedValue } from '../../../shared/stored-choices.ts';
 import { asNumber, asRecord, texts } from '../../host/index.ts';
 

@@ -21,7 +21,7 @@ export const toolResults = {
 
   approved: (title: string) => `הפעולה אושרה ובוצעה. יש לומר בקצרה מה אושר: "${title}"`,
   rejected: (title: string) => `הפעולה נדחתה, כפי שהתבקש. יש לומר בקצרה מה נדחה: "${title}"`,
-  /** The title comes last, because the end of a long answer is cut off. */
+  /** The title comes last: a long result is cut off at its end, and the model must get the whole instruction. */
   askFirst: (title: string, isOnly: boolean) =>
     `עוד לא הוחלט דבר. יש לומר את שם הבקשה במלואו, לשאול אם לאשר או לדחות אותה, ולחכות לתשובה. רק אחרי תשובה ברורה יש לקרוא שוב ל-approve_action.${isOnly ? '' : ' ממתינות גם בקשות אחרות. אם הכוונה לאחת מהן, אין לקרוא ל-approve_action, ויש לומר שמחליטים עליה במסך, תחת "ממתין לך".'} ${NO_SECOND_PERSON} שם הבקשה: "${title}"`,
   decisionFailed: (message: string) =>

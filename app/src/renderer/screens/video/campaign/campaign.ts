@@ -85,7 +85,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
   /** Call this after each change of the message or the choices. */
   function keep() {
     const { text, count, work } = state;
-    const channel = work.id ? '' : work.channel; // a stored campaign has a channel of its own
+    const channel = work.id ? '' : work.channel; // once the campaign exists, the platform stores its channel
     if (text || channel || count !== USUAL_COUNT) drafts.set(MESSAGE, { text, channel, count });
     else drafts.delete(MESSAGE);
   }
@@ -100,7 +100,8 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
     let isReady = false;
     await drafts.send(MESSAGE, async () => {
       isReady = await sendMessage(work);
-      return !work.error || ctx.alive; // after a failure the text is back in the box, unless the screen was left
+      // true drops the draft that was sent. After a failure, an open screen has already stored the text as a new draft.
+      return !work.error || ctx.alive;
     });
     if (isReady) await plan(work);
   }

@@ -7,7 +7,7 @@ export interface Attachment {
   name: string;
   /** The content of a picture; not set for other files. */
   data_url?: string;
-  /** The part of the text that is sent, for a file that is no picture. */
+  /** The beginning of the file's text; not set for a picture. */
   text?: string;
 }
 

@@ -12,7 +12,7 @@ const STATUS_MS = 15_000;
 const SIGN_IN_MS = 4000;
 const SIGN_IN_READS = 45;
 
-/** `life` ends when the player closes. */
+/** `life` is the context of the open player. */
 export function publishPane(
   studio: Studio,
   job: Job,

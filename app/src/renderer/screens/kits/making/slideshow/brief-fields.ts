@@ -20,7 +20,7 @@ export function briefFields(maker: Maker) {
     Object.assign(state.brief, patch);
     maker.paint();
   }
-  /** Stores what is typed at once. The rest of the view is painted only when the box becomes empty or filled. */
+  /** Stores the text at each keystroke. The rest of the view is painted only when the box becomes empty or filled. */
   function follow<Box extends HTMLInputElement | HTMLTextAreaElement>(box: Box, key: KeyOf<string>): Box {
     box.oninput = () => {
       const wasBlank = !brief()[key].trim();

@@ -130,7 +130,7 @@ export function editing(maker: Maker) {
       if (!saved) return false;
       show.slides = saved.saved ?? show.slides;
     } finally {
-      copy.end(); // `kept` holds this text already
+      copy.end(); // this copy only served the save: the unsaved text stays in `kept`
       copy.leave();
     }
     if (state.open === open) state.open = undefined;

@@ -42,7 +42,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     madeOf: [] as Photo[],
     /** The brief that is also saved with a slideshow, as text from `writtenIn`. Replacing this brief loses nothing. */
     kept: writtenIn(newBrief()),
-    /** The shown slideshow. If it has only texts, it can't get its pictures once it is opened from the history. */
+    /** The shown slideshow. One with only texts can get pictures here, but not once it is opened from the history. */
     show: undefined as Slideshow | undefined,
   });
   const state = {

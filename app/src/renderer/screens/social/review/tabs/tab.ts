@@ -5,7 +5,7 @@ import type { Review, TabName } from '../model.ts';
 /** One tab of the review. A tab is built when it is opened, and dropped when another tab is opened. */
 export interface ReviewTab {
   node: HTMLElement;
-  /** Called when the item was read again or something else was chosen. Keep what is being typed. */
+  /** Called when the item was read again, or another version or comment was chosen. Must keep what is being typed. */
   update?(): void;
 }
 

@@ -1,4 +1,4 @@
-// The form of an automation: what it makes, how often, who approves it, where it is published, and when it rests.
+// The form of an automation: what it makes and how often, who approves it, where it publishes, and its quiet hours.
 import { earlierChangesNote } from '../../../../../controls/earlier-changes-note.ts';
 import { fill, h, type Child } from '../../../../host/index.ts';
 import { localTimeZone } from '../../../../../../shared/zoned-time.ts';

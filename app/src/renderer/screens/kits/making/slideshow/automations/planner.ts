@@ -48,7 +48,7 @@ export function openPlanner(ctx: MakingContext) {
   const { history } = slideshowRoutes(ctx);
   const painters = listeners();
   const beginList = ctx.newest();
-  /** Remembered until the screen is opened again. `stored` is the draft as it was last loaded or saved. */
+  /** Kept for when the owner comes back to the screen. `stored` is the draft as it was last loaded or saved. */
   const begun = ctx.host.begun('automation', {
     draft: undefined as unknown as Draft,
     stored: newDraft(language),
@@ -164,7 +164,7 @@ export function openPlanner(ctx: MakingContext) {
       state.slideshowsFailure = failure;
     }
     state.isLoadingSlideshows = false;
-    follow(); // the form may hold an older automation, whose settings come from one of these slideshows
+    follow(); // an automation of the older kind takes its settings from one of these slideshows
     paint();
   }
 
