@@ -8,7 +8,7 @@ export const FACEBOOK = '/api/connections/facebook';
 const EXPLORER = 'https://developers.facebook.com/tools/explorer/';
 const PERMISSIONS = 'ads_read, ads_management, pages_show_list';
 
-/** The sentence for a refusal. The platform's own text isn't shown, because it could quote a token. */
+/** The key of the sentence for a failed call. The platform's own text isn't shown, because it could quote a token. */
 export type FacebookFailure =
   'errConnect' | 'errConnectMcp' | 'errUpdateToken' | 'errDisconnect' | 'errDelete';
 

@@ -41,7 +41,6 @@ export function openSharedLists(ctx: ScreenContext) {
     );
   return {
     agents,
-    /** All agents except the agent manager. */
     workers: async () => (await agents()).filter(({ isManager }) => !isManager),
     apps: () => once('apps', () => readOwnedApps(ctx)),
     /** Limits how many rows ask the platform at the same time who has access. */
@@ -77,7 +76,7 @@ export function tabGround(
   const line = statusLine();
   const wait = signInWait(ctx, line, awaited, reload);
 
-  /** Opens an address that the platform has named in the browser. Throws if it isn't a secure web address. */
+  /** Opens an address from the platform's answer in the owner's browser. Throws if it isn't a secure web address. */
   async function openOutside(address: unknown) {
     const url = asText(address);
     if (!isWebAddress(url) || !/^https:/i.test(url)) throw new Error(t('socialConnect.card.errStart'));

@@ -170,7 +170,7 @@ export function mailboxesTab(tab: Tab): TabPane {
   }
 
   async function load() {
-    void readWays().catch(() => {}); // without the presets, the form still offers a custom server
+    void readWays().catch(() => {}); // if this fails, the form lacks the known mail providers, but takes any server
     await view.reload();
     for (const { access } of rows.values()) void access.load();
   }

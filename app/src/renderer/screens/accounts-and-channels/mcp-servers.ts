@@ -18,7 +18,7 @@ export function mcpServers({ ctx }: Tab, around: ConnectorActions) {
     placeholder: t('connectorsCard.mcpUrlPlaceholder'),
   });
   const name = h('input', {
-    // the name isn't kept as a draft, because the address isn't kept either: it may contain a key
+    // the typed name isn't stored: it is no use without the address, which may contain a key and so isn't stored either
     ...{ autocomplete: 'off', dir: 'auto', 'data-passing': '' },
     placeholder: t('connectorsCard.mcpNamePlaceholder'),
   });

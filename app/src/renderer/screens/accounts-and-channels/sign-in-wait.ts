@@ -5,7 +5,10 @@ import { errorText, fill, h, type ScreenContext } from '../host/index.ts';
 import { status } from '../kits/account/index.ts';
 import { t } from './words.ts';
 
-/** All tabs share `awaited`, the latest wait. When the owner returns to the window, only this wait is checked. */
+/**
+ * Each tab calls this once. All tabs share `awaited`, which holds the sign-in or payment begun last: when the owner
+ * returns to the window, only that one is checked.
+ */
 export function signInWait(
   ctx: ScreenContext,
   line: HTMLElement,

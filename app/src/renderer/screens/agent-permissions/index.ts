@@ -149,7 +149,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     changed();
   }
 
-  /** While the data can't be read, one message above the tabs says so, and the grids stay without one. */
+  /** While the data can't be read, one message above the tabs says so. The grids then show no messages of their own. */
   function showFailed(isSo: boolean) {
     hasFailed = isSo;
     for (const { build } of shown.values()) build();

@@ -91,7 +91,6 @@ export const systemRights = (ctx: ScreenContext) => ({
     listIn(await ctx.get('/api/apps'), 'apps')
       .map((app) => texts(app, 'id', 'name', 'title'))
       .map(({ id, name, title }) => ({ id, name: name || title || id })),
-  /** All agents except the agent manager. */
   agents: async (): Promise<Named[]> =>
     listIn(await ctx.get('/api/agents'), 'agents')
       .filter((agent) => asRecord(asRecord(agent).metadata).is_agent_manager !== true)

@@ -133,7 +133,7 @@ function isOneRun(before: VersionItem | undefined, item: VersionItem) {
   return Math.abs(before.date.getTime() - item.date.getTime()) <= BURST_GAP_MS;
 }
 
-/** The names of what a group changed, without duplicates, and the numbers of images and other files. */
+/** What the versions of a group changed: names without duplicates, and how many images and other files. */
 export function burstParts(items: VersionItem[]) {
   const parts = {
     pages: [] as string[],

@@ -10,7 +10,7 @@ import { dayKey, dayTitle, entriesOf, textOfEntry, timeOf, titleOf, touched } fr
 import { t } from './words.ts';
 
 interface Around {
-  /** Restoring a version also removes messages of the conversation. `left` are the others, if the platform sent any. */
+  /** Restoring a version also removes messages of the conversation. `left` are the remaining ones, if we know them. */
   onRestored(left: BuildMessage[] | undefined): Promise<void>;
 }
 

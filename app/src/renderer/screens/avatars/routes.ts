@@ -31,7 +31,6 @@ export const avatarRoutes = (ctx: MakingContext) => ({
   },
 
   faces: (page: number) => ctx.get(route`/api/avatars/faces?limit=24&page=${page}`),
-  /** Returns the picture's address. */
   uploadPicture: async (file: File) =>
     asText(asRecord(await ctx.upload(route`/api/avatars/image`, file)).url),
 

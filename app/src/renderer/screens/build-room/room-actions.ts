@@ -1,4 +1,4 @@
-// What views may ask of the room around them.
+// What the views of the build room can do outside themselves, such as opening a result or filling the message box.
 import { qv2 } from '../../shared/qv2.ts';
 import { openAddress } from '../host/index.ts';
 import { errorText, toast, type MakingContext } from '../kits/making/index.ts';
@@ -18,7 +18,7 @@ export interface RoomActions {
   choose(conversationId: string): Promise<boolean>;
 }
 
-/** Opens a result outside the room: in one of our screens, else signed in on the platform, else in the browser. */
+/** Opens a result outside the build room: in one of our screens, a window with the platform's page, or the browser. */
 export async function openOutside(ctx: MakingContext, result: Result) {
   const { page } = result;
   if (page) return ctx.handoff(page.screen, result.kind === 'campaign_draft' ? result.path : undefined);

@@ -100,7 +100,7 @@ export function roomRoutes(ctx: MakingContext) {
         conversation: readSummary(answer.conversation),
         messages: readMessages(answer),
         runId: text(answer.run_id),
-        /** The run that the message has joined, if its work was already under way. */
+        /** An earlier run that is still at work and has taken on the message too; empty if there is none. */
         followUpRunId: text(answer.followup_run_id),
       };
     },

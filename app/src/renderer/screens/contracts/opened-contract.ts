@@ -24,7 +24,7 @@ interface Parts {
 }
 
 export function openedContract({ ctx, api, state, draw, fail, canSend, endSelection }: Parts) {
-  /** For opening a contract or the editor: if another one was opened since, the earlier one isn't shown any more. */
+  /** Begins to open a contract or the editor. Whatever was still loading before that isn't shown any more. */
   const beginOpening = ctx.newest();
   const beginRefresh = ctx.newest();
 

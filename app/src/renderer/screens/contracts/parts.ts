@@ -32,7 +32,6 @@ export const loading = () => h('p.load-note', { role: 'status' }, h('span.spinne
 
 interface SectionOptions {
   open?: boolean;
-  /** Called each time the section is opened or closed. */
   onToggle?(open: boolean): void;
 }
 
@@ -112,7 +111,6 @@ export function textInput(value: string, onInput: (value: string) => unknown, at
   return box;
 }
 
-/** Sets the value of a box, unless the owner is writing in it. */
 export function setUnlessFocused(
   box: HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement,
   value: string,

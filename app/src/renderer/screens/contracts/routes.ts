@@ -249,7 +249,10 @@ export function contractsApi(ctx: MakingContext) {
   const contract = (of: string, rest = '') => `/envelopes/${id(of)}${rest}`;
   const template = (of: string, rest = '') => `/templates/${id(of)}${rest}`;
 
-  /** Saves over the revision that the owner has seen. If the platform's answer is lost, `now` reads what is saved. */
+  /**
+   * Saves only if nobody has saved since the owner read the record: the platform compares `revision`. If its answer is
+   * lost, `now` reads the record, to find out whether the save worked.
+   */
   function saveOverRevision(path: string, body: object, now: () => Promise<unknown> = () => get(path)) {
     // a copy, since the owner may go on typing in the form
     const { revision, ...sent } = asRecord(structuredClone(body));

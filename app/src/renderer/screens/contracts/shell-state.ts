@@ -19,7 +19,6 @@ export type Tab =
 
 const LAYOUT = 'qve2_contracts_view';
 
-/** Remembers the layout for the next visit. */
 export const keepLayout = (view: 'table' | 'cards') => storeChoice(LAYOUT, view);
 
 export type ShellState = ReturnType<typeof startState>;

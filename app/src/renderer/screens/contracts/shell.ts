@@ -35,7 +35,7 @@ export function openShell(ctx: MakingContext, draw: () => void) {
     return { archived, status, query: search, ...filters, today: localDay(), offset };
   }
 
-  /** Reads the first page of the list, the templates and the counts together. */
+  /** Reads the first page of the list, the templates, and how many contracts there are of each status. */
   async function reload() {
     const { wid } = state;
     if (!wid) return;

@@ -5,7 +5,7 @@ import type { AgentAtWork } from './routes.ts';
 export interface Member {
   id: string;
   name: string;
-  /** The second part of a name such as "Omar - Marketing", which tells the agent's job; mostly empty. */
+  /** The job from a name such as "Omar - Marketing"; empty if the name has no such part. */
   part: string;
   role: string;
   avatar: string;

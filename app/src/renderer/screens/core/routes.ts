@@ -218,7 +218,7 @@ export function coreCalls(ctx: ScreenContext) {
         }));
     },
 
-    /** Turns a recording into text. `transcript` is the exact wording. */
+    /** Turns a recording into the `text` of a request. `transcript` is what was said, word for word. */
     async transcribe(agent: string, sound: Blob) {
       const data = new Uint8Array(await sound.arrayBuffer());
       const file = { field: 'file', name: 'voice.webm', type: sound.type, data };

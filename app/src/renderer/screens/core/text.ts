@@ -1,7 +1,7 @@
 // Turns texts of agents and of the platform into plain lines without markup.
 import { serverMs, type PlatformTime } from '../../shared/platform-time.ts';
 
-/** Web and e-mail addresses, which stay as they are. */
+/** Web and e-mail addresses. `noMarks` leaves them unchanged: an underscore in them isn't markup. */
 const ADDRESS = /(https?:\/\/[^\s"'<>)\]}\\*`]+|[\w.+-]+@[\w-]+(?:\.[\w-]+)+)/;
 const TAG = /<[^>]+>/g;
 const ADDRESS_IN_BRACKETS = /<((?:https?:\/\/|[\w.+-]+@)[^<>\s]+)>/g;
@@ -32,7 +32,7 @@ export function readable(text: string | undefined) {
   return /[a-z_]+\.[a-z_]+/.test(line) ? '' : line;
 }
 
-/** A time of the platform in milliseconds; the present if it can't be read. */
+/** A time of the platform in milliseconds; the current time if it can't be read. */
 export const at = (time: PlatformTime) => serverMs(time) || Date.now();
 
 /** The owner's words in the form in which the platform takes them. */

@@ -13,9 +13,9 @@ interface Around {
   reviews: Reviews;
   isOpen(id: string): boolean;
   toggle(id: string): void;
-  /** Sends the review. */
+  /** Saves the owner's review of the case. */
   save(one: Case): unknown;
-  /** Called once the owner has chosen between their draft and somebody else's review. */
+  /** Called once the owner has chosen between their own unsaved review and somebody else's. */
   settled(): void;
 }
 
@@ -120,7 +120,7 @@ function reviewForm(one: Case, around: Around): Child {
   );
 }
 
-/** Somebody else has saved a review meanwhile. The owner sees it and decides whether their own draft stays. */
+/** Shown if somebody else has saved a review meanwhile: the owner decides whether their own unsaved one stays. */
 function staleNote(one: Case, { reviews, settled }: Around): Child {
   const { status, note, followUpAt } = one.review;
   const choice = (key: 'keepDraft' | 'discardDraft', kind: 'plain' | 'danger') =>

@@ -1,4 +1,4 @@
-// The owner's reviews of cases: unsaved drafts, and the outcome of each save.
+// The owner's reviews of cases: the unsaved ones, called drafts, and the outcome of each save.
 import { isSame, type ItemCopies } from '../../../controls/working-copy.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
 import { isUnanswered, isUnsure } from '../../../shared/unanswered.ts';
@@ -9,7 +9,7 @@ import { passesFilter, type Case, type Report, type Review } from './cases.ts';
 type Outcome = 'saved' | 'saveError' | 'stale' | 'unsure';
 
 interface Events {
-  /** Called when a draft was added, changed or removed. */
+  /** Called when an unsaved review was added, changed or removed. */
   drafted(): void;
   saved(id: string, review: Review): void;
   /** Reads the current review, since somebody else may have saved one. */
@@ -36,7 +36,7 @@ export function openReviews(
     drafted();
   }
 
-  /** Saves the draft of a case. What the owner types during the save stays a draft. */
+  /** Saves the owner's review of a case. What the owner types during the save stays unsaved. */
   async function save(one: Case) {
     const { id } = one;
     if (saving.has(id)) return;
@@ -79,9 +79,9 @@ export function openReviews(
     save,
     isSaving: (id: string) => saving.has(id),
     outcomeOf: (id: string) => outcomes.get(id),
-    /** Whether the case has a draft, a save on its way, or an outcome that the owner may not have seen. */
+    /** Whether the case has an unsaved review, a save under way, or an outcome that the owner may not have seen. */
     isHeld: (id: string) => !!drafts.get(id) || saving.has(id) || outcomes.has(id),
-    /** Called when the owner wants to replace somebody else's review with their own draft. */
+    /** Called when the owner wants to replace somebody else's review with their own unsaved one. */
     keepDraft(one: Case) {
       change(one, { revision: one.review.revision });
       outcomes.delete(one.id);

@@ -113,7 +113,6 @@ export const fold = (key: string, title: string, isOpen: boolean, ...children: C
     append(h('.ns-stack'), ...children),
   );
 
-/** Shown while something loads. */
 export const waiting = (text: string) => h('p.load-note', { role: 'status' }, h('span.spinner'), text);
 
 export const hint = (text: Child) => h('p.ns-faint', text);

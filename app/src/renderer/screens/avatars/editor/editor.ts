@@ -197,7 +197,6 @@ export function makeEditor(library: Library) {
     paint,
     redraw,
     change,
-    /** Changes several fields and redraws the tab. */
     changeAll(values: Config) {
       const { avatar } = open();
       open().avatar = { ...avatar, config: { ...avatar.config, ...values } };

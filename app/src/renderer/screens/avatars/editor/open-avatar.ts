@@ -12,7 +12,7 @@ interface Problem {
   failure?: unknown;
   /** Paths of the fields to mark. */
   fields: string[];
-  /** The first field in `fields` has already got the focus. */
+  /** Whether the editor has already moved the focus to the first of these fields, which it does only once. */
   isShown?: boolean;
 }
 

@@ -77,7 +77,7 @@ export function avatarSaving(library: Shelf) {
     }
   }
 
-  /** Saves the draft. Nothing is sent when a local check fails. */
+  /** Saves the avatar with the owner's changes. Nothing is sent when a local check fails. */
   async function persist(of: OpenAvatar, { isPublishing = false } = {}): Promise<Avatar> {
     const draft = of.avatar.config;
     const sent = cleaned(draft);

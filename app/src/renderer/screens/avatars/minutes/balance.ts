@@ -54,7 +54,6 @@ export function readMinutes(answer: unknown): Minutes {
   };
 }
 
-/** Whole minutes, rounded down: 59 seconds are 0 minutes. */
 export const wholeMinutes = (seconds: number) => Math.max(0, Math.floor(seconds / 60));
 
 /** Writes a sum of money. Cents are shown only if there are any. */

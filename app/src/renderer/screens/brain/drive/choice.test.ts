@@ -13,7 +13,7 @@ const item = (id: string, more: Partial<DriveItem> = {}): DriveItem => ({
 });
 const folder = (id: string) => item(id, { is_folder: true });
 
-/** A drive with the pages of each folder. `asked` records which pages were read. */
+/** Stands in for a drive. `pages` has each folder's files, page by page. `asked` records which pages were read. */
 const drive = (pages: Record<string, DriveItem[][]>) => {
   const asked: string[] = [];
   const list = async ({ folder, page = '' }: DriveListing) => {

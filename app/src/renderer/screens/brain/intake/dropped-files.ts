@@ -6,7 +6,6 @@ const DEEPEST = 8;
 
 export interface GivenFiles {
   files: File[];
-  /** How many files couldn't be read. */
   unreadable: number;
 }
 

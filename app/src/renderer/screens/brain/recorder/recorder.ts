@@ -124,7 +124,7 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
       recording = { sound: taken, ms: 0, title: name, notebook: into, isInRecorder: true };
       keepRecording(ctx); // deletes the previous recording, also on the disk
       keepRecording(ctx, recording, { isOver: false });
-      kept.end(); // the title is no draft any more: it is stored with the recording
+      kept.end(); // the typed title is no longer stored by itself, but with the recording
       brain.offerRecording();
       fill(result);
       showState();
@@ -230,7 +230,6 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
   return {
     node,
     isBusy: () => sound.state() !== 'inactive',
-    /** Ends the recording and deletes it. */
     discard() {
       sound.discard();
       forget();

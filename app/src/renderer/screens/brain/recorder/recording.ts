@@ -24,7 +24,7 @@ export interface Recording {
   /** The length, which the file itself doesn't state. */
   ms: number;
   title: string;
-  /** The notebook for the recording. If undefined, a new notebook is created, only once. */
+  /** The notebook for the recording. If undefined, the first upload creates one and sets it here, for a retry. */
   notebook: NotebookLink | undefined;
   /** An upload was tried. The recording may have arrived, even if the platform didn't confirm it. */
   wasTried?: boolean;

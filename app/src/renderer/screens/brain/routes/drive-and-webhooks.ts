@@ -87,7 +87,10 @@ export function outsideRoutes({ api, get }: BrainCalls) {
         }));
       return { files, next: asText(asRecord(answer).nextPageToken) };
     },
-    /** Returns the import's id. Empty if the answer has none, or if it was lost but `arrived` finds new sources. */
+    /**
+     * Returns the import's id. Empty if the platform's answer has no id, or if the answer was lost, but `arrived` has
+     * found new sources.
+     */
     importFiles(notebook_id: string, file_ids: string[], arrived: () => Promise<unknown>): Promise<string> {
       const path = '/api/connections/google-drive/import';
       return orFound(

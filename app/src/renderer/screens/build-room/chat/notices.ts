@@ -1,4 +1,4 @@
-// Temporary lines above the conversation: a finished result to open, and undo after a draft was replaced.
+// Temporary lines above the conversation: one opens a new result, one brings back replaced text of the message box.
 import { fill, h } from '../../host/index.ts';
 import { button, type MakingContext } from '../../kits/making/index.ts';
 import type { Result } from '../model/result.ts';

@@ -127,7 +127,7 @@ export function transcript(
     );
   }
 
-  /** `paint` does nothing while a card's button is pressed, or the button could move away. So it runs now. */
+  // while a card's button is pressed, `paint` does nothing, or the button could move away; it catches up on release
   cardList.onpointerup = () => void requestAnimationFrame(paint);
 
   function paint() {

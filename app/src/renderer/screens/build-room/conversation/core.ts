@@ -1,4 +1,4 @@
-// The state of one open conversation, and what its parts work with.
+// The state of one open conversation, and the functions that its modules share.
 import type { lifeOf } from '../../host/index.ts';
 import type { RoomEvent } from '../model/room-event.ts';
 import type { WorkCard } from '../model/work-cards.ts';

@@ -25,11 +25,11 @@ export function drafts(account: string) {
   return {
     read,
     write,
-    /** Puts unsent texts back into the draft, in front of what was typed since. */
+    /** Puts unsent texts back into the conversation's message box, in front of what was typed since. */
     giveBack(conversation: string, texts: string[]) {
       if (texts.length) write(conversation, [...texts, read(conversation)].filter(Boolean).join('\n\n'));
     },
-    /** Call this when a new conversation has got its id: its draft and its unconfirmed messages are stored under it. */
+    /** Call this when a new conversation has got its id: its unsent text and unconfirmed messages move to that id. */
     move(conversation: string) {
       const text = read('');
       write('', '');
@@ -40,7 +40,7 @@ export function drafts(account: string) {
       allUnanswered().filter((one) => one.conversation === conversation),
     keepUnanswered: (message: UnansweredMessage) =>
       storeUnanswered([...allUnanswered().filter(({ id }) => id !== message.id), message]),
-    /** Call this when the message has arrived, or its text is a draft again. */
+    /** Call this when the message has arrived, or when its text is back in the message box. */
     forgetUnanswered: (message: string) =>
       storeUnanswered(allUnanswered().filter(({ id }) => id !== message)),
     /** The conversation that was open last; empty if this was a new conversation. */

@@ -54,7 +54,7 @@ export function outbox(core: Core, runs: RunFollower) {
 
   async function deliver(message: Message, product: Outgoing['product']) {
     const { key, text, requestId, sent } = message;
-    if (core.signal.aborted) return; // `giveBack` has put the text back into the draft
+    if (core.signal.aborted) return; // `giveBack` has put the text back into the message box
     state.pending++;
     state.busySince ||= Date.now();
     underWay.add(key);
@@ -107,7 +107,7 @@ export function outbox(core: Core, runs: RunFollower) {
         state.messages = [...state.messages, message];
       }
     },
-    /** Puts unsent messages back into the draft. */
+    /** Puts unsent messages back into the conversation's message box. */
     giveBack() {
       const left = new Set(room.drafts.unansweredIn(state.id).map(({ id }) => id));
       const unsent = [...waiting.values()].filter(({ key }) => !left.has(key));

@@ -8,7 +8,7 @@ export interface Workspace {
   artifacts: { url: string; title: string }[];
   /** Parts of the work that the platform can't reach at the moment. */
   unavailable: unknown[];
-  /** The platform's whole answer, which reports include. */
+  /** The platform's whole answer. The report that the owner can save takes its plan and tasks from here. */
   raw: Fields;
 }
 

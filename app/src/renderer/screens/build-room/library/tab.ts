@@ -6,7 +6,7 @@ import type { Room } from '../room.ts';
 import type { RoomActions } from '../room-actions.ts';
 import type { Packed } from './saved-requests.ts';
 
-/** What the library window asks of the room around it. */
+/** What the library window needs from the build room. */
 export interface AroundLibrary {
   boxText(): string;
   results(): Result[];

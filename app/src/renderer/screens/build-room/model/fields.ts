@@ -13,7 +13,6 @@ export const token = (value: unknown) =>
 
 export const firstText = (...values: unknown[]) => values.map(text).find(Boolean) ?? '';
 
-/** The first value that isn't null or undefined; it may be empty, 0 or false. */
 export const firstGiven = (...values: unknown[]) =>
   values.find((value) => value !== undefined && value !== null);
 

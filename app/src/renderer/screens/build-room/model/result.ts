@@ -40,7 +40,7 @@ const PRODUCTS =
 const APP = /^\/apps\/([\w-]+)\/(editor|preview)(\/.*)?$/;
 const STUDIO_APP = /^\/studio\/(app_[\w-]+)\/?$/;
 
-/** Query parameters that belong to the key, because they lead to a different result. */
+/** Query parameters that tell one result from another, and so are part of a result's `key`. */
 const KEY_NAMES = [
   'draft',
   'workspace',
@@ -149,7 +149,7 @@ export function resultReader(origin: string) {
 
 export interface ListedResult {
   result: Result;
-  /** The card that made the result, if there is one. */
+  /** The card of the work that made the result; undefined for a result without a card. */
   card?: WorkCard;
 }
 

@@ -27,7 +27,7 @@ export interface RoomEvent {
   /** When the event occurred, in the platform's own format. */
   occurredAt: string;
   terminal: boolean;
-  /** Whether the owner can write again although the run still waits for its team. */
+  /** Whether the owner can write again although the run still waits for other agents. */
   releasesTurn: boolean;
   metadata: Fields;
   raw: Fields;

@@ -47,6 +47,5 @@ export function foundIn(entries: Entry[], { query, kind, collection, favorite }:
   return new Set(shown.map(({ id }) => id));
 }
 
-/** Whether the chosen results can be compared. Only two images can. */
 export const canCompare = (chosen: Entry[]) =>
   chosen.length === 2 && chosen.every(({ result }) => result.kind === 'image');

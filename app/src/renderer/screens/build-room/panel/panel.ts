@@ -31,7 +31,6 @@ interface Around {
   filter: DeskFilter;
   /** The conversation's results, without those that are only open in tabs. */
   results(): Result[];
-  /** Called when the panel was opened or closed. */
   onToggle(): void;
 }
 

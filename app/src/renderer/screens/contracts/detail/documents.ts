@@ -1,4 +1,4 @@
-// The pages of a contract with the values filled in ahead, each signer's answers, and the files to download.
+// The pages of a contract with the values that the sender has filled in, each signer's answers, and files to download.
 import { button, h, livePart, type Child } from '../../kits/making/index.ts';
 import { plainDate } from '../dates.ts';
 import { annotationLayer, pageLoader, type PageView } from '../pages/page-view.ts';

@@ -220,7 +220,7 @@ function trackingForm(
       toast(t('Tracking details saved'), 'ok');
       term.update();
     }
-    if (laidOver) showNewer(saved ?? laidOver); // the form shows the owner's changes merged with the newer version
+    if (laidOver) showNewer(saved ?? laidOver); // builds the form anew, with the merged values
   }
 
   const zone = input({ value: settings.timezone, disabled, dir: 'ltr' });

@@ -5,7 +5,6 @@ import type { DeliverySettings, WhatsAppCopy } from '../records.ts';
 import { t } from '../words.ts';
 import type { Editing } from './editing.ts';
 
-/** Splits a text at line breaks, commas and semicolons. */
 const listIn = (text: string) =>
   text
     .split(/[\n,;]/)

@@ -84,7 +84,7 @@ export function fieldPages(editing: Editing) {
       forget: page.forget,
       update(fields: Field[]) {
         extras.update();
-        // most pages still have the same fields as before, so that updating their boxes is enough
+        // most pages still have the same fields as before, and then updating their boxes is enough
         if (boxes.updateShown(fields) || layer.childElementCount !== fields.length) boxes.show(fields);
       },
     };

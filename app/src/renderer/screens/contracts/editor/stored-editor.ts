@@ -1,4 +1,4 @@
-// Keeps the contract that is being edited: on the screen, or stored for this business until the owner comes back to it.
+// Keeps a contract with unsaved edits while the owner is elsewhere, so that they can go on editing later.
 import { openCopy } from '../../../controls/working-copy.ts';
 import type { MakingContext } from '../../kits/making/index.ts';
 import type { ShellState } from '../shell-state.ts';
@@ -8,8 +8,8 @@ import { isDirty, type Editor } from './state.ts';
 const EDITOR = 'editor';
 
 /**
- * The stored contract with unsaved edits, at most one for each business. It is stored as a whole, since its fields only
- * fit its own pages.
+ * The stored contract with unsaved edits, at most one for each business. It is stored as one value, so that edits are
+ * never merged into another version, whose pages the fields may not fit.
  */
 function copyIn(ctx: MakingContext, title = '') {
   const place = { ...ctx.host.copyOf('edited contract'), ...(title && { name: () => title }) };
@@ -17,7 +17,7 @@ function copyIn(ctx: MakingContext, title = '') {
 }
 
 export function storedEditor(ctx: MakingContext, state: ShellState, draw: () => void) {
-  /** Stores the editor while it has unsaved edits. */
+  /** Stores the contract if it has unsaved edits. Otherwise, removes what was stored of it earlier. */
   function storeEditor(editor: Editor) {
     const waiting = ctx.cached<Editor>(EDITOR);
     if (!ctx.alive && waiting && waiting !== editor) return; // another contract is being edited by now

@@ -115,7 +115,6 @@ export function contractTable(shell: Shell) {
   };
 }
 
-/** The texts of a row. */
 function cellsOf(contract: Contract) {
   const { spec, contact, status, signatures, opened_at, expires_at, created_at, completed_at } = contract;
   const names = knownNames(contract).join(', ');

@@ -59,7 +59,7 @@ export function openMission(
     store();
   }
 
-  /** Reads the work. A call during a read causes one more read afterwards. */
+  /** Reads how far the agents are with the request. A call during a read causes one more read afterwards. */
   function poll(): Promise<void> {
     if (polling) isWantedAgain = true;
     return (polling ??= readAll().finally(() => {

@@ -142,7 +142,7 @@ export function runFollower(parts: Parts, events: Events) {
     const seen = new Set<string>();
     const streams = new Map<string, string>();
     let lastAgent = '';
-    /** Agent and task of each piece of work that the log names already: a piece has two events, for plan and start. */
+    /** Agent and task of all work that the log names: a task has two events (planned, started), but one log entry. */
     const takenOn = new Set<string>();
     let pause: Pause | undefined;
 
@@ -268,7 +268,7 @@ export function runFollower(parts: Parts, events: Events) {
     }
     if (answer) told.add(answer.id);
     if (isApproved && !answer?.text) {
-      if (!voice.isLive()) thread.setMode('idle'); // the run had ended before the approval, which is no failure
+      if (!voice.isLive()) thread.setMode('idle'); // no failure: the run had ended before the owner approved
       return;
     }
 

@@ -17,7 +17,7 @@ export interface Frame {
   repaint(): void;
 }
 
-/** The content of the frame, for as long as one thing is open. */
+/** Draws the content of the frame. `end` is called when the frame gets other content. */
 export interface Filling {
   paint(): void;
   end?(): void;

@@ -50,7 +50,7 @@ export function openGallery(
 
   const addressOf = ({ url }: Product) => products.site.absolute(url);
 
-  /** Leaves out written answers, voice replies, pages of other sites, and drafts of a page or film that exists. */
+  /** Leaves out written answers, voice replies, pages of other sites, and pictures made for a page or film. */
   function worthShowing(card: Card): Product[] {
     const kind = kindOf(card, mission.kinds());
     const made = products

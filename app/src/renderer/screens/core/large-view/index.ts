@@ -137,10 +137,9 @@ export function openLargeView(parts: Parts, { changed }: CoreNews) {
       const id = systems.current() || systems.list()[0]?.id;
       if (id) open({ of: 'system', id }, from);
     },
-    /** How many results the gallery holds. */
     made: () => gallery.all().length,
     target: () => targetOf(largeView, work),
-    /** Makes the text box speak to the manager again. */
+    /** From now on, what the owner writes goes to the manager again, not to the agent in the large view. */
     talkToManager() {
       if (largeView) largeView.isToManager = true;
       changed.tell();

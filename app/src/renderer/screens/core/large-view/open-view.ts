@@ -1,4 +1,4 @@
-// Which large view is open, what it shows, and which agent the text box speaks to meanwhile.
+// Which large view is open, what it shows, and which agent gets what the owner writes meanwhile.
 import { hasEnded, nameOf, type Card } from '../board/card.ts';
 import type { Wanted } from '../news.ts';
 import { typeOfAddress, type Product } from '../results/products.ts';

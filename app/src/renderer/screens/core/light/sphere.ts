@@ -79,8 +79,8 @@ export function openSphere(orb: HTMLElement) {
 }
 
 /**
- * Draws once before the canvas is in the page, and returns a function that tells whether that is done. Without a
- * graphics card it takes half a second, and a page waits for the canvases that it shows.
+ * Draws the first frame before the canvas is in the page, and returns a function that tells whether that frame is done.
+ * Without a graphics card it takes half a second, during which a page that already has the canvas can't be repainted.
  */
 function drawUnseen(gl: WebGL2RenderingContext) {
   gl.drawArrays(gl.TRIANGLES, 0, 3);

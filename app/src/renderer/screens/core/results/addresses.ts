@@ -3,7 +3,7 @@
 interface Site {
   /** The platform's public origin. */
   origin: string;
-  /** A further domain of the same site; mostly empty. */
+  /** A second domain of the same site, if it has one. */
   second?: string;
 }
 
@@ -63,7 +63,7 @@ export function siteAddresses({ origin, second = '' }: Site) {
   const isOwnOrigin = (url: URL) =>
     url.protocol === own.protocol && bareHost(url.host) === bareHost(own.host);
 
-  /** The full address. An app's editor has nothing to show yet, so its preview is opened instead. */
+  /** The full address. For an app's editor, this is the address of the app's preview. */
   const absolute = (address: string) => {
     const full = address.startsWith('/') ? own.origin + address : address;
     return full.replace(EDITOR, '$1/preview');

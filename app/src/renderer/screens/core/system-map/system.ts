@@ -190,7 +190,7 @@ export function partState(part: Pick<SystemPart, 'status'> | undefined): PartSta
 
 const TRIALS_OF_BUILDING_MS = 15 * 60_000;
 
-/** Real customers come first, then test customers, without those that were added while the system was being built. */
+/** Real customers come first, then test customers, except those test customers that were added during the building. */
 export function shownCustomers({ customers, createdAt }: Pick<BusinessSystem, 'customers' | 'createdAt'>) {
   const people = customers.filter(({ isTest }) => !isTest);
   const trials = customers.filter(({ isTest, at }) => isTest && at - createdAt >= TRIALS_OF_BUILDING_MS);

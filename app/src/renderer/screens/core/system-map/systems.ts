@@ -1,4 +1,4 @@
-// The systems of the open business, as last read, and what is new in them.
+// The business systems that agents have built for the open business, as last read, and what is new in them.
 import type { ScreenContext } from '../../host/index.ts';
 import { newCard, type WorkKind } from '../board/card.ts';
 import type { Mission } from '../board/mission.ts';
@@ -29,7 +29,7 @@ interface Parts {
   systemCalls: SystemCalls;
   mission: Mission;
   products: Products;
-  /** The conversation, which gets a note about everything new. */
+  /** The conversation, which gets a note about each new customer and each new description of an audience. */
   thread: Thread;
   /** The records read so far, by system id. */
   records: Map<string, BusinessSystem>;
