@@ -118,7 +118,7 @@ export async function ownersWriters(
 /** Throws if a program is writing the file. For several files use `ownersWriters` once, and `refuseWhileOpen`. */
 export const refuseIfOpen = async (file: string) => refuseWhileOpen(file, await ownersWriters([file]));
 
-/** Throws if the file is among `writers`. That program would go on writing into the old file in the recycle bin. */
+/** Throws if the file is among `writers`, which would go on writing into it after it has moved to the recycle bin. */
 export function refuseWhileOpen(file: string, writers: Map<string, string[]>) {
   const programs = writers.get(file);
   if (programs) throw openIn(programs.join(', '), file);
@@ -191,11 +191,11 @@ export async function othersAreIn(
   return wasMoved();
 }
 
-/** What a program has to do with files. */
+/** The traces by which a program is recognised as working with files. */
 interface Traces {
   /** Its working folder and its open files. */
   places: string[];
-  /** The files with which it was started, as editors are. */
+  /** The files that its command line names, such as the one that an editor was started with. */
   named: string[];
   /** What it watches, in the form of `inodeOf`. */
   watches: string[];

@@ -20,7 +20,7 @@ let remembered: Map<string, string> | undefined;
 /**
  * The place that opening or creating `path` would touch. Follows every link, also one whose target doesn't exist yet.
  * Resolves ".." before the links, so open the result or `resolve(path)`, never the given text. Fails if only the system
- * could follow the path. A path to another computer that the owner hasn't opened is only respelled.
+ * could follow the path. On another computer, links are followed only in places that the owner has opened.
  */
 export function realPath(path: string): string {
   const real = remembered?.get(path) ?? followLinks(path);
@@ -39,7 +39,7 @@ export function exactPlace(path: string): string {
   }
 }
 
-/** Until `work` returns, `realPath` remembers its results, and takes paths in `real` as they are. Speeds checks up. */
+/** Until `work` returns, `realPath` remembers its results, and returns paths in `real` unchanged. Speeds checks up. */
 export function rememberingPaths<Result>(real: readonly string[], work: () => Result): Result {
   const before = remembered;
   remembered = new Map(real.map((path) => [path, path]));

@@ -4,7 +4,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { programsEnded } from './process-tree.ts';
 
 export interface Written {
-  /** Bytes written by calls, to files, pipes or the screen. */
+  /** Bytes written by system calls, to files, pipes or the screen. */
   bytes: number;
   /** Bytes written to disks, in whole pages. Includes files that a program changed through its memory. */
   toDisk: number;

@@ -46,7 +46,7 @@ const NOT_FORWARDED = [
   CHANGE_ID,
   ANSWER_AT,
 ];
-/** The modes (`sec-fetch-mode`) of the page's script. The browser's own requests, as for a picture, have others. */
+/** The `sec-fetch-mode` of requests by the page's script. The browser's own requests, as for a picture, have others. */
 const readModes = ['cors', 'same-origin'];
 /** Headers of answers that aren't passed to the page. */
 const KEPT_BACK = [

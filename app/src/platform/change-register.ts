@@ -34,7 +34,7 @@ export interface Change {
   effect: Effect;
   /** The value of the request's business header. */
   business: string;
-  /** The fragment of the request's address ("#…"): what the change is about, if a route serves many things. */
+  /** The fragment of the request's address ("#…"), which tells apart records that share one path. */
   about: string;
   sent: Sent;
   /** A digest of the request's content, by which the same change is recognised when it is sent again. */
@@ -256,7 +256,7 @@ export function removeChange(one: Underway) {
   if (isStored(one)) write();
 }
 
-/** Call when a screen sees that a change was done: a similar one then needs no question. `place`: path and `about`. */
+/** Call when a screen sees that a change was done: a similar one is then sent unasked. `place`: path and `about`. */
 export function settleChange(place: string) {
   for (const one of all().values())
     if (one.state !== 'left' && one.sent.path + one.about === place) removeChange(one);
@@ -265,7 +265,7 @@ export function settleChange(place: string) {
 /** After this time a request with the same content counts as a new change, not as another try. */
 export const ALIKE_MS = 5 * 60_000;
 
-/** The earlier tries of a change. Two changes that have different ids from their callers are never the same change. */
+/** The earlier tries of a change. Two changes with different ids from their callers are never tries of one. */
 export const triesBefore = (next: NewChange): Underway[] =>
   next.effect === 'new' ? [...all().values()].filter((one) => isSameChange(one, next)) : [];
 

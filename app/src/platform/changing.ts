@@ -89,8 +89,8 @@ export async function answeredBefore(next: NewChange, caller: Caller): Promise<R
 }
 
 /**
- * Whether the same content still means the same change: for some minutes, or without a limit if it was sent before a
- * restart of the app and doesn't start a run.
+ * Whether a request with the same content counts as another try of this change, not as a new one: for some minutes, or
+ * for as long as it is stored if it was sent before a restart of the app and doesn't start a run.
  */
 const isStillMeant = ({ sentAt, isInherited, sent }: Underway) =>
   Date.now() - sentAt < ALIKE_MS || (isInherited && !isRun(sent.path));

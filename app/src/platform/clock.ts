@@ -6,7 +6,7 @@
 /** Smaller differences are ignored: the header has whole seconds, and an answer takes a moment. */
 const NEAR_MS = 5000;
 
-/** The platform's time minus `performance.now()`, which no clock changes. Undefined before the first answer. */
+/** The platform's time minus `performance.now()`, which goes on evenly even if somebody sets the computer's clock. */
 let start: number | undefined;
 
 /** Reads the platform's time from an answer and returns the answer. Ignores answers from a cache, whose time is old. */

@@ -15,7 +15,7 @@ interface BarrierOptions {
   largestAnswer: number;
   /** How long the first file is held back at most until running requests, maybe for libraries, have ended. */
   holdMs: number;
-  /** Whether a page may still read this address after it has got a file. Only GET requests are allowed. */
+  /** Whether a page that has got a file may still read this address, by GET requests. */
   isPlatformFile?(address: string): boolean;
 }
 

@@ -82,7 +82,7 @@ export async function startChat(
   return { ...sent.answer, followed_run_id: runId, isAgain: sent.isAgain };
 }
 
-/** Sends a note to an agent's running run. */
+/** Sends the owner's note to an agent that is working on this run. */
 export async function steerRun(
   agentId: string,
   run: string,

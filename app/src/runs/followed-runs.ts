@@ -57,7 +57,7 @@ export function makeFollowedRuns(send: Surroundings['send'], second = 1000) {
     resumeAll() {
       for (const follower of followers.values()) follower.reconnectNow();
     },
-    /** Stops all followers at the sign-out. Nothing more is followed until `open`, not even sent messages. */
+    /** Stops all followers at the sign-out. Until `open`, no run is followed, not even that of a sent message. */
     stopAll() {
       isClosed = true;
       for (const follower of followers.values()) follower.stop();

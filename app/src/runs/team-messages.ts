@@ -1,6 +1,6 @@
 /**
  * Sends messages from the live team. Each waits for its files and its turn, even if its page is closed or another
- * business is opened. The page that is open then gets the outcome.
+ * business is opened. The outcome goes to the live team's page that is open by then.
  */
 import { asFields, asRecords, textOrJson, type Fields } from '../foundation/outside-values.ts';
 import { makeTurns } from '../foundation/turns.ts';
@@ -54,7 +54,7 @@ export function forgetTeamMessages() {
 
 const isAccepted = ({ ended }: Sending) => ended?.status === 200;
 
-/** Sends the outcomes of messages to this page from now on, also those of earlier pages. */
+/** From now on, tells this page what has become of messages, also of those that were sent before it was loaded. */
 export function listenToTeam(there: ShellPage) {
   page = there;
   for (const message of messagesOf('team')) {
@@ -81,7 +81,7 @@ export function takeBack(id: string) {
   messageIsBack(id);
 }
 
-/** Sends a message of the live team. `reading` resolves with the message's files when all of them are read. */
+/** Sends a message that the owner wrote on the live team's page. `reading` resolves when its files are read. */
 export function sendFromTeam(business: string, message: TeamMessage, reading?: Promise<FileState[]>) {
   const { id, agentId, written, inLine } = message;
   const own: Sending = {

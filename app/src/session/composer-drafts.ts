@@ -97,7 +97,7 @@ export function createDraftStore(folder: string, secrets: SecretStorage, clock =
       return { persistent: persistent && fits };
     },
 
-    /** Drafts in new conversations that never got an id. */
+    /** Unsent drafts of new conversations, which have only a temporary id (`BEGUN`). */
     unnamed: (owner: string): LeavingMessage[] =>
       messagesIn(load(owner).drafts).filter(({ id, conversation }) => !id && conversation.startsWith(BEGUN)),
 

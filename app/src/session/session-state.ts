@@ -13,7 +13,7 @@ export async function readAccount(limits?: CallOptions): Promise<Account> {
   return answer.user ?? answer;
 }
 
-/** Whether the owner is signed in. Never fails. An unconfirmed session stays until the next sign-in or sign-out. */
+/** Whether the owner is signed in. Never fails. Keeps the stored session even if the platform doesn't confirm it. */
 export async function sessionState(): Promise<SessionState> {
   const secret = loadSessionSecret();
   if (!secret) return { connected: false };

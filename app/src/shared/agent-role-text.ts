@@ -48,7 +48,7 @@ const ofText =
 
 export const agentRoleText = ofText(areaOf);
 
-/** An agent's name as the window shows it. Its first part stays as it is, even if it equals a title. */
+/** An agent's name as the window shows it: areas of work replace the job titles after the first " · ". */
 export const agentNameText = ofText((name) =>
   name
     .split(NAME_SEPARATOR)

@@ -11,7 +11,7 @@ export interface Failure extends Error {
   refusal?: Refusal;
 }
 
-/** The failure with its status and code at the end of the message. Replaces the mark of an earlier call. */
+/** The failure with its status and code at the end of the message. Replaces a mark that the message has already. */
 export function marked(thrown: unknown): Failure {
   const { message, status: givenStatus, code: givenCode } = Object(thrown) as Record<string, unknown>;
   const text = String(message || thrown || 'error').replace(MARK, '');

@@ -88,8 +88,8 @@ function fromBase64(text: string): Uint8Array {
 // The rest of this file is about the messages between the bridge script and the main process.
 
 /**
- * A message from a page to the main process. "ask" gets an answer, "say" doesn't. `long` names values that were sent
- * separately before. `business` is set for calls about a business, `visit` for calls of a screen.
+ * A message from a page to the main process. "ask" gets an answer, "say" doesn't. `long` has the ids of values that
+ * were sent separately before. `business` is set for calls about a business, `visit` for calls of a screen.
  */
 export type FromPage =
   | {

@@ -10,7 +10,7 @@ import type { VideoPlan } from './plan/video-plan.ts';
 import { isPublicAddress, type IsPublic } from '../foundation/public-host.ts';
 import { receiveFile } from './received-file.ts';
 
-/** Paths of the account's files on the platform. The session would open every other route too. */
+/** The only platform paths from which videos are made. With the owner's session, any other path would answer too. */
 const PLATFORM_PREFIXES = ['/api/agents/files/', '/api/uploads/', '/api/agent-media/'];
 const MAX_ASSET_BYTES = 2 * 1024 ** 3;
 const MOST_REDIRECTS = 10;

@@ -22,7 +22,7 @@ export function beginHosting() {
   if (!window || approvalHostReady) return;
   approvalHostReady = true;
   const stops = [window.page.on('loading', lose), window.page.on('gone', lose), window.on('closed', lose)];
-  // the card is shown after the page has got its answer
+  // the page first gets the answer to the call that began this, and then the card
   setImmediate(() => {
     showWaitingCard();
     announceHostedCard();

@@ -7,7 +7,7 @@ import { mainWindow, windowHidden } from './main-window.ts';
 import { notify, notifyAsWritten } from './notices.ts';
 import { paintTrayTooltip } from './tray.ts';
 
-/** The first approval card, until the owner was told about it. */
+/** The approval card that is next in line, until the owner has been told about it. */
 let unannounced: HeadInfo | undefined;
 
 export function onSheetEvent(event: SheetEvent) {
@@ -32,7 +32,7 @@ export function onSheetEvent(event: SheetEvent) {
   }
 }
 
-/** Announces an approval card in the main window. The corner window is visible anyway, and a notice would cover it. */
+/** Announces a card in the main window. One in the corner window needs no notice, which would only cover it. */
 export function announceHostedCard() {
   const card = unannounced;
   if (!card || !hosted()) return;

@@ -144,7 +144,7 @@ async function watchOpenBusiness(run: Watch) {
   tellWindow('attention:changed', { ...attention, approvals: approvals.length, total });
 }
 
-/** Whether something was created before a check, given the check's time by `performance.now()`. */
+/** Whether an item was created before the check that began at `lookedAt`, a time of `performance.now()`. */
 const isBefore = (lookedAt: number, createdAt = '') =>
   Date.parse(createdAt) < platformNow() - (performance.now() - lookedAt) - LOOK_MS;
 

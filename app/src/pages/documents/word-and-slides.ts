@@ -137,7 +137,7 @@ const isParagraph = ({ name, isSelfClosing }: Tag) => (name === 'w:p' || name ==
 
 const isOn = ({ attributes }: Tag) => !['0', 'false', 'none'].includes(attributes['w:val'] ?? '');
 
-/** The kind of paragraph of a style, also of "1" to "6", the headings in Hebrew documents. */
+/** The kind of paragraph that a style stands for. Hebrew documents call the styles of headings "1" to "6". */
 function typeOfStyle(style = ''): Paragraph['t'] | undefined {
   if (/^(title|heading1|1)$/i.test(style)) return 'h1';
   if (/^(subtitle|heading2|2)$/i.test(style)) return 'h2';

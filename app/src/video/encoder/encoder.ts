@@ -1,4 +1,4 @@
-/** Finds ffmpeg and ffprobe on this computer, or installs the build that came with this release. */
+/** Finds ffmpeg and ffprobe on this computer, or downloads and installs the build that this release names. */
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { findProgram, windowsProgram } from '../../foundation/find-program.ts';

@@ -38,7 +38,7 @@ export interface VideoOutput {
   captions: { words: number; first: string } | null;
 }
 
-/** Shares of the progress bar: the scenes are rendered up to the first, and joined up to the second. */
+/** How full the progress bar is when all scenes are rendered, and when they are joined. */
 const SCENES = 0.6;
 const JOINED = 0.65;
 

@@ -61,7 +61,7 @@ export function captionPages(
 
 export const isVertical = (width: number, height: number) => height > 1.2 * width;
 
-/** The size and place of captions. In vertical videos they stay above the lowest quarter, which other apps cover. */
+/** The size and place of captions. In vertical videos they stay above the lowest quarter, which video apps cover. */
 export function captionLayout(
   width: number,
   height: number,
