@@ -9,7 +9,7 @@ export interface ScreenPaths {
   routes: string[];
 }
 
-/** Screens that always open at their start, for these paths and all paths below them. */
+/** These paths, and all paths below them, open the start of a screen. */
 const APP_SCREENS: [path: string, screen: ScreenName][] = [
   ['/core', 'core'],
   ['/agents-live', 'team'],

@@ -1,4 +1,4 @@
 import { listeners } from '../../shared/listeners.ts';
 
-/** Tells the time at which the owner pressed "Refresh". Every tab then reads again what it read before that time. */
+/** Tells a time, such as when the owner pressed "Refresh": views read again what they have read before that time. */
 export const refreshes = listeners<number>();

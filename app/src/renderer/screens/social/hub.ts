@@ -97,7 +97,7 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
     settingsTrouble: '',
     accounts: undefined as Accounts | undefined,
     accountsTrouble: '',
-    /** Grows with each change of a planned post. */
+    /** Grows with each change of a planned post, so that open views read their posts again. */
     turn: 0,
   };
   const calls: HubCalls = {

@@ -46,8 +46,8 @@ export function openLetters(ctx: ScreenContext, name: string, { node, fields, ..
       });
     },
     /**
-     * Call this with each new list of tickets. If it contains the letter that is still in the form, the letter has arrived
-      * and only the answer was lost, so the form is emptied.
+     * Call this with each new list of tickets. If the list contains the letter that is still in the form, the letter
+     * has arrived and only the answer was lost, so the form is emptied.
      */
     listed(now: SupportTicket[]) {
       if (!before || order.isUnderWay() || !findTicket(now, form.letter(), before)) return;

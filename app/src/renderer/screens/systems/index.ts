@@ -54,7 +54,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const sort: Sort = { key: '', isDescending: false };
   let dashboard: Dashboard | undefined;
   let state: TabState = 'all';
-  /** The id of the system that the owner acted on last. */
+  /** The id of the system that the owner acted on last, whose row is highlighted. */
   let focus = '';
   let shown: DashboardSystem[] = [];
   let room = PAGE;

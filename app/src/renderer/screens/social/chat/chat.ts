@@ -157,7 +157,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
       const retry = () => busyButton('ghost', windowWord('request_retry'), load);
       if (recorded === undefined) fill(state, h('.fail-note', h('p.empty', { role: 'alert' }, why), retry()));
       else if (isUnread || !trouble.firstChild) {
-        say(why, failure); // otherwise `trouble` says that the owner's message wasn't sent
+        say(why, failure); // not if `trouble` already says that the owner's message wasn't sent
         isUnread = true;
       }
       arm();

@@ -39,7 +39,7 @@ export function openMeeting(
   let running: object | undefined;
   let isPaused = false;
   let error = '';
-  /** The owner's last line, sent with the next turn. */
+  /** The owner's last line, which is sent to the platform when it decides who speaks next. */
   let wish = { directive: '', directed: '' };
   let isGone = false;
   const speaker = openSpeaker(ctx);

@@ -15,7 +15,7 @@ interface VideoOrders {
 interface OrderSteps {
   /** Whether price and choices are still as shown. If not, the view shows the new ones, and `isOrdering` is false. */
   isShown(): Promise<boolean>;
-  /** Runs the order of one video. A failed order needs no message from here: `VideoOrders.error` says why. */
+  /** Runs the order of one video. It needn't show why an order has failed: `VideoOrders.error` says so. */
   place(order: () => Promise<void>): Promise<unknown>;
   send(concept: Concept): Promise<Job>;
   /** Runs after each order, also after a failed one. */

@@ -31,7 +31,7 @@ const noted = [
 export function modelChoices(studio: Studio): LivePart[] {
   const { state, isAdmin, ctx } = studio;
   const model = () => modelOf(state.meta, state.choices);
-  /** Makes a choice that changes the price. */
+  /** Changes a choice, and asks for the new price. */
   function choose(change: Partial<Choices>) {
     Object.assign(state.choices, change);
     studio.askQuote();

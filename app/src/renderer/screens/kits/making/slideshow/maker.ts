@@ -40,7 +40,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     /** The brief's words when a slideshow was last made or loaded. */
     base: wordsOf(newBrief()),
     madeOf: [] as Photo[],
-    /** The brief that is also saved with a slideshow, as text from `writtenIn`. Replacing this brief loses nothing. */
+    /** The brief that was last saved with a slideshow, as `writtenIn` returns it. Replacing it loses nothing. */
     kept: writtenIn(newBrief()),
     /** The shown slideshow. One with only texts can get pictures here, but not once it is opened from the history. */
     show: undefined as Slideshow | undefined,
