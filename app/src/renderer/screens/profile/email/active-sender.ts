@@ -1,4 +1,4 @@
-// An app's sender that is set up: whether it is sending, its Google account, and its domains with their DNS records.
+// An app's email sender after its setup: whether it may send, its Google account, and its domains with DNS records.
 import { badge, h, type Child, type ScreenContext } from '../../host/index.ts';
 import { copyButton } from '../../kits/account/index.ts';
 import { formatNumber } from '../../../words/figures.ts';

@@ -1,4 +1,4 @@
-// The short setup of a sender: a Google account and one consent.
+// The short setup of an app's email sender: a Google account and one consent.
 import { button } from '../../../shared/element.ts';
 import { h, type Child } from '../../host/index.ts';
 import { t } from '../words.ts';

@@ -1,4 +1,4 @@
-// Parts that the different setups of a sender share.
+// Notes, fields and buttons that the two setups of an app's email sender share.
 import { busyButton } from '../../../controls/busy-button.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { h, openAddress, type Child } from '../../host/index.ts';

@@ -1,4 +1,4 @@
-// Checks whether an app's sender is complete. The platform checks the same.
+// Checks whether the email sender of an app is fully set up. The platform checks the same.
 import type { ProfileWord } from '../words.ts';
 
 export { canonicalMailbox as normalizeGmail } from '../../../shared/mailbox.ts';

@@ -1,4 +1,4 @@
-// The sender of one app: its stored data, the owner's unsaved input, and the changes, which run one at a time.
+// The email sender of one app: its stored data, the owner's unsaved input, and the changes, which run one at a time.
 import { mergeBeforeSave } from '../../../controls/save-over.ts';
 import { openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
 import { errorText, openAddress, type ScreenContext } from '../../host/index.ts';

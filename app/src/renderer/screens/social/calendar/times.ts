@@ -1,4 +1,4 @@
-// The times that the calendar gives to posts.
+// Finds the time for a post that the owner plans or moves on the calendar: never one that has passed.
 import { MINUTE_MS } from '../../../../shared/durations.ts';
 import { partsInZone, zonedToDate } from '../../../../shared/zoned-time.ts';
 import type { Day } from '../rules/calendar-days.ts';

@@ -75,7 +75,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     /** Grows when the time field has to be filled again. */
     turn: 0,
     chosenAt: isAhead ? chosenAt : (slot?.at ?? 0),
-    /** An exact time: a clock change can repeat an hour, and an untouched post must not move. */
+    /** A timestamp, not a local time: a clock change can repeat an hour, and a post that isn't changed mustn't move. */
     at: ((isAhead && chosenAt) || slot?.at || request.at || quarterAfter(Date.now() + HOUR_MS)) as
       number | undefined,
     phase: '' as '' | 'creating' | 'checking' | 'saving',
