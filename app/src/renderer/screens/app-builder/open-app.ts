@@ -17,7 +17,7 @@ export interface OpenApp {
 /** One tab of the open app. */
 export interface TabView {
   node: HTMLElement;
-  /** Runs when the tab is selected, and when the app has changed. */
+  /** Called when the tab is selected again. Also called at the end of a build if the tab with the files is open. */
   refresh(): unknown;
   /** Called when a build has started or ended. */
   onBuild?(): void;

@@ -40,7 +40,7 @@ export interface Editor {
   template: { id: string; name: string; revision: number } | null;
   docs: ContractFile[];
   step: 'prepare' | 'delivery';
-  /** Ids of the selected field, and of the selected picture or link. */
+  /** The id of the selected field; `annotation` is that of the selected picture or link. Empty if none is selected. */
   selected: string;
   annotation: string;
   placeType: string;

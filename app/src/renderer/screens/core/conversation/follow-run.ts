@@ -88,7 +88,7 @@ interface Events {
 export function runFollower(parts: Parts, events: Events) {
   const { ctx, calls, thread, plans, team, approvals, voice, manager, conversation } = parts;
   let newest = 0;
-  /** Number of the typed request that is followed; 0 if there is none. */
+  /** `newest` numbers the requests that the owner types. This is the number of the one being followed; 0 if none is. */
   let followed = 0;
   /** Whether a newer request is being sent. If it is refused, the events of the followed request show again. */
   let isAside = false;
@@ -309,13 +309,13 @@ export function runFollower(parts: Parts, events: Events) {
 
   return {
     follow,
-    /** Stops following the typed request. */
+    /** Stops following the request that the owner typed. Requests in a live voice conversation are still followed. */
     leave() {
       newest++;
       followed = 0;
       isAside = false;
     },
-    /** Holds back the events of the typed request until `resume`, or until the next request is followed. */
+    /** Hides the events of the followed request until `resume` is called, or until a newer request is followed. */
     holdBack: () => void (isAside = true),
     /** Call this when the newer request was refused. Returns whether an earlier one is still at work. */
     resume() {
