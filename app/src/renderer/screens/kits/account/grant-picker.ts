@@ -24,7 +24,7 @@ function grantPicker(pools: { agents: Named[]; apps?: Named[] }, chosen: Grants)
   return tabs([tab('agents', t('agents'), agents), tab('apps', t('apps'), apps)]).node;
 }
 
-/** A picker for a dialog that keeps unsaved choices, through `fields`. Empty until `show` gets the current grants. */
+/** A picker whose unsaved choices a dialog can keep, through `fields`. Empty until `show` gets the current grants. */
 export function keptGrants() {
   const chosen: Grants = { agents: new Set(), apps: new Set() };
   const given = new Set<keyof Grants>();

@@ -33,7 +33,7 @@ const PORTAL_REFUSALS = new Map<string, PlanWord>([
   ],
 ]);
 
-/** Why `openPortal` failed, in the owner's words. */
+/** Why `openPortal` failed, as a sentence for the owner. */
 export function portalRefusal(failure: unknown): string {
   const { status, message } = readFailure(failure);
   const known = PORTAL_REFUSALS.get(message);

@@ -1,4 +1,4 @@
-// Where a rule came from, and what has confirmed or contradicted it since.
+// Where a rule of the content agent came from, and what has confirmed or contradicted the rule since.
 import { button } from '../../../shared/element.ts';
 import { h } from '../../host/index.ts';
 import { formatSeconds } from '../../kits/social/index.ts';
