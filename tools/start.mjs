@@ -68,7 +68,7 @@ async function followRestarts() {
   app = { kill: () => ((isEnding = true), holder && process.kill(holder)) };
   if (!hasDisplay) {
     const { awaitRestarts } = await import('../tests/support/restarted-app.ts');
-    const stopListening = awaitRestarts(profile, () => {}); // the restarted app ends if no driver listens
+    const stopListening = awaitRestarts(profile, () => {}); // the restarted app ends itself if no test driver listens
     process.on('exit', stopListening);
   }
   for (let lastSeen = Date.now(); Date.now() - lastSeen < 4000 && (holder || !isEnding); await pause(100)) {

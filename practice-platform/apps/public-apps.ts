@@ -97,7 +97,7 @@ export const readyPublicApps = (): PublicApp[] => [
     tagline: 'Count the shelves from your phone and reorder what’s running low.',
     remix_count: 12,
   }),
-  // without an address
+  // this app has no address
   app('donor-wall', 900, {
     name: 'Donor Wall, the fundraising tracker for schools and neighborhood clubs',
     gallery_category: 'Community',

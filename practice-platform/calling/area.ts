@@ -203,7 +203,7 @@ export function open({ accounts: { accountOf }, shared }: Ground) {
   };
 
   const controls = {
-    /** Whether the platform enforces its rules on consent, call-back numbers and limits. */
+    /** Sets whether the platform enforces its rules on consent, call-back numbers and limits. */
     keepRules: (apply: boolean) => void (rulesApply = apply),
     keepHours: dialler.keepHours,
   };

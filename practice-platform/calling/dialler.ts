@@ -186,7 +186,7 @@ export function openDialler(phone: Phone, callingOf: (owner: string) => Calling)
         answered_at: answeredAt || null,
         variant: contact.variant,
       })),
-    /** Whether calls at night wait for the next morning, as on a real platform. */
+    /** Sets whether calls at night wait for the next morning, as on a real platform. */
     keepHours: (isKept: boolean) => void (keepsHours = isKept),
     hoursAreKept: () => keepsHours,
     end: () => clearInterval(timer),

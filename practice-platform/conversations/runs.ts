@@ -253,7 +253,7 @@ export function startRun({
   }
 
   async function cutNetwork(ms: number) {
-    const patience = Date.now() + 5000; // stops waiting then, since there may be no reader
+    const patience = Date.now() + 5000; // waits five seconds at most, since the app may not be reading this run's events
     while (!log.isAllRead() && Date.now() < patience) await pause(50);
     await pause(50);
     goAway(ms);

@@ -55,7 +55,7 @@ export function openErrands() {
     refuse: (place: Errand['place'], what?: string) => end('refuse', place, what),
     /** From now on every errand finishes after this time. */
     endThemselves: (ms: number | undefined) => void (usualEnd = ms),
-    /** Undefined while errands don't end by themselves, as in tests. */
+    /** The time after which errands finish by themselves. Undefined if they don't, as in tests. */
     endThemselvesAfter: () => usualEnd,
     end: () => void (hasEnded = true),
     routes: {

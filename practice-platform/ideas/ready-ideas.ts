@@ -107,7 +107,7 @@ export const libraryIdea = (at: number): Idea => {
   return (language) => written(`idea-${at + 1}`, at, { en: en + mark, he: he + mark }, language);
 };
 
-/** The `at`-th idea for what the owner typed. */
+/** Writes idea number `at` for what the owner typed. */
 export const ideaFor = (id: string, at: number, direction: string, language: Language) =>
   written(id, at, { en: direction, he: direction }, language);
 

@@ -29,7 +29,7 @@ export const mailSecrets = {
   written: 'brezel#2026',
 };
 
-/** Everything in this style is a secret. */
+/** The style of the secret texts. No captured picture may show its colour. */
 export const ink = `color: rgb(${secretInk.join()}); font: bold 22px sans-serif`;
 
 /** The page's script loads further data from the address `answers`. */

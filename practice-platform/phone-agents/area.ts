@@ -27,7 +27,7 @@ export function open(ground: Ground) {
 
   const controls = {
     switchAccess: (on: boolean) => void (state.enabled = on),
-    /** Whether the owner has verified a number for test calls. */
+    /** Sets whether the owner has verified a number for test calls. */
     setPhone: (isVerified: boolean) => void (state.hasPhone = isVerified),
     /** The next change is made, but its answer is lost. */
     loseNextAnswer: () => void (state.losesNext = true),

@@ -336,7 +336,7 @@ const NEXT_STEPS = [
   'Offer a standing order',
 ];
 
-/** The owner's follow-up. `at` counts from the newest lead. */
+/** What the owner has done about a lead so far. `at` is the lead's place in the list, 0 for the newest. */
 function followUp(lead: VoiceWork['leads'][number], at: number, now: number) {
   if (at < 12 && at % 3) return;
   const isOld = at > 40;

@@ -3,7 +3,7 @@
 export interface Exit {
   target: string;
   when: string;
-  /** If missing, it is true. */
+  /** Whether the conversation can leave by this exit only when all details of the step are known; true if missing. */
   requires_details?: boolean;
 }
 

@@ -181,7 +181,7 @@ export function open(ground: Ground) {
   };
 
   const controls = {
-    /** Opens or closes phone calls for all accounts. */
+    /** Allows or forbids phone calls for all accounts. */
     openCalls: phone.openCalls,
     /** From now on charges to saved payment cards fail. */
     declineCard: phone.declineCard,

@@ -118,7 +118,7 @@ export function openPhone() {
   }
 
   return {
-    /** Whether phone calls are open for accounts. */
+    /** Whether accounts can make phone calls. */
     isOpen: () => isOpen,
     ledgerOf: (owner: string) => accountOf(owner).ledger,
     balanceOf: (owner: string) => accountOf(owner).ledger.balance(),

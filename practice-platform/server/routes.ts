@@ -86,7 +86,7 @@ export function inMatchingOrder(routes: Routes) {
 export const sessionOf = (headers: IncomingHttpHeaders) =>
   /(?:^|;\s*)qve2_session=([^;]*)/.exec(headers.cookie ?? '')?.[1];
 
-/** The business a call names: empty for the whole account, undefined without the header. */
+/** The business that a call names. It's empty for the whole account, and undefined if the call has no such header. */
 export const businessOf = (headers: IncomingHttpHeaders) => headers['x-business-id']?.toString();
 
 export const limitOf = ({ query }: Call, usual: number) => Number(query.get('limit')) || usual;

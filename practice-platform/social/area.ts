@@ -83,7 +83,7 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
   const accountsOf = (hub: Hub) =>
     socialAccounts(hub).accounts.map((one) => (one.platform === 'x' ? { ...one, platform: 'twitter' } : one));
 
-  /** The connected accounts. Until a TikTok account is connected, there is also one that is only planned. */
+  /** The connected accounts. With several businesses and no TikTok account, there is also one marked as `planned`. */
   function accountsAnswer(hub: Hub) {
     const accounts = accountsOf(hub).map(({ status, ...one }) => ({
       ...one,
@@ -202,7 +202,9 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
     return { body: { state: isHere ? 'complete' : 'uploading', version: outcome(waiting), filename } };
   }
 
-  /** Fixes an item's file in a new version, which exists at once and is ready when its file is. */
+  /**
+   * Makes a new version of an item with a corrected file. The version exists at once, and is ready when its file is.
+   */
   function fix(call: Call): Reply {
     const item = itemOf(hubOf(call), call.ids.item);
     const { id: owner } = accountOf(call);
@@ -571,7 +573,7 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
     openToOwner: (isOpen: boolean) => void (isOpenToOwner = isOpen),
     /** Moves the clock that decides when posts are published. */
     moveClock: posts.moveClock,
-    /** Whether this platform can check posts; older ones can't. */
+    /** Sets whether this platform can check posts; older ones can't. */
     offerCheck: (isOffered: boolean) => void (hasCheck = isOffered),
     /** Somebody comments on the latest published post. */
     comment(text: string, author = 'Gal Peretz', title = '') {

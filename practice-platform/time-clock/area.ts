@@ -32,7 +32,7 @@ const invalid = (...fields: string[]) =>
 
 export function open({ server, accounts: { accountOf } }: Ground) {
   let enabled = true;
-  /** Number of writes until one fails. */
+  /** The change that will fail, counted from now: 1 is the next one. 0 if none will. */
   let untilFailure = 0;
   const clocks = new Map<string, Clock>();
   const newLinks: number[] = [];

@@ -1,6 +1,6 @@
 // The phone numbers that owners have given for WhatsApp.
 
-/** By owner id. */
+/** The key is the owner's id. */
 export type Phones = Map<string, { phone: string; verified: boolean; proven?: number }>;
 
 export const phonesAtStart = (): Phones => new Map();

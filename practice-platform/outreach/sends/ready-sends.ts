@@ -271,7 +271,7 @@ export function addReadySends(audience: Audience, past: Campaign[], accounts: st
   addRuns(audience, now);
   addPurchases(audience, past, now);
 
-  // a running test has been sent to its first group only
+  // a campaign that is still comparing two versions has been sent to its first group only
   const test = sends.campaigns.find(({ experiment }) => experiment?.state === 'running');
   for (const contact of test?.waiting.splice(160) ?? []) sendTo(audience, test!, contact, now - HOUR_MS);
 }

@@ -109,7 +109,7 @@ export interface Sends {
   gmail: { connection_id: string; email: string; label: string; ready: boolean }[];
   /** Answers to test sends by request id. */
   tests: Map<string, { status: string; to: string }>;
-  /** The owner's own address no longer gets mail. */
+  /** Whether the owner's own address no longer gets mail. */
   isSuppressed: boolean;
   topics: { id: string; name: string }[];
   policy: Record<string, unknown>;

@@ -45,7 +45,7 @@ export function sendsRoutes({ ground, read, write, accountOfNumber }: Given) {
   const mail = shared(openSenders);
   const failing = new Set<string>();
 
-  /** The business accounts of all chosen senders. */
+  /** The WhatsApp business accounts to which the numbers of the chosen senders belong. */
   const accountsOf = (call: Call) => {
     const numbers = Array.isArray(call.body.sender_phone_number_ids) ? call.body.sender_phone_number_ids : [];
     return [...new Set(numbers.map((number) => accountOfNumber(call, asText(number))))];
