@@ -115,7 +115,7 @@ test('the 21st queued message stays in the box; the others survive a reload unse
   await app.text('#activity').toContain('queue up to 20 messages');
   await typedMessage(app).toBe('One too many');
 
-  // the end of a run sends nothing while the box holds text
+  // when a run ends, no queued message is sent while the box holds text
   await page.locator('#btn-cancel-run').click();
   await app.text('#activity').toContain('Stopped.');
   await page.locator('#input').pressSequentially(', really', { delay: 50 });

@@ -31,7 +31,7 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/** From the key to the end of the first frame that holds the palette. */
+/** From the key to the end of the first frame that shows the palette. */
 async function framesUntilPainted({ page }: PracticeApp) {
   const frames = await framesAfterShortcut(page, 'k');
   await page.locator('.palette-row', { hasText: 'fifth' }).waitFor({ state: 'attached' });

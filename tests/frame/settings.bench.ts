@@ -51,7 +51,7 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/** From the click to the end of the first frame that holds the window. */
+/** From the click to the end of the first frame that shows the settings. */
 async function framesUntilPainted({ page }: PracticeApp) {
   const frames = await framesAfterClick(page, '#btn-settings');
   await page.keyboard.press('Escape');

@@ -120,7 +120,7 @@ async function quietPoll(canvas: Page): Promise<Figure[]> {
     Date.now = () => rest;
     let count = 0;
     const observer = new MutationObserver((records) => {
-      // the dots along the edges move all the time
+      // the dots on the lines between agents move all the time
       count += records.filter(
         ({ target }) => !(target as Element).closest?.('#edges') && (target as Element).id !== 'world',
       ).length;

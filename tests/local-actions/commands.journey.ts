@@ -14,7 +14,7 @@ async function openCommands() {
     ...app,
     heard,
     run,
-    /** Starts two sleeping processes; resolves once the window has got their numbers. */
+    /** Starts two sleeping processes; resolves once the window has received their process ids. */
     async startSleepers(more = {}) {
       const before = (await heard()).length;
       const { outcome } = run(twoSleepers, more);

@@ -32,7 +32,7 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/** Documents, photos, a website with its packages, and sparse films. Returns all paths but the last two. */
+/** Fills a folder with a website, its packages, documents, photos and films. Returns all but the packages and films. */
 function fillFolder(folder: string): string[] {
   const put = (rel: string, size: number) => {
     mkdirSync(dirname(join(folder, rel)), { recursive: true });

@@ -33,7 +33,7 @@ async function openViews(files: FolderMap) {
     fileAddress: (name: string) => pathToFileURL(join(folder, name)).href,
     view: async (payload: Record<string, unknown>) =>
       (await app.ask('view_page', payload).outcome).result as PageReport | null,
-    /** The size of the newest picture of an address that the window got, and the colour at one point. */
+    /** Of the newest picture of this address that the window has received: its size, and the colour at one point. */
     async pictureOf(address: string, x = 0, y = 0) {
       const newest = async () => (await viewed()).findLast((view) => view.address === address)?.picture;
       await expect.poll(newest, { message: address }).toMatch(/^data:image\/jpeg;base64,/);

@@ -80,7 +80,7 @@ test('the canvas reads the open business, hands over its feed, asks for an agent
   const picture = `${await qv2.screen.mediaReady()}/api/agent-media/shop-window.png`;
   await app.page.evaluate((src) => Object.assign(new Image(), { src }).decode(), picture);
 
-  // the platform's request ends when the page cancels its own
+  // when the page cancels a request, the app also ends the request that it has made to the platform for the page
   const waiting = 'GET /api/practice/waiting';
   platform.answer(waiting, { never: true });
   await canvas.evaluate(

@@ -8,7 +8,7 @@ import { elsewhere, pageAt } from './linked-pages.ts';
 
 const place = { x: 600, y: 100, width: 480, height: 400 };
 
-/** Opens the app and this page on a real display. The returned `click` uses a real mouse. */
+/** Opens the app on a real display, with another site's page beside the chat. `click` uses a real mouse. */
 export async function openWithForeignPage(env?: Record<string, string>) {
   const desktop = await startPracticeDesktop({ keepsKeys: false });
   const app = await openApp({ env: { ...desktop.env, ...env } });

@@ -220,7 +220,7 @@ test.skipIf(!hasPracticeDesktop)(
     const app = await openWithPreview(openApp({ env: desktop.env }));
     await expect.poll(desktop.windows).toMatchObject([{ focused: true }]);
     await offerLinks(app, { Hello: elsewhere(app, 'hello') });
-    // a real click, since the window learns only from its "Preview" tab that it contains another page
+    // clicks the link instead of calling `previewOpen`, since the window has to know that its "Preview" tab is open
     await follow(app, 'Hello');
     const page = await app.shows(elsewhere(app, 'hello'));
     const inBoth = (script: string) =>

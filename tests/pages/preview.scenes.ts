@@ -27,7 +27,7 @@ export const scenes: Scene[] = [
       await follow(app, 'The shop');
       await app.page.locator('.preview-loading').waitFor({ state: 'hidden' });
     },
-    // screenshots of the window lack the pages over it, so the page's own picture is put beneath it
+    // a screenshot of the window lacks the linked page that lies over it, so this shows a picture of that page there
     async atEachSize(app) {
       const viewport = app.page.locator('.preview-view');
       const placed = await pageAt(app, onPlatform(app, 'hello'));

@@ -49,7 +49,7 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/** From the click to the end of the first frame that holds the panel. */
+/** From the click to the end of the first frame that shows the panel. */
 async function framesUntilPainted({ page }: PracticeApp) {
   const frames = await framesAfterClick(page, '#btn-inbox');
   await page.locator('.waiting-item').nth(59).waitFor({ state: 'attached' });

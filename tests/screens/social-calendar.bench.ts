@@ -83,10 +83,10 @@ async function loads(app: PracticeApp): Promise<Figure> {
   await pause(1000);
   const before = asked();
   const { page } = app;
-  // one event in each frame, as from a wheel: 30 days without a pause
   await page.locator('.gantt-bar .segmented button:nth-child(2)').click();
   await pause(1000);
   const [posts, suggestions] = asked();
+  // scrolls over 30 days without a pause, as a mouse wheel does, with one event in each frame
   await page.locator('.gantt-box').evaluate(async (box) => {
     for (let day = 0; day < 30; day++) {
       box.dispatchEvent(new WheelEvent('wheel', { deltaX: 120, bubbles: true }));

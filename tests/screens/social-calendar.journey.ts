@@ -158,7 +158,7 @@ test('a post moves by mouse to another day and network; a refused move goes back
   await row(app, 'YouTube').evaluate((node) => node.scrollIntoView({ block: 'center' }));
   const id = (await chip.getAttribute('data-slot'))!;
   const own = page.locator(`.shown [data-slot=${id}]`);
-  const time = await own.locator('time').textContent(); // stays the same in a row that is scrolled out of sight
+  const time = await own.locator('time').textContent(); // unlike `innerText`, also works out of sight
   const cellOf = (network: string, day: number) => row(app, network).locator('.gantt-cell').nth(day);
 
   platform.answer('PATCH /api/content/slots/{slot}', {
@@ -252,7 +252,7 @@ test('by keyboard alone, in Hebrew, a post moves towards what is seen and beyond
     .poll(() => page.evaluate(() => (document.activeElement as HTMLElement).dataset.slot), SLOW)
     .toBe(id);
 
-  // so far that the calendar has to load the post's own week again
+  // the owner moves the post so far, and then cancels, that the calendar has to load the post's own week again
   const calendarLoads = () => platform.requests('GET /api/content/calendar').length;
   const before = calendarLoads();
   await page.keyboard.press('Space');

@@ -45,7 +45,7 @@ async function requests(app: PracticeApp): Promise<Figure[]> {
   const settle = async () => {
     const all = await count(() => write(app, 'Good morning').then(() => answered(app)));
     const afterRun = all.slice(all.findLastIndex(({ path }) => path.endsWith('/events/stream')) + 1);
-    // what the app does after a run begins with reading the messages; an open list is also read during the run
+    // once a run has ended, the app first reads the messages; the open list of conversations is read during the run too
     const ofSettle = afterRun.slice(afterRun.findIndex(({ path }) => path.endsWith('/messages')));
     const own = ofSettle.filter(({ path }) => !besideRoster.test(path) && !ofList.test(path));
     return { own, ofList: ofSettle.filter(({ path }) => ofList.test(path)) };

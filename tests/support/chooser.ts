@@ -1,4 +1,4 @@
-// Uses the app's own file chooser, as the owner does. Start the call that opens it first, and await it after:
+// Uses the app's own file chooser, as the owner does. Before that, start the call that opens the chooser.
 import { basename, dirname } from 'node:path';
 import type { Page } from 'playwright-core';
 import type { Choice } from '../../app/src/shared/chooser.ts';

@@ -23,7 +23,7 @@ export async function openLiveTeam(app: App): Promise<Page> {
   return loaded(await pageFrom(app, teamOrigin));
 }
 
-/** Opens the canvas in a window of the platform's site, where it has another form. */
+/** Opens the canvas on the platform's site, where it also shows conversations. */
 export async function openTeamOnSite(app: App, query: Record<string, string> = {}): Promise<Page> {
   await app.qv2.openTeam();
   const page = await pageFrom(app, `${app.platform.address}/agents-live`);

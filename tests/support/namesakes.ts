@@ -1,7 +1,7 @@
 /**
- * Runs in the page: finds buttons that a screen reader can't tell apart, which have equal names in similar rows, and
- * rows that don't name their buttons. Leaves out the choices of a named group, the button beside a failure, and two
- * people of the same name in a table.
+ * Runs in the page: finds buttons that a screen reader can't tell apart, since they have equal names in similar rows,
+ * and rows without a name that could be added to their buttons' names. Leaves out the choices of a named group, the
+ * button beside a failure, and two people of the same name in a table.
  */
 export async function namesakes(within: string) {
   function wordsOf(part: Element) {
@@ -39,7 +39,7 @@ export async function namesakes(within: string) {
     return [...found];
   }
 
-  /** Finds rows that don't name their buttons, even where there is only one row so far. */
+  /** Finds rows without a name to add to their buttons' names, even where there is only one row so far. */
   function findNameless() {
     const ROW = 'li, tbody tr, article';
     const found = new Set<string>();

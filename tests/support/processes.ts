@@ -15,7 +15,7 @@ export function processesOn(profile: string): { pid: number; command: string }[]
     .filter(({ command }) => command.includes(profile));
 }
 
-/** Returns the process numbers in a text that still run, without zombies, which have ended but weren't collected. */
+/** Of the process ids in a text, returns those that still run. Zombies don't count: they have ended already. */
 export function stillRunning(text: unknown): number[] {
   const named = String(text).match(/\d+/g) ?? [];
   if (!named.length) throw new Error(`no process is named in "${text}"`);
@@ -26,5 +26,5 @@ export function stillRunning(text: unknown): number[] {
     .map(([pid]) => Number(pid));
 }
 
-/** A command that starts two sleeping processes, one in the background, and prints their numbers in one line. */
+/** A command that starts two sleeping processes, one in the background, and prints their ids in one line. */
 export const twoSleepers = 'sleep 300 & echo $! $$; exec sleep 300';

@@ -28,7 +28,7 @@ async function seal(view: ShellView, { address: origin }: OldApplication) {
   });
 }
 
-// repeated, since another of the page's frames may end last each time
+// closes the page five times, since another of its frames may end last each time
 test('a page that is open when writing is blocked can’t write while it closes', async () => {
   const { openWindow } = await openBareShell();
   const { window } = openWindow('<body>', { width: 900, height: 700 });

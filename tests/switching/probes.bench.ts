@@ -1,4 +1,4 @@
-// How long it takes to try the controls of a screen, beyond the necessary waits.
+// How long a capture takes to press the controls of a captured page, beyond the necessary waits.
 import { join } from 'node:path';
 import { startOldApplication } from '../../practice-platform/old-app/application.ts';
 import { loadCore } from '../../app/src/switching/crawler-core.ts';

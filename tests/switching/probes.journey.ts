@@ -21,7 +21,7 @@ test(
     const crawl = await startCrawl('/order-desk/writes');
     await crawl.ended();
     expect(crawl.writes()).toEqual([]);
-    // "Send to the archive" starts a worker, which can't be captured and is reported
+    // "Send to the archive" starts a web worker, which can't be captured and is reported
     expect([...crawl.source.gaps]).toContain('subtarget_not_captured');
     expect(Object.keys(await crawl.effects())).toEqual([
       'Save',

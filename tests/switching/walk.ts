@@ -38,7 +38,7 @@ interface Wish {
   minutes?: string;
 }
 
-/** How often the walk resumes a paused capture. It prints each pause. */
+/** The walk prints each pause of the capture and resumes it, but gives up after this many. */
 const MOST_STOPS = 20;
 
 /** A free port, since several people may run this at once. */
@@ -212,7 +212,7 @@ async function menuOf(page: Page, { menus, address }: RunningApplication): Promi
   );
 }
 
-/** The capture that was started, or the bar's message if it couldn't be. */
+/** The capture, once it has started, or else the reason why it can't, in the words of the bar above the application. */
 async function startedCapture(
   { platform }: Awaited<ReturnType<typeof startPracticeApp>>,
   bar: Page,

@@ -53,7 +53,7 @@ test(
     await text(app, '#workspace').toContain(`What’s new in ${first}`);
     await expect.poll(() => app.qv2.whatsNew()).toBe(null);
 
-    // uses features that need files beside the code, and the package that only an installation contains
+    // uses features that need files beside the code, and the keyring's npm package, which only installations contain
     platform.answer('GET /api/agents/files/Note.docx', {
       body: word.file([word.paragraph('Rye')]),
     });

@@ -374,7 +374,7 @@ test.skipIf(process.platform !== 'linux' || sharesBlocks(tmpdir()))(
     };
     expect(await asked()).toEqual([]);
     await agentRuns(folder, async () => {
-      // so large because the writing of other tests' programs is counted too
+      // larger than all that the command writes, even with what other tests write at the same time, which counts too
       fillFolder(folder, { 'mail/1': 'A scanned order'.repeat(500_000) });
       await run('echo newer > notes');
     });

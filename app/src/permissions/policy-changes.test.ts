@@ -82,7 +82,7 @@ test('a bypass also ends by the time that the computer has run, whatever the pla
     return policyView().effective_mode;
   };
   expect(modeWith([0, running - 1])).toBe('accept_edits');
-  expect(modeWith([running + 600, running + 4200])).toBe('accept_edits'); // the computer has been restarted since then
+  expect(modeWith([running + 600, running + 4200])).toBe('accept_edits'); // computer restarted since the bypass began
   const startOfYesterday = Date.now() / 1000 - running - 86_400;
   // the computer was restarted, and has been running for as long as before
   expect(modeWith([0, running + 60, startOfYesterday])).toBe('accept_edits');

@@ -132,7 +132,7 @@ test('a settle whose conversation cannot be read says so', async () => {
 test('forty failures in a row lose the run, with a look at the conversation after every third', async () => {
   const runs = await scripted({ streams: [503], canonical: [503] });
   runs.follow();
-  // Waking ends each wait, but doesn't reset the count of attempts.
+  // `resumeAll` ends each wait between two attempts, but doesn't reset the count of attempts
   const waking = setInterval(() => 'error' in Object(runs.heard.at(-1)?.[1]) && runs.resumeAll(), 1);
   onTestFinished(() => clearInterval(waking));
   expect(await runs.settled()).toMatchObject({ kind: 'lost', error: 'unreachable after 40 attempts' });

@@ -134,7 +134,7 @@ export const outreach: Area = {
         await press(app, 'Send now');
         await step(app, 'Review').click();
         await box.getByText('Matching now:').first().waitFor();
-        await app.page.setViewportSize({ width: 1280, height: 900 }); // too small to show the preview beside the fields
+        await app.page.setViewportSize({ width: 1280, height: 900 }); // too narrow for the preview, which shows changes
       },
       change: changeMessages,
       press: (app) => press(app, 'Confirm and send now'),

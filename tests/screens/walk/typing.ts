@@ -11,7 +11,7 @@ interface Typing {
   leave(app: PracticeApp): Promise<unknown>;
   /** Selector of the element that contains the tested screen or panel. */
   box: string;
-  /** The editor of a record may open inside its row, beside controls that don't change. */
+  /** Records are edited inside their rows. The controls then stay the same, so only new fields show an open editor. */
   editsInRows?: boolean;
   /** Whether another view asks before it replaces unfinished work, and what becomes of that work then. */
   asksFirst?: 'and stays' | 'and goes';
@@ -128,7 +128,7 @@ export async function walkTyping(
       inControls(`.find(([kind]) => kind === ${JSON.stringify(kind)})?.[1][${Math.max(nth, 0)}]`),
     );
 
-  /** Presses a control or tab. A known control is clicked by script, which works however slow the machine is. */
+  /** Presses a control or tab. One that was pressed before is clicked by script, which works on the slowest machine. */
   async function take(step: Step, { isKnown = true } = {}) {
     if (step.tab === undefined) {
       const control = (await controlOf(step)).asElement();

@@ -19,7 +19,7 @@ export interface RunningApplication {
   address: string;
   user: string;
   password: string;
-  /** The pages with the menus' links ("" is the first) and a selector, or the links if a script draws them. */
+  /** The pages with menus ("" is the open page) and a selector of their links, or the links if a script draws them. */
   menus: { pages: string[]; links: string } | { entries: string[] };
   /** Texts that must never reach the platform. */
   secrets: string[];

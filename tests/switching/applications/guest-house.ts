@@ -40,7 +40,7 @@ INSERT INTO prenota${year} (idprenota, idclienti, idappartamenti, iddatainizio, 
     tariffesettimanali, tariffa_tot, caparra, commissioni, tasseperc, pagato, commento, datainserimento, hostinserimento, utente_inserimento)
   SELECT at, at, '0' || (1 + at % 8), at * 5, at * 5 + 2, 'k', 2, 'Room#@&80', '40,40,40', 120, 0, 0, 0, 0, 'Arrives late', ${made} FROM numbers;`;
 
-/** The bookings of a small hotel. Its session id is in its addresses. */
+/** An application for a small hotel's bookings, which puts the session id into its pages' addresses. */
 export const guestHouse: ForeignApplication = {
   packages: ['hoteldruid', 'php-cli', 'php-sqlite3', 'php-xml', 'sqlite3'],
   async begin(folder, port) {

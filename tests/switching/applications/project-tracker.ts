@@ -28,7 +28,7 @@ export const projectTracker: ForeignApplication = {
   async begin(folder, port) {
     const site = join(folder, 'site');
     const own = join(site, 'instances/walk');
-    // a copy works: its symbolic links still lead to its scripts
+    // the application also runs from a copy, whose symbolic links lead to the scripts outside it
     cpSync('/usr/share/redmine', site, { recursive: true });
     rmSync(join(site, 'instances'));
     for (const name of ['config', 'files', 'log', 'tmp', 'public/plugin_assets'])

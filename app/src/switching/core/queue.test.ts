@@ -7,7 +7,7 @@ import { kindOfPage, normalizeUrl } from './url-identity.ts';
 
 const origin = 'https://shop.example';
 
-/** Visits all addresses in the crawl's order. `linksOf` returns a page's title, its links and the name of a column. */
+/** Visits all addresses in the crawl's order. `linksOf` returns a page's title, its links and its table's heading. */
 function walked(
   linksOf: (url: URL) => [string, string[], string?],
   labels: Record<string, string> = {},

@@ -51,7 +51,6 @@ const putChunk = vi.fn();
 
 const session = { upload_url: 'https://cdn.example/api/content/uploads/u1?k=2', chunk_bytes: 4 };
 const ctx = {
-  /** The calls for the business of the screen. */
   qv2: { screen: { putChunk } },
   api: async () => session,
   send: (_call: string, answer: unknown) => answer,

@@ -21,7 +21,7 @@ const account = (account_id: string, platform: string, status = 'connected') => 
   status,
 });
 
-/** The sheet with one Instagram account, on a platform that gives these answers. */
+/** Opens the sheet that connects accounts, with these answers of the platform. One Instagram account has expired. */
 async function open(answers: Record<string, unknown> = {}) {
   const accounts = [account('olive', 'instagram'), account('lost', 'instagram', 'expired')];
   const asked: string[] = [];

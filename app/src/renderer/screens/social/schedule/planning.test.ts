@@ -32,7 +32,7 @@ const usual: Record<string, unknown> = {
   },
 };
 
-/** One sheet, on a platform that gives these answers. The answers in an array are given one after the other. */
+/** Opens the sheet that schedules a post, with these answers of the platform. An array has one answer for each call. */
 async function open(request: ScheduleRequest, answers: Record<string, unknown> = {}) {
   const sent: { what: string; body?: unknown }[] = [];
   const left = new AbortController();
