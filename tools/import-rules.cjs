@@ -188,7 +188,7 @@ module.exports = {
   forbidden: rules.map((rule) => ({ severity: 'error', ...rule })),
   options: {
     doNotFollow: { path: 'node_modules' },
-    tsPreCompilationDeps: true, // types count too
+    tsPreCompilationDeps: true, // imports of types count too
     skipAnalysisNotInRules: true,
     tsConfig: { fileName: 'tsconfig.json' },
   },

@@ -14,7 +14,7 @@ const mostLate = 10;
 const ranOutOfTime = ({ what }) => outOfTime.some((words) => words.test(what));
 const same = (one, other) => one.file === other.file && one.title === other.title;
 
-/** `first` comes from tools/test-reporter.mjs. `runAlone(file, titles)` runs some tests again; its results count. */
+/** `first` comes from tools/test-reporter.mjs. `runAlone(file, titles)` runs tests again; the new results count. */
 export async function withSecondRun(first, runAlone) {
   const late = first.failures.filter((failure) => failure.file && ranOutOfTime(failure));
   if (late.length > mostLate) return first;

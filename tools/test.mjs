@@ -39,7 +39,7 @@ if (testSteps.some((step) => chosen.has(step))) await installPracticeDesktop();
 const cruised = chosen.has('imports') && readImports();
 const touched = onlyChanged && touchedTests();
 const firstResults = await Promise.all([...chosen].map(runStep));
-// Late journeys run again only now, when nothing else of this run keeps the machine busy.
+// Journeys that ran out of time run again only now, when nothing else of this run keeps the machine busy.
 const results = await Promise.all(
   firstResults.map((result) => (result.name === 'journeys' ? withSecondRun(result, runAlone) : result)),
 );

@@ -1,8 +1,8 @@
 import { availableParallelism, loadavg } from 'node:os';
 
 /**
- * How many journeys run side by side: one for every two cores that no other program uses. In CI all cores count as
- * free. QV_TEST_WORKERS sets another number.
+ * How many journeys (tests that use the whole app) run side by side: one for every two cores that no other program
+ * uses. In CI all cores count as free. QV_TEST_WORKERS sets another number.
  */
 export function testWorkers() {
   const cores = availableParallelism();

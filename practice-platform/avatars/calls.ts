@@ -19,7 +19,7 @@ export interface PastCall {
   hasTranscript: boolean;
   turns: [role: 'user' | 'assistant', content: string][];
   capture?: Record<string, unknown>;
-  /** The visitor asked for a person. */
+  /** Set if the visitor asked for a person. */
   handoff?: 'needs_attention' | 'resolved';
   hasFailedAction?: boolean;
   summary?: string;

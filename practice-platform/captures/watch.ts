@@ -60,7 +60,7 @@ export function makeWatch() {
         const isFile = value instanceof Blob;
         if (isFile && /^image\/(?!svg)/.test(value.type)) {
           const picture = Buffer.from(await value.arrayBuffer());
-          const shows = (ink: Ink) => showsInk(picture, ink).catch(() => false); // such as an unknown format
+          const shows = (ink: Ink) => showsInk(picture, ink).catch(() => false); // fails for an unknown format
           const [isShown, ...beside] = await Promise.all([secretInk, ...besideInk].map(shows));
           if (isShown && !beside.some(Boolean)) told.add(`a secret drawn in ${part} of ${place}`);
           continue;

@@ -1,4 +1,5 @@
-// The endpoint that outside AI clients call: the protocol's first three requests, each with a plain JSON answer.
+// The endpoint that outside AI clients call by the Model Context Protocol (MCP). It knows the protocol's first three
+// requests, and answers each with plain JSON.
 import { randomUUID } from 'node:crypto';
 import type { AppStore } from '../apps/app-store.ts';
 import { html, page } from '../server/page.ts';

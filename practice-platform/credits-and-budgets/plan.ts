@@ -12,7 +12,7 @@ export interface Plan {
   interval: 'monthly' | 'annual';
   /** Amount of the next charge in US dollars. */
   renewal: number;
-  /** The owner is a customer at the payment provider. */
+  /** Whether the owner is a customer at the payment provider. */
   isCustomer: boolean;
   /** True after a failed payment. */
   attention: boolean;

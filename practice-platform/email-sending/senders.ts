@@ -1,7 +1,7 @@
 // From which addresses an account and each of its apps send mail, and how these are set up: `shared(openSenders)`.
 interface Domain {
   domain: string;
-  /** The owner has published the records at the domain's provider, where a check finds them. */
+  /** Whether the owner has published the records at the domain's provider, where a check finds them. */
   hasRecords: boolean;
   verified_for_sending: boolean;
 }

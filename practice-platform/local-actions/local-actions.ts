@@ -39,7 +39,7 @@ interface Entry {
 
 export type LocalActions = ReturnType<typeof openLocalActions>;
 
-/** How long an agent waits for a report. */
+/** An action without a report expires after this time. */
 const secondsToLive = 600;
 /** For so long after the deadline, a computer may still report that the action has expired. */
 const secondsOfGrace = 30;
@@ -56,7 +56,7 @@ export function openLocalActions({ accountOf }: Accounts, devices: Devices, now:
   const entries = new Map<string, Entry>();
   const bell = makeBell();
 
-  /** A device from before a restart is accepted again, so that a running app isn't told that it was revoked. */
+  /** A device from before a restart of the platform is accepted again, or a running app would count as revoked. */
   function deviceOf(call: Call, id: string) {
     const owner = accountOf(call).id;
     const device = devices.get(id) ?? { id, owner, supportedKinds: [] };

@@ -8,7 +8,7 @@ const ben = { agent_id: 'agent-ben', agent_name: 'Ben' };
 /** An agent that isn't in the list of agents. */
 const leo = { agent_id: 'agent-leo', agent_name: 'Leo' };
 
-/** The receiving agent, the sender's name and address, subject, text, and the agent's answer if there was one. */
+/** In each row: the receiving agent, the sender's name and mailbox, subject, text, and the agent's answer, if any. */
 // prettier-ignore
 const everyday = [
   [noa, 'מיכל לוי', 'michal', 'עוגת יום הולדת ליום שישי', 'אפשר להזמין עוגת שוקולד ל־12 סועדים?', 'בשמחה! העוגה תחכה לך ביום שישי מהשעה 9:00.'],

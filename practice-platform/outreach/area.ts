@@ -289,7 +289,7 @@ export function open(ground: Ground) {
       const audience = audienceFor(FIRST_OWNER);
       hearCustomer(audience, conversationWith(audience, key), message);
     },
-    /** All contacts that were started in a workflow. */
+    /** The contact of each journey that was started. */
     startedRuns: () => audienceFor(FIRST_OWNER).journeyRuns.map(({ contact }) => contact),
     closeReplyWindow(key = 'conversation-1') {
       conversationWith(audienceFor(FIRST_OWNER), key).openUntil = 0;

@@ -268,7 +268,7 @@ function openFollowThrough(ground: Ground) {
         }),
       };
     },
-    /** What these details would lead to, without doing it. */
+    /** Returns what would be done with these details, without doing it. */
     preview(owner: string, settings: Integrations, facts: Facts) {
       const { contact, segments, workflow_id, handoffs, record_lead } = settings;
       const steps: object[] = [];

@@ -16,8 +16,9 @@ import { print, work } from './work-in-folder.ts';
 import { followup, pause, picture, plan, steps } from './work.ts';
 
 /**
- * The number after the word is a number of pieces for `long`, `backlog` and `slow`, and seconds for `browse`,
- * `computer`, `work`, `chapters`, `later`, `cut`, `deadline`, `delegate`, `team` and `pause`.
+ * The scenes by the words that start them. The number after a word is a number of pieces for `long`, `backlog` and
+ * `slow`, and seconds for `browse`, `computer`, `work`, `chapters`, `later`, `cut`, `deadline`, `delegate`, `team` and
+ * `pause`.
  */
 const scenes = new Map<string, (amount?: number) => Script>(
   Object.entries({

@@ -13,7 +13,7 @@ export const long = (pieces = 1000): Script =>
     yield { say, every: LONG_MS / count };
   };
 
-/** The same report, but the run stays active for a minute: a reader who returns has to catch up with all pieces. */
+/** The report of `long`, but the run stays active for a minute: a reader who returns has to catch up with all of it. */
 export const backlog = (pieces = 5000): Script =>
   async function* (task) {
     yield* long(pieces)(task);

@@ -224,7 +224,7 @@ export function open({ accounts, businesses, errands, server, shared }: Ground) 
   };
 
   const controls = {
-    /** Status of the WhatsApp template that asks for approval: "APPROVED", "PENDING", "REJECTED" or "MISSING". */
+    /** Sets the status of the WhatsApp template for approvals: "APPROVED", "PENDING", "REJECTED" or "MISSING". */
     setTemplate: (status: string) => void (template = status),
     verifyPhone: (isVerified: boolean) => void (hasPhone = isVerified),
   };

@@ -100,7 +100,6 @@ export interface Clock {
 /** The date of a moment in the business's time zone. */
 export const dateOf = ({ settings }: Clock, ms: number) => dayKey(partsInZone(ms, settings.timezone));
 
-/** The date so many days later. */
 export const plusDays = (date: string, days: number) =>
   new Date(Date.parse(date) + days * DAY_MS).toISOString().slice(0, 10);
 

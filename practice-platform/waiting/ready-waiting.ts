@@ -13,7 +13,7 @@ const longSummary = Array.from(
   .join('\n')
   .slice(0, 3000);
 
-/** Adds these approvals, requests and questions. Returns the conversations in which they wait. */
+/** Adds the approvals, requests and questions of the first morning. Returns the conversations in which they wait. */
 export function addReadyWaiting(store: ConversationStore, waiting: Waiting, needs: Needs) {
   /** Finds a conversation from an earlier start of the platform, even if the owner has renamed or answered it. */
   const keptOne = (agentId: string, task: string) =>

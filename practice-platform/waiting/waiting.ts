@@ -1,4 +1,4 @@
-// What waits for an owner: approvals, access requests and questions. Also holds what agents have said meanwhile.
+// What waits for an owner: approvals, access requests and questions. Also holds messages that only inform the owner.
 import { randomUUID } from 'node:crypto';
 import type { Businesses } from '../businesses/businesses.ts';
 import { businessOf, Refusal, timeNow, type Call, type Routes } from '../server/routes.ts';
@@ -107,7 +107,6 @@ export function openWaiting({ openBusiness, ownBusinesses }: Businesses) {
     waitsIn: (conversationId: string) =>
       [...items.values()].some((item) => item.type !== 'said' && item.conversationId === conversationId),
     isWaiting: (id: string) => items.has(id),
-    /** Adds an item and returns its id. */
     addWaiting({ id = randomUUID(), ...item }: NewWaiting): string {
       items.set(id, { ...item, id, createdAt: timeNow() });
       return id;

@@ -29,7 +29,7 @@ interface Options<Answer> extends Pick<CallOptions, 'headers' | 'timeoutMs' | 'e
   afterwards?(): void;
 }
 
-/** '404 Not Found' is for routes whose 404 can also mean that the record is gone. */
+/** A 404 can also mean that the record is gone. For such routes use '404 Not Found', the answer for a missing route. */
 type MissingRoute = 404 | 405 | '404 Not Found';
 
 const withoutBody =

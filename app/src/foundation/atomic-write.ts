@@ -151,7 +151,7 @@ async function writeNew(path: string, data: string | Uint8Array, like: Stats | u
   }
 }
 
-/** Gives a file the same owner, or at least the same group: only an administrator may give files to other accounts. */
+/** Gives a file this owner and group, or at least the group: only an administrator may give files to other accounts. */
 async function ownLike({ uid, gid }: Stats, change: (uid: number, gid: number) => Promise<void>) {
   await change(uid, gid)
     .catch(() => change(-1, gid))

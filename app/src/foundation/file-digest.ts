@@ -1,4 +1,5 @@
-// SHA-256 in lower-case hexadecimal. The activity log, restore points and executors compare files by it.
+// SHA-256 in lower-case hexadecimal. The activity log, restore points and the code that carries out agents' actions
+// compare files by it.
 import { createHash } from 'node:crypto';
 import { readFile, readingStream, stat } from './exact-names.ts';
 

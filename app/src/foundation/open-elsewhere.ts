@@ -4,7 +4,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { inHex, systemsPerl } from './file-attributes.ts';
 
-/** Another account's file never gets a lease, so it counts as open. */
+/** Linux never gives a lease on another account's file, so such a file counts as open. */
 const SCRIPT = `
 $SIG{IO} = 'IGNORE';
 while (my $name = <STDIN>) {

@@ -95,7 +95,7 @@ export function comparedForm(path: string): string {
   return writtenForm(realPath(path));
 }
 
-/** Like `comparedForm`, but all forms of a place whose disk is mounted twice. Rules that forbid check each. */
+/** Like `comparedForm`, but all forms if a disk is mounted twice. A rule that forbids is compared with each of them. */
 export function comparedForms(path: string): string[] {
   return namesAcrossMounts(realPath(path)).map(writtenForm);
 }

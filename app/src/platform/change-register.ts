@@ -44,8 +44,8 @@ export interface Change {
   /** The same moment as `sentAt`, by the platform's clock. */
   leftAt: number;
   /**
-   * Finds out on the platform whether the change was done. Returns what the lost answer would have had, or undefined if
-   * it wasn't done. Missing for changes that can't be found there.
+   * Finds out on the platform whether the change was done. Returns what the lost answer would have contained, or
+   * undefined if it wasn't done. Missing for changes that can't be found there.
    */
   lookUp?(): Promise<object | undefined>;
 }
@@ -117,7 +117,7 @@ let store: RegisterStore | undefined;
 /** The store whose file hasn't been read yet. */
 let unread: RegisterStore | undefined;
 
-/** Sets the store, whose file is read only for the first change, so that the start isn't slowed down. */
+/** Sets the store. Its file isn't read before the first change, so that the start isn't slowed down. */
 export const openRegister = (opened: RegisterStore) => void (store = unread = opened);
 
 function all(): typeof held {
@@ -256,7 +256,7 @@ export function removeChange(one: Underway) {
   if (isStored(one)) write();
 }
 
-/** Call when a screen sees that a change was done: a similar one is then sent unasked. `place`: path and `about`. */
+/** Call when a screen sees that a change was done: a similar one then needs no question. `place`: path and `about`. */
 export function settleChange(place: string) {
   for (const one of all().values())
     if (one.state !== 'left' && one.sent.path + one.about === place) removeChange(one);
@@ -265,7 +265,7 @@ export function settleChange(place: string) {
 /** After this time a request with the same content counts as a new change, not as another try. */
 export const ALIKE_MS = 5 * 60_000;
 
-/** The earlier tries of a change. Two changes with different ids from their callers are never tries of one. */
+/** The earlier tries of a change. Changes with different ids from their callers are never tries of the same change. */
 export const triesBefore = (next: NewChange): Underway[] =>
   next.effect === 'new' ? [...all().values()].filter((one) => isSameChange(one, next)) : [];
 

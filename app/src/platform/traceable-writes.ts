@@ -20,7 +20,7 @@ interface Seen {
 }
 
 export type Look = (path: Route) => Promise<Seen>;
-/** Returns what the lost answer would have had, or undefined if the change wasn't done. Fails if that can't be told. */
+/** Returns what the lost answer would have contained; undefined if the change wasn't done. Fails if nobody can tell. */
 type Trace = (sent: Sent, look: Look) => Promise<Fields | undefined>;
 
 const TRACES: Record<string, Trace> = {

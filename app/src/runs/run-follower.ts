@@ -32,7 +32,7 @@ const CONTINUATION_POLL_SECONDS = 2.5;
 
 interface Follow extends Followed {
   reason: FollowReason;
-  /** The platform may start a run that continues this one after its end. */
+  /** Whether the platform may continue this run by another one after its end. */
   expectsContinuation: boolean;
 }
 

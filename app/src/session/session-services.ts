@@ -19,7 +19,6 @@ export function addSessionService(service: SessionService) {
   services.push(service);
 }
 
-/** Starts all services, unless they are running. */
 export function startServices() {
   if (running) return;
   running = true;

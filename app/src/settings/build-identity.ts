@@ -81,7 +81,6 @@ export function handshake(runningVersion: string) {
   };
 }
 
-/** The facts about this build for the window. */
 export function buildView(): BuildView {
   return {
     version: build.appVersion,

@@ -7,7 +7,6 @@ export type Choice =
 
 /** The files that a page asks the owner to choose. Only on Linux: elsewhere the browser's own chooser opens. */
 export interface WantedFiles {
-  /** Whether the owner may choose only one file. */
   onlyOne?: boolean;
   /** File endings and types as in `<input accept>`, such as ".pdf" and "image/*". If missing, any file. */
   accept?: string[];

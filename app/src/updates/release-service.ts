@@ -36,7 +36,6 @@ export type OfferedUpdate = ReturnType<typeof readUpdate>;
 function readUpdate(update: Fields) {
   const { version, notes, needs_full_install, manifest, signature, payload_url } = update;
   return {
-    /** What the window shows about the update. */
     shown: { version: textOrJson(version), notes: linesOf(asList(notes)), ...fullInstallOf(update) },
     needsFullInstall: Boolean(needs_full_install),
     manifest: textOrJson(manifest),

@@ -21,7 +21,6 @@ async function openStudio() {
   };
   return {
     profile,
-    /** Makes a file with the encoder. */
     made(name: string, ...args: string[]) {
       execFileSync('ffmpeg', ['-v', 'error', '-y', ...args, join(folder, name)]);
       return join(folder, name);

@@ -32,7 +32,9 @@ export function onSheetEvent(event: SheetEvent) {
   }
 }
 
-/** Announces a card in the main window. One in the corner window needs no notice, which would only cover it. */
+/**
+ * Tells the owner of a card in the main window. One in the corner window needs no notice, which would only cover it.
+ */
 export function announceHostedCard() {
   const card = unannounced;
   if (!card || !hosted()) return;

@@ -1,4 +1,4 @@
-// Shows notices of the system.
+// Shows the app's notices outside its windows, by the notification service of the system.
 import { popUpsWanted } from '../settings/settings-record.ts';
 import { cut } from '../shared/cut.ts';
 import { plainLine } from '../shared/plain-line.ts';

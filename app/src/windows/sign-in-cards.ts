@@ -53,7 +53,6 @@ export function closeSignInCard(id: string) {
   signInCards.delete(id);
 }
 
-/** Closes all sign-in cards at the sign-out. */
 export function closeSignInCards() {
   for (const id of signInCards.keys()) closeSignInCard(id);
 }

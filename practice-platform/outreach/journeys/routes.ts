@@ -120,7 +120,7 @@ export function journeyRoutes({ read, write }: Given): Routes {
   };
 }
 
-/** Starts a journey for one contact. Other areas use this too. */
+/** Starts a journey for one contact, `later` milliseconds from now. */
 export function startRun(audience: Audience, journey: Journey, contact: string, later = 0) {
   const { nodes, edges } = journey.graph;
   const entry =
