@@ -267,7 +267,7 @@ function followDesktop() {
   }
 }
 
-/** Opens the window. Messages of pages are only read after these steps, so no page calls too early. */
+/** Opens the window. Messages of pages are read only after the steps in this function, so no page calls too early. */
 async function appear(
   hidden: boolean,
   pagesFolder: string,

@@ -15,12 +15,12 @@ export type Move =
    * time.
    */
   | { nextStep: NextStep; afterMs?: number }
-  /** After so many milliseconds the platform starts another run in the conversation by itself. */
+  /** After this many milliseconds the platform starts another run in the conversation by itself. */
   | { later: Script; afterMs: number }
   | { plan: Plan }
   /** Adds to the list of things that the conversation has made. */
   | { made: Made }
-  /** The run pauses for so many milliseconds, but stays the conversation's active one. */
+  /** The run pauses for this many milliseconds, but stays the conversation's active one. */
   | { pauseFor: number }
   /** The run ends, and another run executes this script. */
   | { followUp: Script }
@@ -35,9 +35,9 @@ export type Move =
   | { blocked: string }
   /** What the agent needs from the owner. The run ends, except for an approval that the owner has given in advance. */
   | { needs: Need }
-  /** The network fails for so many milliseconds, after everything said so far has been sent. */
+  /** The network fails for this many milliseconds, after everything said so far has been sent. */
   | { cutFor: number }
-  /** From now on every event stream of the run is closed after so many milliseconds. */
+  /** From now on every event stream of the run is closed after this many milliseconds. */
   | { streamsLast: number }
   /** Sends an event with these fields instead of the usual ones. */
   | { oddEvent: Record<string, unknown>; twice?: boolean };

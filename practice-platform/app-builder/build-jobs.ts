@@ -110,7 +110,7 @@ export function buildJobs(
   return {
     routes,
     controls: {
-      /** From now on each event stream breaks after so many events; 0 stops that. */
+      /** From now on each event stream breaks after this many events; 0 stops that. */
       cutStreamsAfter: (events: number) => void (cutAfter = events),
       /** The next build starts, but its answer is lost. */
       loseNextStart: () => void (losesStart = true),

@@ -34,7 +34,7 @@ export function open({ accounts, businesses, connections, plans, shared }: Groun
         ...Array.from({ length: count }, (_, at) => madeNotebook(`Project notes ${at + 1}`)),
       );
     },
-    /** Adds a notebook with so many sources, all ready. */
+    /** Adds a notebook with this many sources, all ready. */
     addLongNotebook(count: number) {
       const notebook = madeNotebook('Long notebook');
       for (let at = 1; at <= count; at++) {

@@ -230,7 +230,7 @@ export function open({ accounts, shared }: Ground) {
   return {
     routes,
     controls: {
-      /** With `cutAfter`, each event stream of a run breaks after so many events; 0 stops that. */
+      /** With `cutAfter`, each event stream of a run breaks after this many events; 0 stops that. */
       set: (change: Partial<typeof state>) => void Object.assign(state, change),
       /** Makes the room read this conversation again, although nothing has changed. */
       tellNews(conversation_id: string) {

@@ -16,7 +16,7 @@ import {
 const TICK_MS = 200;
 const RINGS_MS = 900;
 const TALKS_MS = 2500;
-/** How long an hour lasts here, so that nobody has to wait long for the second call to a person. */
+/** How long an hour lasts on this platform: short, so that nobody has to wait long for the second call to a person. */
 const HOUR_MS = 1000;
 export const LINES = 8;
 

@@ -1,7 +1,7 @@
 import { parsePhoneNumberFromString, type CountryCode } from 'libphonenumber-js/max';
 
 const neverCalled = ['PREMIUM_RATE', 'SHARED_COST', 'PERSONAL_NUMBER', 'UAN', 'PAGER', 'VOICEMAIL'];
-/** Emergency and service numbers have at most so many digits. */
+/** Emergency and service numbers have at most this many digits. */
 const LONGEST_SHORT_NUMBER = 5;
 
 /** The number in its international form, or the reason why it can't be called. */

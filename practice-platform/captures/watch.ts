@@ -12,7 +12,7 @@ const besideInk: Ink[] = [
   [128, 0, 255],
 ];
 
-/** So many characters of a secret are searched for, because the app shortens long texts. */
+/** This many characters of a secret are searched for, because the app shortens long texts. */
 const ENOUGH = 8;
 const MOST_INK = 20;
 

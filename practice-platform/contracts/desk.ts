@@ -355,7 +355,7 @@ export function openDesk({ accounts, businesses, server, shared }: Ground) {
     contract.made = [...signed, record, proof];
   }
 
-  /** Moves everything so many days into the past, and ends what has expired by then. */
+  /** Moves everything this many days into the past, and ends what has expired by then. */
   function passDays(days: number) {
     const earlier = (time: string | null) => time && timeAt(Date.parse(`${time}Z`) - days * DAY_MS);
     for (const contract of contracts) {

@@ -11,7 +11,7 @@ interface Errand {
   finish(given?: string): void;
   /** The owner refused, or the payment failed. Not called if the page is only left open. */
   refuse?(): void;
-  /** Finishes by itself after so many milliseconds. */
+  /** Finishes by itself after this many milliseconds. */
   endsAfter?: number;
 }
 

@@ -12,7 +12,7 @@ export async function heardWords(sound: Buffer, text = sentences.join(' ')): Pro
   const stretches = await soundIn(sound);
   const words = text.split(/\s+/).filter(Boolean);
   const whole = stretches.reduce((sum, [from, to]) => sum + to - from, 0);
-  /** The time at which so many seconds of sound have been heard. */
+  /** The time at which this many seconds of sound have been heard. */
   const momentAt = (heard: number, isEnd: boolean) => {
     let left = heard;
     for (const [from, to] of stretches) {

@@ -41,7 +41,7 @@ export type LocalActions = ReturnType<typeof openLocalActions>;
 
 /** An action without a report expires after this time. */
 const secondsToLive = 600;
-/** For so long after the deadline, a computer may still report that the action has expired. */
+/** For this long after the deadline, a computer may still report that the action has expired. */
 const secondsOfGrace = 30;
 
 /** Registered computers by id. */

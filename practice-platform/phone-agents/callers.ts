@@ -11,7 +11,7 @@ export interface Caller {
   wish: string;
   /** A number that decides which choices, numbers and days the caller gives. */
   like: number;
-  /** Hangs up after so many turns. */
+  /** Hangs up after this many turns. */
   patience?: number;
   /** A question for the second turn. */
   question?: string;

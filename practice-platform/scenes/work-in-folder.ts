@@ -21,7 +21,7 @@ for (let order = 1; order <= orders; order++) {
 }
 `;
 
-/** Reads and changes two files, deletes a third, and runs a command that prints for so many seconds. */
+/** Reads and changes two files, deletes a third, and runs a command that prints for this many seconds. */
 export const work = (seconds = 20): Script =>
   async function* ({ computer }) {
     const { folder: cwd } = computer;

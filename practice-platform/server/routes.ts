@@ -93,7 +93,7 @@ export const limitOf = ({ query }: Call, usual: number) => Number(query.get('lim
 
 export const asText = (value: unknown) => (typeof value === 'string' ? value : '');
 
-/** The time so many hours from now. The platform sends its times in UTC, without a zone. */
+/** The time this many hours from now. The platform sends its times in UTC, without a zone. */
 export const timeIn = (hours: number) => timeAt(Date.now() + hours * 3600_000);
 
 export const timeAt = (ms: number) => new Date(ms).toISOString().slice(0, -1);

@@ -339,7 +339,7 @@ export function addReadyPosts(hub: Hub) {
   add(one!, { platform: 'instagram', status: 'cancelled' }, 1, 16);
 }
 
-/** Adds so many posts on eight networks, around today. */
+/** Adds this many posts on eight networks, around today. */
 export function addManyPosts(hub: Hub, count: number) {
   const networks = [
     'instagram',

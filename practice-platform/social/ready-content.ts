@@ -396,7 +396,7 @@ export function readyHub(): Hub {
   return hub;
 }
 
-/** A hub with so many items, for measuring long lists. */
+/** A hub with this many items, for measuring long lists. */
 export function largeHub(count: number): Hub {
   const hub = readyHub();
   const stages = ['idea', 'production', 'review', 'approved', 'scheduled', 'published'] as const;

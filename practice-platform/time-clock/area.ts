@@ -50,7 +50,7 @@ export function open({ server, accounts: { accountOf } }: Ground) {
 
   const controls = {
     switchTo: (on: boolean) => void (enabled = on),
-    /** Gives the first owner so many employees. */
+    /** Gives the first owner this many employees. */
     fill: (employees = 200) => fillClock(clockFor('owner-dana'), employees),
     /** The second write from now fails and changes nothing. */
     failSecondWrite: () => void (untilFailure = 2),

@@ -1,6 +1,6 @@
 // The labour rules that a business can start from. Day 0 is Monday.
 
-/** From so many hours on, this rate applies. */
+/** A pay rate, and the number of hours from which it applies. */
 export type Tier = [hours: number, rate: number];
 
 export interface Rules {

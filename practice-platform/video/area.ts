@@ -372,7 +372,7 @@ export function open({ accounts, businesses, errands, server, shared }: Ground) 
       const id = 'owner-dana';
       owners.set(id, { ...(owners.get(id) ?? newOwner(id)), balance });
     },
-    /** Gives the first owner so many finished videos, for benchmarks. */
+    /** Gives the first owner this many finished videos, for benchmarks. */
     holdVideos(count: number) {
       const own = newOwner('owner-dana');
       own.jobs = Array.from({ length: count }, (_, at) => ({ ...own.jobs[at % 5]!, id: `many-${at}` }));

@@ -151,7 +151,7 @@ function makePreview(host: ShellWindow) {
     // stops the old page's sounds and videos
     if (left && isWebAddress(left.address)) void left.load('about:blank');
     reach('preparing');
-    // without the cookie the page still loads, but without the owner's session
+    // a failure is ignored: the page then loads without the owner's session
     if (side === 'platform') await plantSession(view).catch(() => {});
     if (visit !== own) return;
     reach('asked');

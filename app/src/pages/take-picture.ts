@@ -79,7 +79,7 @@ function keepToSide(view: ShellView, side: Side, leadsOver: (address: string) =>
 }
 
 async function pictureOf(view: ShellView, address: string, side: Side, ended: AbortSignal) {
-  // without the cookie the page still loads, but without the owner's session
+  // a failure is ignored: the page then loads without the owner's session
   if (side === 'platform') await plantSession(view).catch(() => {});
   ended.throwIfAborted();
   const outcome = await inTime(loadMs, view.load(address));

@@ -73,7 +73,9 @@ export function announceDeviceChanges() {
   deviceChanged.listen(() => void announceDevice());
 }
 
-/** Removes everything of the last platform's account, since that account's ids mean nothing on the present platform. */
+/**
+ * Removes everything of the previous platform's account, since that account's ids mean nothing on the present platform.
+ */
 export async function leaveLastPlatform() {
   saveConfig({ owner_id: '' });
   await endAccount();
@@ -86,7 +88,7 @@ export async function settleDevice(user: Account, { signal }: Abortable = {}) {
   signal?.throwIfAborted();
   const { owner_id } = loadConfig();
   if (owner_id && owner_id !== ownerId) {
-    await endAccount(); // the last owner's session had expired, without a sign-out
+    await endAccount(); // the previous owner's session had expired, without a sign-out
     signal?.throwIfAborted();
     saveConfig({ owner_id: ownerId });
   } else {

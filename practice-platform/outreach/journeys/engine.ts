@@ -6,7 +6,7 @@ import type { Condition, Connection, Journey, Run, Step } from './records.ts';
 
 const STEP = 1.5 * SECOND;
 const WAIT = 3 * SECOND;
-/** A run ends after so many steps, since a journey may lead in a circle. */
+/** A run ends after this many steps, since a journey may lead in a circle. */
 const MOST_STEPS = 60;
 const OPTED_OUT = 'This contact opted out of these messages.';
 const REPLIES = ['yes', 'כן', 'Tell me more', 'no', ''];

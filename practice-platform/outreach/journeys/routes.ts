@@ -47,7 +47,7 @@ export function journeyRoutes({ read, write }: Given): Routes {
       const journey = found(audience.workflows, ids.journey);
       if (!asText(body.name).trim()) throw new Refusal(422, 'A name is required');
       const graph = graphIn(body);
-      // the owner has approved the former steps, not these
+      // the owner has approved the former steps, not the new ones
       if (JSON.stringify(graph) !== JSON.stringify(journey.graph)) journey.status = 'draft';
       Object.assign(journey, {
         ...{ name: asText(body.name), description: asText(body.description), graph },

@@ -52,7 +52,7 @@ export function pastCampaigns(now: number): Campaign[] {
   });
 }
 
-/** 9:00 in Jerusalem, so many days from now. */
+/** 9:00 in Jerusalem, this many days from now. */
 function morning(now: number, days: number) {
   const offset = new Date(now).toLocaleString('en-US', {
     timeZone: 'Asia/Jerusalem',
