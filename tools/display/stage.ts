@@ -96,7 +96,10 @@ export async function openStage(options: StageOptions) {
     installation,
     inHost,
     app: () => app,
-    /** Starts the app as a desktop icon would. If it stays open, it connects to this process by itself. */
+    /**
+     * Starts the app as a desktop icon would. It ends if the app is open already; otherwise it connects to this
+     * process.
+     */
     launchByItself(args: string[]) {
       const own = {
         ...process.env,
