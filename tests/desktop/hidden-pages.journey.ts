@@ -1,4 +1,3 @@
-// Tests hidden pages in the real browser.
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';

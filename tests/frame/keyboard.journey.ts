@@ -51,7 +51,7 @@ test('the palette leads to an agent, a conversation, a command and a business, a
 
   await page.keyboard.press('Control+k');
   await page.keyboard.press('ArrowUp');
-  await focus(app).toBe('Quit'); // the last entry, since the tests' desktop has no tray
+  await focus(app).toBe('Quit'); // without a tray, "Quit" is the last entry
   await page.keyboard.press('ArrowDown');
   await focus(app).toBe('New conversation');
   await page.keyboard.type('zzz');
@@ -292,7 +292,7 @@ test('Tab passes a date field in one step in both directions, unless the date is
   await page.keyboard.press('Tab');
   await focus(app).toBe('after');
 
-  // a click after that goes to the clicked part of the date, here the year
+  // when the owner returns to the date, a click still chooses the part to change, here the year
   for (const reached of ['date', 'before']) {
     await page.keyboard.press('Shift+Tab');
     await focus(app).toBe(reached);

@@ -24,7 +24,7 @@ test(
     const { page } = app;
     const list = page.locator('#settings-local-ai-list');
     const says = (text: string) => page.getByText(text).first().waitFor();
-    app.signOutProgram('codex'); // before the first list, since the app remembers that a program is signed in
+    app.signOutProgram('codex'); // must come first: the app remembers who is signed in
     await openAgent(app, 'agent-maya');
     await write(app, '#job Sum up the orders');
     await app.text('.local-card').toMatch(/Maya.*Claude.*\d{4}-\d\d-\d\d Maya/s);

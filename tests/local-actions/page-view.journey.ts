@@ -150,7 +150,7 @@ test('what lies outside an allowed page stays closed, and the answer names it', 
   expect(leaving).toMatchObject({ title: 'Leaving', not_loaded: ['https://elsewhere.example/'] });
   expect(prying?.text).not.toContain('Takings');
   expect(prying?.broken_images).not.toContain('loaf.svg');
-  // the browser may request picture and frame in either order, so a refusal can be in either list
+  // the browser may request the picture or the frame first, so a refusal may be in `not_loaded` or in `errors`
   const refusals = prying?.errors.map((error: string) => error.replace('403 ', ''));
   expect(new Set([...(prying?.not_loaded ?? []), ...(refusals ?? [])])).toEqual(
     new Set([

@@ -1,5 +1,5 @@
 // How often the owner of a small shop is asked on an ordinary day of work: an agent repairs and extends the shop's
-// website, then writes letters and lists. The owner accepts edits, and gives every standing answer that a card offers.
+// website, then writes letters and lists. The owner accepts edits and chooses the broadest "always allow" on each card.
 import { writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { join } from 'node:path';

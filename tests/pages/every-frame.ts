@@ -72,7 +72,6 @@ const framesPage = (rounds: number) => `<!doctype html><title>Frames</title><bod
   run();
 </script>`;
 
-/** Serves the page until the test ends. */
 export async function serveEveryFrame(rounds: number): Promise<string> {
   const server = createServer(({ url = '' }, answer) => {
     const { pathname, searchParams } = new URL(url, 'http://localhost');

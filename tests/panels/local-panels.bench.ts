@@ -40,7 +40,7 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/** Writes 5 MB of rows like those of written files. */
+/** Fills the activity log with 5 MB of rows about files that an agent wrote. */
 function fillLog(app: PracticeApp) {
   const rows = Array.from({ length: 9700 }, (_, index) => {
     const path = `/home/owner/Documents/Bakery/orders/order-${index}.md`;

@@ -197,7 +197,7 @@ test('a signed contract becomes a template without its customer; a stranger gets
   await screen.getByLabel('Contract title').fill('Flour, every week');
   await press(app, 'Save new template revision');
   const renamed = screen.locator('article', { hasText: 'Flour, every week' });
-  // this part of the card was open before the editor, and still is
+  // the part of the card with this button was open before the owner edited the template, and still is
   await renamed.getByRole('button', { name: 'Compare with current revision' }).click(SLOW);
   await app.text('.ct-compare').toContain('Contract title · Changed');
 

@@ -252,7 +252,7 @@ test('by keyboard alone, in Hebrew, a post moves towards what is seen and beyond
     .poll(() => page.evaluate(() => (document.activeElement as HTMLElement).dataset.slot), SLOW)
     .toBe(id);
 
-  // the owner moves the post so far, and then cancels, that the calendar has to load the post's own week again
+  // the owner moves the post so far away that Escape has to bring back a week that is no longer loaded
   const calendarLoads = () => platform.requests('GET /api/content/calendar').length;
   const before = calendarLoads();
   await page.keyboard.press('Space');

@@ -227,7 +227,7 @@ test('slides are put in order by dragging and by buttons, and a text post is app
   platform.answer('GET /api/content/items/{item}', { times: 1 });
   await slides.first().getByRole('button', { name: 'Move later' }).click();
   await saves().toBe(2);
-  // moved again while the item is read after the save
+  // the owner moves a slide again while the app reads the item after the save
   await slides.nth(1).getByRole('button', { name: 'Move later' }).click();
   letItemGo();
   await saves().toBe(3);

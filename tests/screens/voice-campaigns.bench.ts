@@ -46,7 +46,6 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/** The longest time between two paints. */
 function longestFrame() {
   return new Promise<number>((resolve) => {
     let [longest, before] = [0, performance.now()];

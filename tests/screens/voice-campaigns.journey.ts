@@ -29,7 +29,6 @@ async function openCampaigns(app: Journey) {
 const choose = (app: Journey, name: string) =>
   workspace(app).locator('.vc-list').getByRole('button', { name }).click();
 
-/** Makes a request as the app does. */
 async function ask(app: Journey, method: string, path: string, body?: object) {
   const request = {
     ...{ method, path: ROUTE + path, headers: { 'content-type': 'application/json' } },

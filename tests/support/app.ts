@@ -19,7 +19,6 @@ export interface AppUnderTest extends Ready {
   page: Page;
   context: BrowserContext;
   process: ChildProcess;
-  /** Everything the app wrote to its output. */
   output(): string;
   /** Another window's page, once it is there. */
   pageOf(name: OwnPage): Promise<Page>;

@@ -15,7 +15,6 @@ export async function openNotebook(app: Journey, name: string, tab?: string) {
   if (tab) await openTab(app, tab);
 }
 
-/** Chooses an entry of the menu that is open. */
 export const choose = ({ page }: Journey, entry: string) =>
   page.getByRole('menuitem', { name: entry }).click();
 

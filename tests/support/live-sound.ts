@@ -40,7 +40,6 @@ export async function watchSound(page: Page) {
   });
 
   return {
-    /** Everything that is still open. */
     alive: () =>
       watched.evaluate(({ tracks, connections, contexts, playing }) => [
         ...tracks.filter(({ readyState }) => readyState === 'live').map(({ kind }) => `${kind} track`),
@@ -55,7 +54,6 @@ export async function watchSound(page: Page) {
         const all = [...(stats as Map<string, Record<string, unknown>>).values()];
         return Number(all.find(({ type }) => type === 'inbound-rtp')?.totalAudioEnergy ?? 0);
       }),
-    /** The most sounds that ever played at the same time. */
     mostAtOnce: () => watched.evaluate(({ mostAtOnce }) => mostAtOnce),
   };
 }

@@ -1,4 +1,3 @@
-// Changes whose answers are lost, for journeys.
 import type { Journey } from './journey.ts';
 
 /** Makes the platform carry out the next request to this route, but lose the answer. */

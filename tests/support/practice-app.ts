@@ -115,7 +115,7 @@ export function asPracticeApp(
       }, member);
       return () => heard.jsonValue() as Promise<Heard<Member>[]>;
     },
-    /** Ends the app and what was made for it. */
+    /** Ends the app, and the platform and computer if they were made for it. */
     stop,
   };
 }
@@ -126,7 +126,7 @@ export type AllCalls = Qv2 & BusinessCalls;
 type Around = (member: string, call: () => Promise<unknown>) => Promise<unknown>;
 
 /**
- * The page's `qv2` for tests: only members that make a request work. Each call is handed to `around`, which makes it.
+ * The page's `qv2` for tests, but only its members that make a request. `around` gets each call and has to make it.
  */
 export function bridgeOf(
   page: Page,

@@ -67,7 +67,6 @@ export function profileFilesWith({ computer }: Pick<PracticeApp, 'computer'>, te
     });
 }
 
-/** Presses the first button with exactly this name. */
 export const press = ({ page }: Pick<PracticeApp, 'page'>, name: string, within = '#embed-host') =>
   page.locator(within).getByRole('button', { name, exact: true }).first().click();
 

@@ -21,7 +21,6 @@ const notes: LoadScreen = async () => ({
   },
 });
 
-/** A screen that fails to load the first time. */
 const failsOnce: LoadScreen = async () => {
   const { dataset } = document.documentElement;
   if (dataset.tried) return { mount: (root) => root.append('Here after all') };

@@ -1,4 +1,4 @@
-// What the owner does until a capture runs.
+// What the owner does to start a capture and to pause it.
 import type { Page } from 'playwright-core';
 import { barAddress } from '../../app/src/shared/records/capture.ts';
 import { practiceClerk } from '../../practice-platform/old-app/application.ts';

@@ -27,7 +27,7 @@ export async function startCrawl(place: string, settings: Partial<CrawlSettings>
     openBareShell(),
   ]);
   useShell(shell);
-  openWindow('<body>'); // the shell needs a window to clear partitions
+  openWindow('<body>'); // without a window, the shell can't clear what pages have stored
   const cookie = `qve2_session=${platform.sessionToken(practiceAccounts[0]!.email)}`;
   const interruptions: string[] = [];
   const inspectors: Inspector[] = [];

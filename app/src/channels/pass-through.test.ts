@@ -1,4 +1,4 @@
-// Tests the code that all rows share, and those rows and small channels that have logic of their own.
+// Tests channels that mostly pass calls on to the platform: the code they share, and what single ones do beyond that.
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { startPracticePlatform, type PracticePlatform } from '../../../practice-platform/index.ts';
 import { openSessionSecret, saveSessionSecret } from '../settings/session-secret.ts';

@@ -174,7 +174,7 @@ test.runIf(hasPython)('a private copy brings a database back with its journal, o
       ['-c', `import sqlite3; print(sqlite3.connect('shop.db').executescript('${text}').fetchall())`],
       { cwd: path },
     );
-  inCopy('SELECT * FROM orders'); // moves the journal into the database
+  inCopy('SELECT * FROM orders'); // this moves rows from the journal into the database's file, but changes none
   expect(await copyState(talk)).toMatchObject({ bring: [], remove: [], both: [] });
   inCopy('CREATE TABLE prices (x)');
   expect(await copyState(talk)).toMatchObject({ bring: ['shop.db'], remove: [], both: [] });

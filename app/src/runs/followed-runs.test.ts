@@ -21,7 +21,7 @@ async function scripted(script: { streams: Reply[]; canonical: Reply[]; second?:
   await startPlatform(({ url = '' }, response) => {
     const [, run, cursor, seconds] =
       /runs\/(.*)\/events\/stream\?after_id=(.*)&timeout_seconds=(.*)/.exec(url) ?? [];
-    // the app checks whether the platform answers again
+    // by this request the app only checks whether the platform answers again
     if (!run && !url.includes('/messages')) return void response.end('{}');
     reads.push(run ? `${run} after "${cursor}" for ${seconds}` : 'canonical');
     const replies = run ? script.streams : script.canonical;

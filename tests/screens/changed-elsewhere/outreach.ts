@@ -15,7 +15,7 @@ async function workflow(app: Journey) {
   const { workflows } = await elsewhere(app, 'GET', `${BASE}/workflows?search=${encodeURIComponent(FLOW)}`);
   return workflows[0];
 }
-/** An agent changes the wait of a step, and the owner approves it. */
+/** An agent changes how long a step waits, and the owner approves the workflow. */
 async function changeStep(app: Journey) {
   const { id, name, description, graph, settings } = await workflow(app);
   const nodes = graph.nodes.map((node: any) =>

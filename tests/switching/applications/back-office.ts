@@ -38,7 +38,7 @@ const office = `addEventListener('load', () => document.body.insertAdjacentHTML(
   '<nav><a href="/admin-mail.html">Mail accounts</a></nav>'));`;
 const mailPage = `<!doctype html><title>Mail accounts</title><h1>Mail accounts</h1><a href="/admin">Office</a>${mailMarkup('/mail.json').text}`;
 
-/** An office whose areas are one table each: pages that draw themselves in the browser from answers to GET. */
+/** The application: one area for each database table. Its pages draw themselves in the browser from answers to GET. */
 const program = (socketPath: string, port: number) => `
 import AdminJS from 'adminjs';
 import express from 'express';

@@ -8,7 +8,6 @@ const password = 'walked-by-night';
 /** Secrets that the application keeps in its own settings and posts. */
 const ownSecrets = { mailbox: 'rolling-pin-1897', post: 'only4regulars' };
 
-/** A plugin that adds a settings page. */
 const mailPlugin = `<?php
 add_action('admin_menu', fn() => add_menu_page('Mail accounts', 'Mail accounts', 'manage_options', 'mail-accounts',
   fn() => readfile(ABSPATH . 'mail-accounts.html')));`;

@@ -11,7 +11,7 @@ const meta = {
   tables: [{ rows, deep: { mode: 'pages', samples: rows } }],
 } as unknown as ScreenMeta;
 
-/** Makes an upload for a test. `answers` are the platform's answers, one after the other. */
+/** `answers` are the platform's answers, one after the other. */
 function uploading(...answers: (Error | object)[]) {
   let isRunning = true;
   const sent: Record<string, unknown>[] = [];
