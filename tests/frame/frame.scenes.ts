@@ -44,7 +44,7 @@ export const scenes: Scene[] = [
   {
     name: 'frame-screen-failed',
     prepare: (app) => openScreen(app, '#btn-brain', '.fail-note'),
-    // a change of language loads the screen again
+    // a change of language loads the screen again, which has to fail again
     async atEachSize({ page }) {
       await page.evaluate(`screens.offer('brain', () => Promise.reject(new Error('It did not load')))`);
       await page.locator('#btn-brain').click();

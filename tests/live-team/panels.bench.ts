@@ -1,4 +1,4 @@
-// How much the canvas's panels slow it down: task circles with a dragged card, requests, and an open conversation.
+// The canvas with much on it: dragging a card with task circles, regular requests beside much work, and a long thread.
 import type { Page } from 'playwright-core';
 import type { Figure } from '../support/figure.ts';
 import {

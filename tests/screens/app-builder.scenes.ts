@@ -4,7 +4,7 @@ import { openScreen } from '../support/screens.ts';
 const tab = (name: string, key: string, shows: string, click?: string): Scene => ({
   name: `studio-${name}`,
   prepare: async () => {},
-  // a change of language reloads the screen
+  // a change of language reloads the screen, so this opens the tab again
   async atEachSize(app) {
     const box = await openScreen(app, 'studio');
     await box.locator('.studio-messages li').first().waitFor();

@@ -1,4 +1,4 @@
-// Each view of each screen in an account whose lists are a hundred times as long, compared with the ordinary account.
+// What each view of each screen costs if all lists are a hundred times as long, compared with the ordinary account.
 import type { ScreenName } from '../../app/src/renderer/screens/names.ts';
 import { times, type Figure } from '../support/figure.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';

@@ -1,4 +1,4 @@
-// Live calls with 100 rows beside a call of 100 turns: what an update without changes costs, and how soon a turn shows.
+// 100 live calls, one of them open with 100 turns: what an update without changes costs, and how soon a new turn shows.
 import { median, type Figure } from '../support/figure.ts';
 import { frameMs } from '../support/frames.ts';
 import { playCalls } from '../support/long-call.ts';

@@ -12,7 +12,7 @@ function scenesOf(name: ScreenName): Scene[] {
       await before?.(app);
       await openScreen(app, name);
     },
-    // a change of language reloads the screen
+    // a change of language reloads the screen, so this waits until its content is back
     async atEachSize({ page }) {
       await page.waitForTimeout(300);
       await page

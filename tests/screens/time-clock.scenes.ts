@@ -1,4 +1,4 @@
-// Views and dialogs of the time clock. A change of language reloads the screen.
+// Views and dialogs of the time clock. A change of language reloads the screen, so each is opened again.
 import type { Scene } from '../support/scene.ts';
 import { openScreen } from '../support/screens.ts';
 

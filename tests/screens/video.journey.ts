@@ -117,7 +117,7 @@ test('a long video that was written clip by clip is used again; an avatar needs 
   // the app asks for the price at most twice: when the form is filled in, and before it makes the video
   expect(platform.requests(QUOTE).length).toBeLessThanOrEqual(quotes + 2);
 
-  // the form shows the settings of the chosen video, also after others were ticked
+  // "Make another like it" fills in that video's settings, also where the owner has just chosen others
   const captions = page.getByLabel('Captions');
   await captions.check({ force: true });
   await page

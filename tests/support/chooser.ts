@@ -6,7 +6,7 @@ import type { AppUnderTest } from './app.ts';
 
 type App = Pick<AppUnderTest, 'pageOf'>;
 
-/** Opens a chooser that no feature asked for; resolves with what the owner chose. */
+/** Opens the chooser directly, without a feature that needs a file. Resolves with what the owner chose. */
 export function openChooser({ process }: Pick<AppUnderTest, 'process'>, choice: Choice): Promise<string[]> {
   process.send({ choice });
   return new Promise((resolve) => {

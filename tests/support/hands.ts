@@ -3,7 +3,7 @@ import type { Outcome } from '../../app/src/local-actions/outbox-action.ts';
 import { sharedApp } from './journey.ts';
 
 /**
- * The signed-in app, with functions by which an agent asks for local actions. `openHands(openApp())` starts it anew.
+ * The signed-in app, with functions by which an agent asks for local actions. `openHands(openApp())` starts a new app.
  */
 export async function openHands(opening = sharedApp()) {
   const app = await opening;

@@ -163,7 +163,7 @@ test('the next start ends a restore that was cut off, but for what the owner has
   const undoPoint = await newest();
   expect(readFolder(notes)).toEqual({});
 
-  // pretends that the app was killed before it restored these files
+  // puts the files back as they were in the middle of the restore, as if the app had been killed then
   const isRestores = ([name]: [string, unknown]) => name.startsWith('restore.');
   fillFolder(notes, Object.fromEntries(Object.entries(noted).filter(isRestores)));
   renameSync(agents, at('page'));

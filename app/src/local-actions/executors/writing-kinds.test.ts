@@ -162,7 +162,7 @@ test.each(ways)('edits never cost what an editor saves %s meanwhile', { timeout:
   onTestFinished(() => clearInterval(editor));
   for (let count = 0; count < 12; count++) {
     const edits = [replace('agent ', 'agent x')];
-    // a busy editor may keep an edit from being written
+    // an edit is refused if the owner's editor saves the file at the same moment
     expect((await ask('edit_file', { path: at('notes'), edits })).error).toMatch(/^$|has changed since/);
   }
   clearInterval(editor);

@@ -34,7 +34,7 @@ function openCall(...waits: Approval[]) {
   const choices = { agent: () => 'ben', decidesBy: () => 'voice' as const };
   const relay = openAgentRelay(ctx, calls as unknown as Calls, choices, () => {});
   relay.begin();
-  /** The owner's reply to what the model was last told to say. */
+  /** Tells the relay that the owner has replied to what the model said last. */
   let heard = () => {};
   async function say(run: (answer: (words: string, onReply?: () => void) => void) => Promise<void>) {
     let said = '';

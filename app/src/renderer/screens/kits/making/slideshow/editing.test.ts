@@ -17,7 +17,7 @@ const showOf = (history_id: string) =>
     ],
   });
 
-/** A maker with only what the tested modules use, and with routes that answer as given. */
+/** A slideshow maker with only what the tested modules use, and with routes that answer as given. */
 function open(routes: object, memory = new Map<string, object>()) {
   const shown = listeners<Slideshow>();
   const visit = new AbortController();
