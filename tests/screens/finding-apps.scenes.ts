@@ -1,4 +1,5 @@
-// Views one click deep in the App Hub, the gallery and the ideas. A change of language reloads the screen, so each is opened again.
+// Views one click deep in the App Hub, the gallery and the ideas. A change of language closes
+// them, so each is opened again.
 import type { ScreenName } from '../../app/src/renderer/screens/names.ts';
 import type { Scene } from '../support/scene.ts';
 import { openScreen } from '../support/screens.ts';

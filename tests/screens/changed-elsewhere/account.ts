@@ -1,4 +1,3 @@
-// The owner's account, its plan and its keys.
 import { expect } from 'vitest';
 import { openScreen, openTab, press } from '../../support/screens.ts';
 import { elsewhere, type Area } from './area.ts';

@@ -1,4 +1,3 @@
-// Agents, their conversations and automatic work.
 import type { Journey } from '../../support/journey.ts';
 import { openAgent } from '../../support/chat.ts';
 import { elsewhere, type Area } from './area.ts';

@@ -1,4 +1,4 @@
-// Goals, flows and skills, which an owner sets up once for agents.
+// Goals, flows and skills that somebody else changes while the owner edits them.
 import type { Journey } from '../../support/journey.ts';
 import { cardOf, openPanel } from '../../support/work-panels.ts';
 import { elsewhere, type Area } from './area.ts';

@@ -1,4 +1,4 @@
-// The studios for pictures, voices, avatars and videos.
+// Work in the studios for pictures, voices, avatars and videos that somebody else changes meanwhile.
 import { openScreen, openTab, press } from '../../support/screens.ts';
 import { nowAnswers, type Area } from './area.ts';
 
