@@ -33,7 +33,7 @@ async function startElsewhere(agentId: string, input: ChatStartInput, workPlaces
 async function messagesIn(agentId: string, conversation: string): Promise<ConversationMessages> {
   const path = route`/api/agents/${agentId}/conversations/${conversation}/messages?limit=120`;
   const there = await api<ConversationMessages>('GET', path);
-  return { ...there, own: shownOf(agentId, conversation, there.messages) };
+  return { ...there, sentFromHere: shownOf(agentId, conversation, there.messages) };
 }
 
 function leaving(owner: string): LeavingMessage[] {

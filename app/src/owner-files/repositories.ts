@@ -42,8 +42,8 @@ const LOGGED_MS = 30 * 24 * 3600_000;
 const LARGE_FILE = /[/\\]lfs[/\\]objects[/\\]/;
 const INDEX = /^(shared)?index\b/;
 /** Like `PASSING` and `UNDER_WAY`, for Mercurial and Subversion. */
-const PASSING_ELSEWHERE = /^(w?cache|tmp)(\/|$)|(^|\/)(w?lock|undo\..*|last-message\.txt)$/;
-const UNDER_WAY_ELSEWHERE =
+const PASSING_OUTSIDE_GIT = /^(w?cache|tmp)(\/|$)|(^|\/)(w?lock|undo\..*|last-message\.txt)$/;
+const UNDER_WAY_OUTSIDE_GIT =
   /^(merge|rebasestate|histedit-state|graftstate|updatestate|unshelverebasestate|bookmarks(\.\w+)?)$/;
 const COMMITS = 'store/00changelog.i';
 /** Mercurial changes this file when commits are sent to others. */
@@ -81,7 +81,7 @@ export async function repositoryDifferences(saved: Saved): Promise<Difference[]>
       return { rel, differences: [...settings, { ...whole, isDamaged: true as const }] };
     const lacks =
       (await lostFiles(repository)).length > 0 ||
-      (await begunElsewhere(repository)).length > 0 ||
+      (await begunOutsideGit(repository)).length > 0 ||
       behind.includes('commits');
     // the checkout is restored first. Otherwise the saved state of its branch would be restored under a second name
     const checkout: Difference[] = behind.includes('checkout')
@@ -150,7 +150,7 @@ export async function bringBackRepository(saved: Saved, { rel, isDamaged }: Diff
     for (const ending of JOURNALS) if (repository.files.includes(file + ending)) lost.add(file + ending);
   }
   for (const file of lost) await copyBack(repository, file);
-  for (const name of await begunElsewhere(repository)) await discard(join(repository.present, name));
+  for (const name of await begunOutsideGit(repository)) await discard(join(repository.present, name));
   if (!canAsk(repository)) return;
   const boundary = await boundaryBack(repository);
   if (boundary) await atomicWrite(join(repository.present, 'shallow'), boundary, { overwrite: true });
@@ -295,7 +295,7 @@ async function settingsThatDiffer(repository: Repository): Promise<Difference[]>
 async function lostFiles(repository: Repository): Promise<string[]> {
   const { files, present, saved } = repository;
   if (files[0] === '') return [];
-  if (!isGit(repository)) return lostOfOthers(repository);
+  if (!isGit(repository)) return lostOutsideGit(repository);
   const lost = await unreadableRefs(repository);
   const loose: string[] = [];
   const packed = new Set<string>();
@@ -390,12 +390,12 @@ async function dropShortcuts({ present }: Repository) {
 }
 
 /** The lost files of a repository of Mercurial or the like. New commits change files in `store` without any loss. */
-async function lostOfOthers(repository: Repository): Promise<string[]> {
+async function lostOutsideGit(repository: Repository): Promise<string[]> {
   const { files, present, saved } = repository;
-  const hasNewCommits = await goesOn(join(saved, COMMITS), join(present, COMMITS));
+  const hasNewCommits = await hasOnlyGrown(join(saved, COMMITS), join(present, COMMITS));
   const lost: string[] = [];
   await fewAtOnce(4, files, async (file) => {
-    if (PASSING_ELSEWHERE.test(file)) return;
+    if (PASSING_OUTSIDE_GIT.test(file)) return;
     const state = await compare(repository, file);
     const isAddedTo = hasNewCommits && file.startsWith('store/');
     if (state === 'changed' && isAddedTo && (await lstat(join(present, file))).size) return;
@@ -406,15 +406,15 @@ async function lostOfOthers(repository: Repository): Promise<string[]> {
 }
 
 /** Files of a merge or similar operation that began after the restore point was taken. */
-async function begunElsewhere(repository: Repository): Promise<string[]> {
+async function begunOutsideGit(repository: Repository): Promise<string[]> {
   if (isGit(repository) || repository.files[0] === '') return [];
   const had = new Set(repository.files.map((file) => file.split('/')[0]));
   const entries = await entriesOf(repository.present).catch(() => []);
-  return entries.map(({ name }) => name).filter((name) => UNDER_WAY_ELSEWHERE.test(name) && !had.has(name));
+  return entries.map(({ name }) => name).filter((name) => UNDER_WAY_OUTSIDE_GIT.test(name) && !had.has(name));
 }
 
 /** Whether the present file starts with the saved file's content and only has more after it. */
-async function goesOn(copy: string, path: string): Promise<boolean> {
+async function hasOnlyGrown(copy: string, path: string): Promise<boolean> {
   const [had, has] = await Promise.all([copy, path].map((file) => readFile(file).catch(() => undefined)));
   return Boolean(had && has && has.length > had.length && has.subarray(0, had.length).equals(had));
 }

@@ -410,11 +410,11 @@ async function compareWithLast(it: Watched): Promise<Found> {
   const disks = disksBelow(it.folder);
   const isSwapped = amongSwappedDisks(it, disks);
   let changes: FileChange[] = [];
-  const mayBeTheirs = changedWhileRunning(it, found.files);
+  const mayBeOfSteps = changedWhileRunning(it, found.files);
   for (const [rel, now] of files) {
     const was = it.files.get(rel) ?? null;
     if (isSameState(was, now)) continue;
-    if (mayBeTheirs(rel)) changes.push({ rel, was, now });
+    if (mayBeOfSteps(rel)) changes.push({ rel, was, now });
     else setState(files, rel, was); // somebody else's change: the next step finds it again, and keeps a copy
   }
   changes.push(...(await rewrittenAmong(found.files, it)));
@@ -566,11 +566,11 @@ async function noteFor(
   for (const { rel, now } of files)
     if (now && (isMore || (saved && now.size <= saved))) others.add(join(it.folder, rel));
   if (!beside) for (const path of moved) others.add(path);
-  const isTheirs = ({ rel }: FileChange) => others.has(join(it.folder, rel));
+  const isByOthers = ({ rel }: FileChange) => others.has(join(it.folder, rel));
   const who = { folder: it.folder, owner_id, conversation_id };
-  if (others.size) await noteChanges({ ...who, beside: true, files: files.filter(isTheirs) });
-  const own = files.filter((file) => !isTheirs(file));
-  for (const file of beside ? files : files.filter(isTheirs)) if (file.now) it.doubtful.add(file.rel);
+  if (others.size) await noteChanges({ ...who, beside: true, files: files.filter(isByOthers) });
+  const own = files.filter((file) => !isByOthers(file));
+  for (const file of beside ? files : files.filter(isByOthers)) if (file.now) it.doubtful.add(file.rel);
   await noteChanges({ ...who, ...(beside && { beside }), ...more, files: own });
 }
 

@@ -84,13 +84,18 @@ const COMMAND_NAMES = [
 ];
 
 /**
- * Returns a function that tells why a path is guarded, if it is. `named` are the folders and files that the owner has
- * opened to agents. If one is among a program's settings, files below it aren't guarded as settings, but files with
- * guarded names still are.
+ * Returns a function that tells why a path is guarded, if it is. `openedByOwner` are the folders and files that the
+ * owner has opened to agents. If one is among a program's settings, files below it aren't guarded as settings, but files
+ * with guarded names still are.
  */
-export function fileGuard(named: readonly string[], use: FileUse): (path: string) => Guard | undefined {
+export function fileGuard(
+  openedByOwner: readonly string[],
+  use: FileUse,
+): (path: string) => Guard | undefined {
   const homes = formsOf(homedir());
-  const bases = [...homes, ...named.filter(Boolean).flatMap(formsOf)].sort((a, b) => b.length - a.length);
+  const bases = [...homes, ...openedByOwner.filter(Boolean).flatMap(formsOf)].sort(
+    (a, b) => b.length - a.length,
+  );
   const settings = [...settingsAreas(), ...linkedSettings()].flatMap(formsOf);
   const exempt = exemptAreas().flatMap(formsOf);
   const programs = use === 'write' ? programFolders(homes).flatMap(formsOf) : [];

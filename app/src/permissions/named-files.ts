@@ -37,10 +37,10 @@ const SHOW_NO_TEXT = new Set(
 );
 
 /**
- * Whether a command may show an existing file with logins. `opened`: the folders and files that the owner has opened to
- * agents.
+ * Whether a command may show an existing file with logins. `openedByOwner`: the folders and files that the owner has
+ * opened to agents.
  */
-export function readsLogins(command: string, cwd: string, opened: readonly string[]): boolean {
+export function readsLogins(command: string, cwd: string, openedByOwner: readonly string[]): boolean {
   const words = commandsIn(command.slice(0, READ_BY_WORDS)).flatMap(
     ({ words: [program, ...given], input }) =>
       SHOW_NO_TEXT.has(programName(program?.text ?? '')) ? input : [...given, ...input],
@@ -51,7 +51,7 @@ export function readsLogins(command: string, cwd: string, opened: readonly strin
     text.replace(UP_TO_VARIABLE, ''),
   ]);
   const places = placesIn([...foldersOf(command, cwd)], [...new Set(names)].filter(Boolean));
-  const guardOf = fileGuard(opened, 'read');
+  const guardOf = fileGuard(openedByOwner, 'read');
   return [...places, ...placesFitting(places.filter((place) => EXPANDED.test(place)))].some(
     (place) => guardOf(place) && (/[$~]/.test(place) || existsSync(place)),
   );

@@ -46,7 +46,7 @@ const bodyOf = (words: string) => ({
 });
 const message = (id: string, written: string, more: Partial<TeamMessage> = {}): TeamMessage => ({
   ...{ id, agentId: 'agent-ben', written, body: bodyOf(written) },
-  ...{ inLine: true, goesOn: true, after: '', conversation: '' },
+  ...{ waitsForEarlier: true, continuesConversation: true, after: '', conversation: '' },
   ...more,
 });
 
@@ -62,7 +62,11 @@ test('an agent’s messages leave one after the other, with their files; what su
   } as const;
   let read = (_files: FileState[]) => {};
   const reading = new Promise<FileState[]>((resolve) => (read = resolve));
-  sendFromTeam(BUSINESS, message('m1', 'Compare these', { body: bodyOf(''), goesOn: false }), reading);
+  sendFromTeam(
+    BUSINESS,
+    message('m1', 'Compare these', { body: bodyOf(''), continuesConversation: false }),
+    reading,
+  );
   sendFromTeam(BUSINESS, message('m2', 'And then these', { after: 'm1' }));
   expect(platform.requests(START)).toEqual([]);
   read([prices]);

@@ -83,7 +83,7 @@ export function takeBack(id: string) {
 
 /** Sends a message that the owner wrote on the live team's page. `reading` resolves when its files are read. */
 export function sendFromTeam(business: string, message: TeamMessage, reading?: Promise<FileState[]>) {
-  const { id, agentId, written, inLine } = message;
+  const { id, agentId, written, waitsForEarlier } = message;
   const own: Sending = {
     message: { id, writtenIn: 'team', business, agentId, conversation: '', text: written, files: [] },
     conversation: '',
@@ -98,11 +98,11 @@ export function sendFromTeam(business: string, message: TeamMessage, reading?: P
   const send = async () => {
     own.conversation = sendings.get(message.after)?.conversation ?? '';
     const body = withRead(message, await read);
-    const known = body && message.goesOn ? await conversationFor(message, own) : '';
+    const known = body && message.continuesConversation ? await conversationFor(message, own) : '';
     return body && isKept(id) ? start(own, body, known) : NOT_SENT;
   };
   const work = () => withBusiness(business, send).catch(failed);
-  void turns.take(inLine ? [`${business} ${agentId}`] : [], work).then((ended) => end(own, ended));
+  void turns.take(waitsForEarlier ? [`${business} ${agentId}`] : [], work).then((ended) => end(own, ended));
 }
 
 function end(one: Sending, ended: Ended) {

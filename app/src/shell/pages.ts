@@ -112,7 +112,7 @@ export function openPage(
   wanted: 'own' | ViewOptions,
   onReport: (report: PageReport, from: Page) => void,
   /** Runs each simulated key and click, so that the caller can do something before and after it. */
-  giving: <Result>(give: () => Promise<Result>) => Promise<Result> = (give) => give(),
+  aroundInput: <Result>(give: () => Promise<Result>) => Promise<Result> = (give) => give(),
 ): Page {
   const { connection } = ground;
   const isOwn = wanted === 'own';
@@ -340,7 +340,7 @@ export function openPage(
       act(async (view) => {
         // the page gets the focus before a click: later that would take the focus from the frame that was clicked
         if (event.type !== 'wheel') await takeKeys();
-        await giving(() => giveInput(view, event));
+        await aroundInput(() => giveInput(view, event));
       }),
     picture: (form) => act((view) => takePicture(view, form)),
     guard: navigation.setGuard,

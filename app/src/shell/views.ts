@@ -38,7 +38,7 @@ export function makeViewStack(ground: Page, openPage: (options: ViewOptions) => 
   return {
     add,
     /** Resolves when no view is being created any more, even if one has failed. */
-    standing: () => Promise.allSettled(all.map(({ session }) => session)),
+    whenCreated: () => Promise.allSettled(all.map(({ session }) => session)),
     focusOtherThan(page: Page | undefined) {
       const top = [...shown.keys()].at(-1);
       (page === ground && top ? top : ground).focus();

@@ -42,7 +42,7 @@ export interface OpenWindow extends ShellWindow {
 }
 
 /** How long closing a window waits for views that are still being created. */
-const mostToStandMs = 5000;
+const viewsCreatedWithinMs = 5000;
 
 /** The most characters of a host in a title. The beginning is cut, since the end tells whose host it is. */
 const MOST_OF_HOST = 60;
@@ -249,9 +249,9 @@ export function openWindow(
       act(async ({ targetId, frame }) => {
         await ending;
         // waits, since the browser crashes if a window is closed while a view is being added
-        const standing = views.standing();
-        if (!(await inTime(0, standing))) await frame?.hide();
-        await inTime(mostToStandMs, standing);
+        const created = views.whenCreated();
+        if (!(await inTime(0, created))) await frame?.hide();
+        await inTime(viewsCreatedWithinMs, created);
         await browser.send('Target.closeTarget', { targetId });
       });
     },

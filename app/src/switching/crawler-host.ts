@@ -208,8 +208,8 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
       return source.view.fetch(address, { signal: AbortSignal.timeout(FETCH_MS) });
     },
     outsideFetch: (address) => fetchOutside(address, source.origin),
-    async holdAll(holds) {
-      source.isFilling = holds;
+    async refuseAll(isOn) {
+      source.isFilling = isOn;
       if (source.window) await source.seal();
     },
     async joinPictures(parts, height) {

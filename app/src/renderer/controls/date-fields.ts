@@ -7,7 +7,7 @@ const FIELDS = ['date', 'time', 'month', 'week', 'datetime-local']
   .join();
 
 /** The language for which each field was last built. */
-const orders = new WeakMap<HTMLInputElement, string>();
+const builtLanguage = new WeakMap<HTMLInputElement, string>();
 /** True while a field is rebuilt: the focus events of that moment are hidden from all other listeners. */
 let isMakingAnew = false;
 
@@ -58,8 +58,8 @@ function putInOrder(place: Element) {
 
 function makeAnew(field: HTMLInputElement) {
   const { lang } = document.body;
-  if (orders.get(field) === lang) return;
-  orders.set(field, lang);
+  if (builtLanguage.get(field) === lang) return;
+  builtLanguage.set(field, lang);
   const { type } = field;
   const hasFocus = field === document.activeElement;
   isMakingAnew = true;

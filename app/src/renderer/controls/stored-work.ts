@@ -67,9 +67,9 @@ export function writeWork() {
 function hold(id: string, name: WorkName, isStored: boolean) {
   const before = works.get(id);
   const say = () => sayName(name);
-  if (before?.isStored === isStored) return void (before.name = say);
+  if (before?.outlivesWindow === isStored) return void (before.name = say);
   if (before) releaseWork(before);
-  const work = { name: say, waits: true, isStored };
+  const work = { name: say, outlivesScreens: true, outlivesWindow: isStored };
   works.set(id, work);
   holdWork(work);
 }

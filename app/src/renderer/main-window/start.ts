@@ -143,5 +143,5 @@ startLocalActivity();
 startUpdates();
 startVideo();
 showMessagesOfOtherPages();
-whenSignedIn(() => void loadWhileIdle(), { wait: true });
+whenSignedIn(() => void loadWhileIdle(), { afterMainView: true });
 void boot();

@@ -49,7 +49,7 @@ test('a draft is saved without a word, and the owner is asked about what remains
 test('a refresh asks about the screen in sight alone, and a language about none that takes its work along', async () => {
   const [flow, journey] = [true, false].map((isConnected) => ({
     ...work(isConnected ? 'Flow' : 'Journey'),
-    box: { isConnected } as Element,
+    screenElement: { isConnected } as Element,
   }));
   holdWork(flow!);
   holdWork(journey!);
@@ -64,7 +64,7 @@ test('a refresh asks about the screen in sight alone, and a language about none 
 });
 
 test('what waits for the owner is asked about only before the window ends', async () => {
-  const contract = { ...work('Wedding cake'), waits: true };
+  const contract = { ...work('Wedding cake'), outlivesScreens: true };
   holdWork(contract);
   answer = false;
   expect([await mayRebuildScreens(), await mayDropWork()]).toEqual([true, false]);
@@ -73,8 +73,8 @@ test('what waits for the owner is asked about only before the window ends', asyn
 });
 
 test('a sign-out doesn’t name what ended while it looked, though its editor still shows it', async () => {
-  const copy = { ...work('Outreach'), waits: true, isStored: true };
-  const editor = { ...copy, box: {} as Element };
+  const copy = { ...work('Outreach'), outlivesScreens: true, outlivesWindow: true };
+  const editor = { ...copy, screenElement: {} as Element };
   const looks = [async () => {}, async () => releaseWork(copy)];
   findStoredWork(
     async () =>

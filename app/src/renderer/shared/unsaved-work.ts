@@ -9,11 +9,11 @@ export interface UnsavedWork {
   /** Saves everything as a draft. The owner is asked about work without `save`, and about work whose save fails. */
   save?(): Promise<unknown>;
   /** True if the editor restores the work in any screen, business or language: only closing the window loses it. */
-  waits?: boolean;
+  outlivesScreens?: boolean;
   /** The screen's element, if the screen stays in the background. A change of language then keeps the work. */
-  box?: Element;
+  screenElement?: Element;
   /** True if the next window restores the work from this computer: only a sign-out would lose it. */
-  isStored?: boolean;
+  outlivesWindow?: boolean;
   /** For things that the owner doesn't edit: "coming" is still being made, "uncopied" is shown only once. */
   kind?: 'coming' | 'uncopied';
 }
@@ -52,7 +52,7 @@ export function releaseWork(work: UnsavedWork) {
   if (held.delete(work)) changed.tell();
 }
 
-const isOnlyHere = ({ isStored }: UnsavedWork) => !isStored;
+const isOnlyHere = ({ outlivesWindow }: UnsavedWork) => !outlivesWindow;
 
 /** Asks the owner about unsaved work before the page closes. False if the owner wants to keep it: don't close then. */
 export const mayDropWork = askedOnce(() => {
@@ -64,7 +64,7 @@ export const mayDropWork = askedOnce(() => {
 export const mayEndAccount = askedOnce(async () => {
   const found = (await Promise.all(finders.map((find) => find()))).flat();
   // `held` is read after the finders have run, since a finder may end some of this work
-  const own = [...held].filter((work) => !isOfCopy(work));
+  const own = [...held].filter((work) => !isFoundOnDisk(work));
   const names = new Set(own.filter(isEdited).map((work) => work.name()));
   return [...own, ...found.filter((name) => !names.has(name)).map((name) => ({ name: () => name }))];
 });
@@ -72,24 +72,26 @@ export const mayEndAccount = askedOnce(async () => {
 /** `find` returns the names of unsaved work that is stored on this computer, even if no editor has it open. */
 export const findStoredWork = (find: () => Promise<string[]>) => void finders.push(find);
 
-/** Asks the owner before another business is opened: all screens are then rebuilt, and lose work without `waits`. */
+/** Asks the owner before another business is opened. Then all screens are rebuilt: only `outlivesScreens` keeps work. */
 export const mayRebuildScreens = askedOnce(() => [...held].filter(isOfScreen));
 
 /** Asks the owner before only the open screen is rebuilt. Screens in the background keep their work. */
 export const mayRebuildThisScreen = askedOnce(() =>
-  [...held].filter((work) => isOfScreen(work) && work.box?.isConnected !== false),
+  [...held].filter((work) => isOfScreen(work) && work.screenElement?.isConnected !== false),
 );
 
-export const mayChangeLanguage = askedOnce(() => [...held].filter((work) => isOfScreen(work) && !work.box));
+export const mayChangeLanguage = askedOnce(() =>
+  [...held].filter((work) => isOfScreen(work) && !work.screenElement),
+);
 
-export const holdsWorkIn = (box: Element) => [...held].some((work) => work.box === box);
+export const holdsWorkIn = (box: Element) => [...held].some((work) => work.screenElement === box);
 
 /** Whether it's work in a web screen that is also stored on disk, where `findStoredWork` finds it before a sign-out. */
-const isOfCopy = ({ box, isStored }: UnsavedWork) => !!box && !!isStored;
+const isFoundOnDisk = ({ screenElement, outlivesWindow }: UnsavedWork) => !!screenElement && !!outlivesWindow;
 
 const isEdited = ({ kind }: UnsavedWork) => !kind;
 
-const isOfScreen = ({ waits }: UnsavedWork) => !waits;
+const isOfScreen = ({ outlivesScreens }: UnsavedWork) => !outlivesScreens;
 
 /** Asks the owner only one question at a time: a second call gets the owner's answer to the first. */
 function askedOnce(atStake: () => UnsavedWork[] | Promise<UnsavedWork[]>) {

@@ -48,7 +48,7 @@ export interface ConversationMessages {
   /** Only while a run is active. */
   active_run?: { id?: string };
   /** Which messages that were sent from this computer are already in `messages`, by their ids (`ChatStartInput.id`). */
-  own?: string[];
+  sentFromHere?: string[];
 }
 
 export interface MessagePage {

@@ -45,9 +45,9 @@ export interface TeamMessage {
   /** The body of the request, without the conversation's id and without the content of `files`. */
   body: Record<string, unknown>;
   /** Whether the message waits until the agent has answered earlier messages. */
-  inLine: boolean;
+  waitsForEarlier: boolean;
   /** Whether the message continues a conversation: that of message `after`, else `conversation`, else the newest. */
-  goesOn: boolean;
+  continuesConversation: boolean;
   after: string;
   conversation: string;
   /** The text as the owner wrote it. The live team's page gets it back if the message couldn't be sent. */

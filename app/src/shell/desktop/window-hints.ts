@@ -3,7 +3,7 @@ import { readNumbers, readProperty, type Display } from './x11.ts';
 
 const add = 1;
 // claims to be a desktop's window switcher ("pager"), since window managers ignore some requests of normal programs
-const byTheOwner = 2;
+const asPager = 2;
 const propertyChange = 0x400000;
 const toWindowManager = 0x180000; // the event mask that reaches the window manager
 
@@ -54,7 +54,7 @@ export function flashWindow({ X, root, atoms }: Display, id: number) {
     add,
     atoms._NET_WM_STATE_DEMANDS_ATTENTION,
     0,
-    byTheOwner,
+    asPager,
   ]);
 }
 
@@ -119,7 +119,7 @@ export async function showWindow(display: Display, id: number, { focus = true } 
   if (states) X.ChangeProperty(0, id, atoms._NET_WM_STATE, atom, 32, states);
   if (!focus) X.ChangeProperty(0, id, atoms._NET_WM_USER_TIME, cardinal, 32, [0]);
   X.MapWindow(id);
-  if (focus) X.SendClientMessage(root, id, atoms._NET_ACTIVE_WINDOW, 32, [byTheOwner]);
+  if (focus) X.SendClientMessage(root, id, atoms._NET_ACTIVE_WINDOW, 32, [asPager]);
   // waits, because a window that is hidden again too early could otherwise stay hidden for ever
   await untilListed(display, id, true);
 }

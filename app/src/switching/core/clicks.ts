@@ -38,7 +38,7 @@ export function makeClicks(calls: PageCalls, seal: Seal, { withHudHidden }: Read
 
   /** Clicks with a real mouse event. Allowed only while `seal.ts` refuses requests that write. */
   async function press(point: { x: number; y: number }) {
-    calls.stirred++;
+    calls.possibleChanges++;
     const send = (type: string, more = {}) =>
       seal.command('Input.dispatchMouseEvent', { type, ...point, ...more });
     await move(point);

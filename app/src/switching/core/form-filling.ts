@@ -145,7 +145,7 @@ export function makeFormFilling(
     const trigger: Trigger = { label, kind: 'fill', selector: form.selector };
     let failure: unknown;
     try {
-      await seal.holdAll(true);
+      await seal.refuseAll(true);
       network.trigger = trigger;
       await fillAndSubmit(pass, form, index, told);
       await seal.flushRefusedWrites(screen.id);
@@ -252,7 +252,7 @@ export function makeFormFilling(
       Object.assign(crawl.now, { windowId: null, tabId: null });
       if (windowId) await host.windows.remove(windowId).catch(() => {});
     }
-    await seal.holdAll(false).catch(() => {});
+    await seal.refuseAll(false).catch(() => {});
     network.trigger = undefined;
     // the owner has paused the capture, and this screen is captured again later
     if (!crawl.isRunning() && isRetired) return;

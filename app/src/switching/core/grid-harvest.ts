@@ -52,7 +52,7 @@ export function makeGridHarvest(
     const hasTime = () => Date.now() < deadline + seen.tookMs();
     const results: GridResult[] = [];
     const grids = (await probe(pass))?.grids ?? [];
-    const { stirred } = calls;
+    const { possibleChanges: changesBefore } = calls;
     try {
       const isSealed = await seal.raise();
       await settling.whileTrying(async () => {
@@ -63,7 +63,7 @@ export function makeGridHarvest(
       });
       await tellRequests(screen.id);
     } finally {
-      await returnFrom(pass, calls.stirred !== stirred);
+      await returnFrom(pass, calls.possibleChanges !== changesBefore);
     }
     if (seen.hasSkipped()) report.warn(`visual_grid_snapshots_incomplete: ${item.url}`);
     if (results.length) await writeGridResults(screen, frame, results, seen.files);

@@ -80,7 +80,7 @@ export interface CaptureHost {
   /** Loads a file from any other site without cookies. Doesn't follow redirects, which the crawler checks first. */
   outsideFetch(url: string): Promise<Response>;
   /** While a form contains test values: true refuses all requests of the page, false allows them again. */
-  holdAll(holds: boolean): Promise<void>;
+  refuseAll(isOn: boolean): Promise<void>;
   /** Joins pictures below each other. Returns a JPEG as a data address. */
   joinPictures(parts: { picture: string; y: number }[], height: number): Promise<string>;
   /** Resolves when the window isn't minimised. While it is, the browser doesn't draw its page and stops its timers. */

@@ -36,7 +36,7 @@ export function makePageCalls(crawl: Crawl, host: CaptureHost) {
 
   async function run(func: PageFunction, args: unknown[], target: object, world?: 'MAIN') {
     const tabId = crawl.now.tabId ?? '';
-    if (MAY_CHANGE_PAGE.includes(func.name)) calls.stirred++;
+    if (MAY_CHANGE_PAGE.includes(func.name)) calls.possibleChanges++;
     return bounded(
       host.scripting.executeScript({ target: { tabId, ...target }, func, args, world }),
       func.name,
@@ -51,7 +51,7 @@ export function makePageCalls(crawl: Crawl, host: CaptureHost) {
 
   const calls = {
     /** How many functions were run after which the page may have changed. */
-    stirred: 0,
+    possibleChanges: 0,
     /** Runs a function in one frame of the page. Without `frameId` it runs in the top document. */
     async exec<Function extends PageFunction>(
       func: Function,

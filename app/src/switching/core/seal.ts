@@ -191,9 +191,9 @@ export function makeSeal(
     },
     fillDisabled: () => filling.disabled,
     disableFilling: (reason: string) => void (filling.disabled = reason),
-    async holdAll(holds: boolean) {
-      isFilling = holds;
-      await host.holdAll(holds);
+    async refuseAll(isOn: boolean) {
+      isFilling = isOn;
+      await host.refuseAll(isOn);
     },
     /**
      * Tests the interception before a form is filled. A forbidden request must fail and also be counted as refused: it

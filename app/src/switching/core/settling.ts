@@ -50,7 +50,7 @@ export function makeSettling(
   const { exec, execAllFrames } = calls;
   /** The state in which the page settled last. */
   let rest = {
-    ...{ signature: '', size: 0, version: '', stirred: -1, frameId: undefined as number | undefined },
+    ...{ signature: '', size: 0, version: '', possibleChanges: -1, frameId: undefined as number | undefined },
     /** Since when the page has been quiet, in milliseconds since 1970. */
     since: 0,
     /** Whether the page never settled and was captured in this state all the same. */
@@ -87,7 +87,7 @@ export function makeSettling(
     try {
       network.forgetDocuments();
       network.trigger = undefined; // requests that are sent while the page loads weren't caused by a control
-      calls.stirred++;
+      calls.possibleChanges++;
       await host.untilNotMinimised();
       await host.tabs.update(crawl.now.tabId ?? '', { url: item.url, from: openerOf(item), active: true });
       await waitForLoad(isKnownRestless() ? RESTLESS_MS : undefined);
@@ -150,7 +150,7 @@ export function makeSettling(
     report.phase('settling', crawl.now.current);
     crawl.now.readiness = null;
     // if the crawler has done nothing since the page settled, one check shows whether the page has changed by itself
-    const isAtRest = rest.stirred === calls.stirred && rest.frameId === frameId;
+    const isAtRest = rest.possibleChanges === calls.possibleChanges && rest.frameId === frameId;
     const isRestless = (isAtRest && rest.isMoving) || isKnownRestless();
     let quiet = isAtRest && !rest.isMoving ? started - rest.since : 0;
     let before = isAtRest ? rest.signature : '';
@@ -187,7 +187,15 @@ export function makeSettling(
         pending: pending.slice(0, 12).map((one) => requestFacts(one, now)),
       };
       const leave = (isMoving: boolean) => {
-        rest = { signature, size, version, stirred: calls.stirred, frameId, since: now - quiet, isMoving };
+        rest = {
+          signature,
+          size,
+          version,
+          possibleChanges: calls.possibleChanges,
+          frameId,
+          since: now - quiet,
+          isMoving,
+        };
       };
       if (quiet >= quietWanted) {
         leave(false);
@@ -254,7 +262,7 @@ export function makeSettling(
     navigate,
     settle,
     /** Whether the page was captured although it hadn't settled, and nothing was done to it since. */
-    isMoving: () => rest.isMoving && rest.stirred === calls.stirred,
+    isMoving: () => rest.isMoving && rest.possibleChanges === calls.possibleChanges,
     assertReady,
     mayAskForPassword,
     scrollThrough: makeScrollThrough(crawl, report, calls, settle, readout),

@@ -29,7 +29,7 @@ import { offSwitch } from '../writing/agent-status.ts';
 import { ACTS, actsChanged, actsList, actsLoad } from '../writing/common-actions.ts';
 import { convOpen as reopen, selectAgent, type OpenOptions } from '../writing/conversation.ts';
 import { draftActs, saveDraft } from '../writing/drafts.ts';
-import { convSubmit, showRefusalsWith, wayChanged } from '../writing/submit.ts';
+import { convSubmit, showRefusalsWith, onTheWayChanged } from '../writing/submit.ts';
 import { voxCancel } from '../writing/voice-message.ts';
 import { makeWritingBox } from '../writing/writing-box.ts';
 import { buildLiveLine, liveEl, paintLive } from './live-line.ts';
@@ -137,7 +137,7 @@ function build() {
 
 function bindNews() {
   const ofPanel = ({ agentId }: { agentId: string }) => agentId === RS.agentId;
-  wayChanged.add((agentId) => {
+  onTheWayChanged.add((agentId) => {
     if (agentId !== RS.agentId) return;
     RS.seq++;
     stickToEnd();

@@ -70,7 +70,7 @@ function demoSteps(plan: DemoPlan, mission: Mission, options: ScriptOptions = {}
     agent,
   }));
   pieces.push({ ...DEMO_EPH, id: `dlg_demo_${run}_e` });
-  const findingOf = ({ find, agent }: Piece) => t(find, { name: shortName(agent?.name) });
+  const findingOf = ({ finding, agent }: Piece) => t(finding, { name: shortName(agent?.name) });
 
   const steps: Step[] = [];
   const at = (seconds: number, act: () => void) =>

@@ -8,7 +8,7 @@ export interface DemoWork {
   goal: CanvasWord;
   tick: CanvasWord;
   /** The text for what the agent has found out, in which "{name}" stands for the agent's name. */
-  find: CanvasWord;
+  finding: CanvasWord;
 }
 
 const KIND_RE = {
@@ -37,7 +37,7 @@ const work = (kind: Kind | 'eph', tool: DemoTool): DemoWork => ({
   tool,
   goal: `demo_${kind}_goal`,
   tick: `demo_${kind}_tick`,
-  find: `demo_${kind}_find`,
+  finding: `demo_${kind}_find`,
 });
 
 export const DEMO_KINDS: Record<Kind, DemoWork> = {

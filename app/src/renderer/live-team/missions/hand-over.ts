@@ -6,11 +6,11 @@ import { S } from '../live-model/store.ts';
 import { convLocal, desktop } from '../page/environment.ts';
 
 /** How a message is sent. */
-export interface Way {
+export interface SendingRules {
   /** True if the message continues the agent's conversation. */
   useConv: boolean;
   /** True if the message waits for earlier messages to the same agent. */
-  inLine: boolean;
+  waitsForEarlier: boolean;
 }
 
 export const isHandedOver = () => desktop !== undefined && !convLocal();
@@ -35,15 +35,22 @@ export const filesToGo = (files: FileToGo[]) =>
 /** Hands the message over at once, without waiting for anything: the page may end at any time. */
 export function handOver(
   agentId: string,
-  { useConv: goesOn, inLine }: Way,
+  { useConv, waitsForEarlier }: SendingRules,
   message: Pick<TeamMessage, 'id' | 'body' | 'written' | 'files'>,
 ): Promise<TeamOutcome> {
   const { id } = message;
   const after = underway.get(agentId) ?? '';
   const conversation = S.conv.get(agentId) ?? '';
-  desktop!.send({ ...message, agentId, inLine, goesOn, after, conversation });
+  desktop!.send({
+    ...message,
+    agentId,
+    waitsForEarlier,
+    continuesConversation: useConv,
+    after,
+    conversation,
+  });
   unsent.add(id);
-  if (inLine) underway.set(agentId, id);
+  if (waitsForEarlier) underway.set(agentId, id);
   return new Promise((resolve) => ends.set(id, resolve));
 }
 

@@ -14,7 +14,14 @@ import { Live, startBody, type CommandExtras } from '../page/routes.ts';
 import { clip, str } from '../page/text.ts';
 import { t } from '../words/words.ts';
 import { convLookup } from './conversation-lookup.ts';
-import { filesToGo, handOver, isHandedOver, takeBack, type FileToGo, type Way } from './hand-over.ts';
+import {
+  filesToGo,
+  handOver,
+  isHandedOver,
+  takeBack,
+  type FileToGo,
+  type SendingRules,
+} from './hand-over.ts';
 import {
   dropMission,
   missionAnswered,
@@ -63,16 +70,16 @@ let play = (_mission: Mission) => {};
 export const playCommandsWith = (player: typeof play) => void (play = player);
 
 export const sendCommand = (agentId: string, text: string, useConv: boolean, options: SendOptions = {}) =>
-  send(agentId, { useConv, inLine: true }, text, options);
+  send(agentId, { useConv, waitsForEarlier: true }, text, options);
 
 /** Sends without waiting for other messages to the agent, in a new conversation. */
 export const sendCommandNow = (agentId: string, text: string, options: SendOptions = {}) =>
-  send(agentId, { useConv: false, inLine: false }, text, options);
+  send(agentId, { useConv: false, waitsForEarlier: false }, text, options);
 
-function send(agentId: string, way: Way, text: string, options: SendOptions): Promise<Sent> {
+function send(agentId: string, rules: SendingRules, text: string, options: SendOptions): Promise<Sent> {
   const { files, typed = text, id = crypto.randomUUID() } = options;
-  if (!isHandedOver()) return fromHere(agentId, way, typed, () => start(agentId, way, text, options));
-  const ended = handOver(agentId, way, {
+  if (!isHandedOver()) return fromHere(agentId, rules, typed, () => start(agentId, rules, text, options));
+  const ended = handOver(agentId, rules, {
     ...{ id, body: startBody(text, files), written: typed },
     files: files?.files && filesToGo(files.files),
   });
@@ -80,16 +87,16 @@ function send(agentId: string, way: Way, text: string, options: SendOptions): Pr
 }
 
 /** Sends a message once its files have been read. Later messages to the same agent wait until then. */
-export function sendCommandWhen(agentId: string, way: Way, later: LaterCommand): Promise<Sent> {
+export function sendCommandWhen(agentId: string, rules: SendingRules, later: LaterCommand): Promise<Sent> {
   const { id, ready, written, files } = later;
   if (!isHandedOver()) {
-    return fromHere(agentId, way, written, async () => {
+    return fromHere(agentId, rules, written, async () => {
       const message = await ready;
       if (!message?.text) return { error: '' };
-      return start(agentId, way, message.text, { ...message, files: message });
+      return start(agentId, rules, message.text, { ...message, files: message });
     });
   }
-  const ended = handOver(agentId, way, { id, body: startBody(''), written, files: filesToGo(files) });
+  const ended = handOver(agentId, rules, { id, body: startBody(''), written, files: filesToGo(files) });
   return ready.then(async (message) => {
     if (message?.text) return follow(newMission(agentId, message.text, 'live', message), ended);
     takeBack((await ended).id);
@@ -108,11 +115,16 @@ export async function follow(mission: Mission, ended: Promise<TeamOutcome>): Pro
 const SENDQ = new Map<string, Promise<unknown>>();
 
 /** Sends from this page. The queue may be long, so the text is stored until it is sent, in case the owner quits. */
-function fromHere(agentId: string, { inLine }: Way, typed: string, go: () => Promise<Sent>): Promise<Sent> {
+function fromHere(
+  agentId: string,
+  { waitsForEarlier }: SendingRules,
+  typed: string,
+  go: () => Promise<Sent>,
+): Promise<Sent> {
   const letGo = S.drafts.keepWhileSending(agentId, typed);
-  const before = inLine ? SENDQ.get(agentId) : undefined;
+  const before = waitsForEarlier ? SENDQ.get(agentId) : undefined;
   const sent = (before ? before.then(go) : go()).finally(letGo);
-  if (inLine) {
+  if (waitsForEarlier) {
     SENDQ.set(
       agentId,
       sent.catch(() => {}),
@@ -122,7 +134,12 @@ function fromHere(agentId: string, { inLine }: Way, typed: string, go: () => Pro
 }
 
 /** Starts a command without the app: on the platform's site, in the demo, or with a stored data file. */
-async function start(agentId: string, { useConv }: Way, text: string, options: SendOptions): Promise<Sent> {
+async function start(
+  agentId: string,
+  { useConv }: SendingRules,
+  text: string,
+  options: SendOptions,
+): Promise<Sent> {
   const mode = DEMO ? 'demo' : FIXTURE ? 'replay' : 'live';
   const mission = newMission(agentId, text, mode, options);
   const { files } = options;

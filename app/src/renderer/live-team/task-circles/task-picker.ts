@@ -250,7 +250,7 @@ function send() {
     toast(t('att_wait'));
     const ready = later.ready.then((message) => message && { ...message, seed: seedFor(message) });
     void settle(
-      sendCommandWhen(agentId, { useConv: false, inLine: false }, { ...later, id, ready }),
+      sendCommandWhen(agentId, { useConv: false, waitsForEarlier: false }, { ...later, id, ready }),
       later.files,
     );
     return;

@@ -28,7 +28,7 @@ interface OnTheWay {
 
 export const onTheWay = new Set<OnTheWay>();
 /** Tells that a message to an agent was added to `onTheWay`, has changed there, or was removed. */
-export const wayChanged = listeners<string>();
+export const onTheWayChanged = listeners<string>();
 
 /** Shows a refusal in the open conversation. False if that conversation is with another agent. */
 let showInPanel = (_agentId: string, _error: string) => false;
@@ -41,12 +41,16 @@ export function convSubmit(agentId: string, written: Written, useConv: boolean):
     const later = attLater(agentId, text, act);
     if (!later) return false;
     const message = { id: takeMessageId(agentId), agentId, text: later.preview, isQueued: true };
-    leaves(message, useConv);
+    showAsSent(message, useConv);
     void later.ready.then((ready) => {
       Object.assign(message, { isQueued: false, text: ready?.text || message.text });
-      wayChanged.tell(agentId);
+      onTheWayChanged.tell(agentId);
     });
-    const sending = sendCommandWhen(agentId, { useConv, inLine: true }, { ...later, id: message.id });
+    const sending = sendCommandWhen(
+      agentId,
+      { useConv, waitsForEarlier: true },
+      { ...later, id: message.id },
+    );
     void settle(message, written, later.files, sending);
     return true;
   }
@@ -61,7 +65,7 @@ export function convSubmit(agentId: string, written: Written, useConv: boolean):
   const options = { id, files: message, hint, typed: message.written };
   const sending = sendCommand(agentId, message.text, useConv, options);
   const one = { id, agentId, text: message.text, isQueued: false };
-  leaves(one, useConv);
+  showAsSent(one, useConv);
   void settle(one, written, files, sending);
   return true;
 }
@@ -70,12 +74,12 @@ export function convSubmit(agentId: string, written: Written, useConv: boolean):
  * Shows a message that was just sent. On the site the panel shows it at once; in the app the chat opens once the
  * platform has accepted it.
  */
-function leaves(message: OnTheWay, useConv: boolean) {
+function showAsSent(message: OnTheWay, useConv: boolean) {
   const { agentId, isQueued } = message;
   onTheWay.add(message);
   if (!desktop && canConverse()) convOpen(agentId, '', { fresh: !useConv, focus: true });
   else if (isQueued) toast(t('att_wait'));
-  wayChanged.tell(agentId);
+  onTheWayChanged.tell(agentId);
 }
 
 async function settle(
@@ -96,5 +100,5 @@ async function settle(
     attGoing(agentId, files, false);
     keepDraft(agentId, id, text, act);
   }
-  wayChanged.tell(agentId);
+  onTheWayChanged.tell(agentId);
 }

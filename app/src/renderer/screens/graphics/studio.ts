@@ -98,7 +98,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
   /** Keeps the window from closing before the last changes are saved. */
   const unsaved: UnsavedWork = {
     name: ctx.host.title,
-    waits: true,
+    outlivesScreens: true,
     async save() {
       await copy.flush();
       if (isOwed()) throw new Error('the platform has not taken it');

@@ -36,7 +36,7 @@ export function openOrder<Answer>(ctx: ScreenContext, key: string, own: Visit<An
   const orders = ctx.begun<Orders<Answer>>(`order: ${key}`, {
     placed: new Map(),
     come: [],
-    work: { name: ctx.title, waits: true, kind: 'coming' },
+    work: { name: ctx.title, outlivesScreens: true, kind: 'coming' },
   });
   const { placed, come, work } = orders;
   const ofThing = (of: string) => placed.get(of) ?? placed.set(of, { of }).get(of)!;

@@ -109,12 +109,12 @@ export function rememberedAnswers({ owner, business, name }: Whose, signal: Abor
     /** Like `begun`, but shared by all businesses and screens. */
     begunAnywhere: <Value extends object>(key: string, first: Value) =>
       recordAt(cacheKey(key, '', ''), first),
-    /** While `waits` is true, what is kept under the key exists nowhere else, so closing the window asks about it. */
-    asksAbout(key: string, name: () => string, waits: boolean) {
+    /** While `isUnsaved`, what is kept under the key exists nowhere else, so closing the window asks about it. */
+    asksAbout(key: string, name: () => string, isUnsaved: boolean) {
       const at = cacheKey(key);
-      const work = works.get(at) ?? { name, waits: true };
+      const work = works.get(at) ?? { name, outlivesScreens: true };
       works.set(at, work);
-      if (waits) holdWork(work);
+      if (isUnsaved) holdWork(work);
       else releaseWork(work);
     },
   };

@@ -54,7 +54,7 @@ export async function guardNewSecret<Answer>(
   { title }: Pick<ScreenContext, 'title'>,
   make: () => Promise<Answer>,
 ): Promise<Answer> {
-  const work: UnsavedWork = { name: title, waits: true, kind: 'coming' };
+  const work: UnsavedWork = { name: title, outlivesScreens: true, kind: 'coming' };
   holdWork(work);
   try {
     return await make();
@@ -93,7 +93,7 @@ export function uncopiedSecrets(ctx: ScreenContext, key: string, show: Show) {
         if (about.of && about.of === earlier.of) release(other);
       const work: UnsavedWork = {
         name: () => joined(ctx.title(), about.name),
-        waits: true,
+        outlivesScreens: true,
         kind: 'uncopied',
       };
       waiting.set(secret, { about, work });

@@ -20,7 +20,7 @@ interface Style {
 export type Piece = Content & Style;
 
 /** A range that isn't shown as written: its `content` replaces it, or it changes the `style` of the following text. */
-interface Taken {
+interface MarkedRange {
   start: number;
   end: number;
   content?: Content & Pick<Style, 'link'>;
@@ -31,26 +31,26 @@ const blank = '\ufffc';
 
 /** Splits each line of the text into pieces: plain text, code, pictures and other media. */
 export function parseInline(text: string): Piece[][] {
-  const taken: Taken[] = [];
+  const marked: MarkedRange[] = [];
   if (/[`*~[]|\/api\/|https?:/i.test(text)) {
     let free = text;
     for (const find of [code, pictures, linkedMedia, links, bareMedia, bareLinks, bold, italic, struck]) {
       const found = [...find(free)];
       free = blankedOut(free, found);
-      for (const one of found) taken.push(one);
+      for (const one of found) marked.push(one);
     }
-    taken.sort((one, other) => one.start - other.start);
+    marked.sort((one, other) => one.start - other.start);
   }
-  return piecesOf(text, taken);
+  return piecesOf(text, marked);
 }
 
-function blankedOut(text: string, found: Taken[]): string {
+function blankedOut(text: string, found: MarkedRange[]): string {
   let free = '';
   for (const { start, end } of found) free += text.slice(free.length, start) + blank.repeat(end - start);
   return free + text.slice(free.length);
 }
 
-function piecesOf(text: string, taken: Taken[]): Piece[][] {
+function piecesOf(text: string, marked: MarkedRange[]): Piece[][] {
   let line: Piece[] = [];
   const lines = [line];
   const style: Style = {};
@@ -61,7 +61,7 @@ function piecesOf(text: string, taken: Taken[]): Piece[][] {
     });
 
   let from = 0;
-  for (const one of taken) {
+  for (const one of marked) {
     if (one.start < from) continue; // skips code inside a picture's name, which is part of the picture
     addText(text.slice(from, one.start));
     if (one.content) line.push({ ...style, ...one.content });
@@ -72,13 +72,13 @@ function piecesOf(text: string, taken: Taken[]): Piece[][] {
   return lines;
 }
 
-function* code(text: string): Iterable<Taken> {
+function* code(text: string): Iterable<MarkedRange> {
   for (const { 0: whole, 1: inside = '', index: start } of text.matchAll(/`([^`\n]+)`/g)) {
     yield { start, end: start + whole.length, content: media(inside) ?? { kind: 'code', text: inside } };
   }
 }
 
-function* pictures(text: string): Iterable<Taken> {
+function* pictures(text: string): Iterable<MarkedRange> {
   for (const { start, end, label, address } of bracketed(text, '![')) {
     const name = label.replaceAll(blank, '');
     if (address.startsWith('/api/')) {
@@ -91,14 +91,14 @@ function* pictures(text: string): Iterable<Taken> {
   }
 }
 
-function* linkedMedia(text: string): Iterable<Taken> {
+function* linkedMedia(text: string): Iterable<MarkedRange> {
   for (const { start, end, label, address } of bracketed(text, '[')) {
     const content = label.length <= 300 && media(address, label.replaceAll(blank, ''));
     if (content) yield { start, end, content };
   }
 }
 
-function* links(text: string): Iterable<Taken> {
+function* links(text: string): Iterable<MarkedRange> {
   for (const { start, end, label, address } of bracketed(text, '[')) {
     if (!label || !/^https?:\/\/./.test(address)) continue;
     yield { start, end: start + 1, style: { link: address } };
@@ -107,7 +107,7 @@ function* links(text: string): Iterable<Taken> {
 }
 
 /** Finds addresses of files on the platform, alone or in angle brackets. Punctuation after them isn't included. */
-function* bareMedia(text: string): Iterable<Taken> {
+function* bareMedia(text: string): Iterable<MarkedRange> {
   if (!text.includes('/api/')) return;
   const addresses = /(?<=^|[\s(:<])(?:https:\/\/|\/api\/)[^\s<>()"'`\]\ufffc]*/g;
   for (const { 0: found, index: start } of text.matchAll(addresses)) {
@@ -120,7 +120,7 @@ function* bareMedia(text: string): Iterable<Taken> {
   }
 }
 
-function* bareLinks(text: string): Iterable<Taken> {
+function* bareLinks(text: string): Iterable<MarkedRange> {
   for (const { start, end } of bareAddresses(text)) {
     const link = text.slice(start, end);
     yield { start, end, content: { kind: 'text', text: link, link } };
@@ -134,7 +134,7 @@ function media(address: string, name = ''): Content | undefined {
 }
 
 const between = (pattern: RegExp, markLength: number, name: 'bold' | 'italic' | 'struck') =>
-  function* (text: string): Iterable<Taken> {
+  function* (text: string): Iterable<MarkedRange> {
     for (const { 0: whole, index: start } of text.matchAll(pattern)) {
       const end = start + whole.length;
       yield { start, end: start + markLength, style: { [name]: true } };

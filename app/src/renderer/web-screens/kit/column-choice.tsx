@@ -76,19 +76,19 @@ interface PickerProps {
   tableId: string;
   columns: ChosenColumn[];
   /** Columns that this table lacks while it lists other rows, such as drafts. The owner's choice of these is kept. */
-  elsewhere?: string[];
+  absentColumns?: string[];
   /** The same as the table's `columnsFrom`. */
   columnsFrom?: number;
 }
 
 /** Chooses columns, in the toolbar of the `Table` with the same `tableId`. Hidden where there is no room for them. */
-export function ColumnsPicker({ tableId, columns, elsewhere = [], columnsFrom }: PickerProps) {
+export function ColumnsPicker({ tableId, columns, absentColumns = [], columnsFrom }: PickerProps) {
   const { say } = useI18n();
   const isWide = useWideScreen(columnsFrom);
   const { selected, defaults, preferences } = useChoice(tableId, columns);
   if (!preferences || !isWide) return null;
   const { isLoaded, isSaving, hasFailed, views, save } = preferences;
-  const others = elsewhere.filter((id) => views[tableId]?.includes(id) ?? true);
+  const others = absentColumns.filter((id) => views[tableId]?.includes(id) ?? true);
   const choose = (ids: string[]) => save(tableId, [...new Set([...ids, ...others])]);
   const isHeld = !isLoaded || isSaving;
   const state = hasFailed

@@ -72,9 +72,9 @@ interface TableProps<Row> {
    * For buttons that decide about people: a decided row keeps its place until the pointer leaves the list, so that the
    * next click can't hit another person.
    */
-  keepsPlaces?: boolean;
+  hasSteadyRows?: boolean;
   /** The ids of the columns that name a row's buttons, if not the first: "Approve Dana Levi Vacation". */
-  buttonsSay?: string[];
+  buttonNameColumns?: string[];
   /** Shown in place of a table without rows. */
   empty?: ReactNode;
 }
@@ -104,7 +104,7 @@ export function Table<Row extends object>(props: TableProps<Row>) {
     () => (sort && valueOf ? sortRows(props.rows, valueOf, sort.direction, lang) : props.rows),
     [props.rows, sort?.key, sort?.direction, lang],
   );
-  const { rows: held, gone, listProps } = useSteadyRows(sorted, keyOf, !!props.keepsPlaces);
+  const { rows: held, gone, listProps } = useSteadyRows(sorted, keyOf, !!props.hasSteadyRows);
   const { rows, end } = useRowsOnScroll(held, props.search);
   if (!rows.length && empty !== undefined)
     return typeof empty === 'string' ? <p className="empty">{empty}</p> : empty;
@@ -127,7 +127,7 @@ function Columns<Row extends object>({
   onOpen,
   canOpen = () => true,
   selected,
-  buttonsSay,
+  buttonNameColumns,
   foot,
   dense,
   tableId,
@@ -174,7 +174,9 @@ function Columns<Row extends object>({
                       className={look(column)}
                       data-column={column.id}
                       data-row-name={
-                        (buttonsSay ? buttonsSay.includes(column.id) : at === 0) ? '' : undefined
+                        (buttonNameColumns ? buttonNameColumns.includes(column.id) : at === 0)
+                          ? ''
+                          : undefined
                       }
                     >
                       {opens && at === 0 ? (
@@ -250,12 +252,12 @@ function Rows<Row extends object>({
   onOpen,
   canOpen = () => true,
   selected,
-  buttonsSay,
+  buttonNameColumns,
   narrowRow: { title, sub, trail, button },
 }: Shown<Row> & { narrowRow: NarrowRow<Row> }) {
   const text = (row: Row) => (
-    <span className="set-text" data-row-name={buttonsSay && ''}>
-      <span className="web-row-title" data-row-name={buttonsSay ? undefined : ''}>
+    <span className="set-text" data-row-name={buttonNameColumns && ''}>
+      <span className="web-row-title" data-row-name={buttonNameColumns ? undefined : ''}>
         {title(row)}
       </span>
       {sub && <span className="panel-row-line">{sub(row)}</span>}

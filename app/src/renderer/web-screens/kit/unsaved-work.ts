@@ -33,7 +33,7 @@ export function useUnsavedWork(
     () => ({
       name: () => (latest.current.copy ? sayName(latest.current.copy.place.name) : latest.current.name),
       save: hasDraft ? async () => latest.current.save?.() : undefined,
-      ...{ box, waits: isKept, isStored: isKept },
+      ...{ screenElement: box, outlivesScreens: isKept, outlivesWindow: isKept },
     }),
     [hasDraft, isKept, box],
   );

@@ -65,7 +65,7 @@ export function VoiceFlowsPage() {
   const list = isOn ? profiles.data : undefined;
   const profile = open?.business === business ? open.profile : undefined;
   /** Shows `next` if the agent with this id is still the open one. */
-  const swap = (id: string | undefined, next: VoiceAgentProfile | undefined) =>
+  const replaceOpenAgent = (id: string | undefined, next: VoiceAgentProfile | undefined) =>
     setOpen((now) =>
       (now?.business === business ? now.profile?.id : undefined) === id ? { business, profile: next } : now,
     );
@@ -73,7 +73,7 @@ export function VoiceFlowsPage() {
   const followList = useEffectEvent(async (rows: ListedProfile[], isWanted: () => boolean) => {
     const listed = rows.filter(({ id, version }) => id === profile?.id && version !== profile.version);
     const next = await firstWhole(profile ? listed : rows);
-    if (isWanted() && (next || !profile)) swap(profile?.id, next);
+    if (isWanted() && (next || !profile)) replaceOpenAgent(profile?.id, next);
   });
   useEffect(() => {
     if (!list) return undefined;
@@ -100,7 +100,7 @@ export function VoiceFlowsPage() {
 
   const work = async (action: () => Promise<void>) => (await mayLeave()) && run(action);
   /** Clears the previous error, then runs `change`, which shows something else. */
-  function goOn(change: () => void) {
+  function clearErrorThen(change: () => void) {
     setError('');
     change();
   }
@@ -121,12 +121,12 @@ export function VoiceFlowsPage() {
     });
   function takeSaved(saved: VoiceAgentProfile) {
     profiles.put((profiles.data ?? []).map((one) => (one.id === saved.id ? saved : one)));
-    swap(saved.id, saved); // does nothing if the owner has opened another agent meanwhile
+    replaceOpenAgent(saved.id, saved); // does nothing if the owner has opened another agent meanwhile
   }
   async function openAgent(listed: ListedProfile) {
     try {
       const next = await wholeProfile(listed);
-      if (await mayLeave()) goOn(() => setOpen({ business, profile: next }));
+      if (await mayLeave()) clearErrorThen(() => setOpen({ business, profile: next }));
     } catch (failure) {
       setError(phoneErrorText(failure, say));
     }
@@ -157,7 +157,7 @@ export function VoiceFlowsPage() {
     if (isOn) followQuery();
   }, [isOn, query]);
 
-  const openLibrary = () => goOn(() => setLibraryOpen(true));
+  const openLibrary = () => clearErrorThen(() => setLibraryOpen(true));
   const header = (
     <header className="voice-head">
       <div className="voice-title">
@@ -178,7 +178,7 @@ export function VoiceFlowsPage() {
           businessName={businessName}
           profiles={list ?? []}
           profile={profile}
-          onBusiness={async (id) => (await mayLeave()) && goOn(() => setBusiness(id))}
+          onBusiness={async (id) => (await mayLeave()) && clearErrorThen(() => setBusiness(id))}
           onProfile={openAgent}
           onNewBusiness={createBusiness}
           onNewAgent={openLibrary}
@@ -232,7 +232,7 @@ export function VoiceFlowsPage() {
           busy={busy}
           businessName={businessName}
           onCreate={createAgent}
-          onClose={() => goOn(() => setLibraryOpen(false))}
+          onClose={() => clearErrorThen(() => setLibraryOpen(false))}
         />
       )}
       {/* hidden rather than removed, since the editor may have unsaved edits */}

@@ -28,9 +28,9 @@ const loads = { begun: 0, shown: 0 };
 
 export function startRoster() {
   const loadQuietly = () => void loadSidebar({ quiet: true });
-  whenSignedIn(loadSidebar, { wait: true });
+  whenSignedIn(loadSidebar, { afterMainView: true });
   // this interval is never cleared, because the page reloads when the owner signs out
-  whenSignedIn(() => (reload ??= window.setInterval(loadQuietly, reloadEvery)), { wait: false });
+  whenSignedIn(() => (reload ??= window.setInterval(loadQuietly, reloadEvery)), { afterMainView: false });
   // also reloads for runs in other conversations, as their agents start and stop working
   qv2.onRunPhase(({ conversationId, runId }) => {
     if (!runId || begunRuns.get(conversationId) === runId) return;

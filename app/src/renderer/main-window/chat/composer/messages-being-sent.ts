@@ -116,7 +116,7 @@ export function startMessagesBeingSent() {
   whenOpened.fill('messagesBeingSent', (answer) => {
     visit().isRead = true;
     const { agentId, conversationId } = openPlaceKeys();
-    if (!drawMessagesBeingSent(agentId, conversationId, transcript(), answer?.own)) return;
+    if (!drawMessagesBeingSent(agentId, conversationId, transcript(), answer?.sentFromHere)) return;
     changeRun({ busy: true });
     setActivity(() => t('thinking'));
   });

@@ -19,7 +19,7 @@ let isTakenUp = false;
 
 /** Shows messages that other pages send, or that were being sent before a restart. Call it after all other `start…`. */
 export function showMessagesOfOtherPages() {
-  whenSignedIn(() => requestIdleCallback(() => void takeUp(), { timeout: 2000 }), { wait: true });
+  whenSignedIn(() => requestIdleCallback(() => void takeUp(), { timeout: 2000 }), { afterMainView: true });
   qv2.onMessageLeaves((id) => void takeUpNew(id).catch(notTakenUp));
 }
 

@@ -121,7 +121,11 @@ async function deliver(
       .sendChat(one.agentId, input)
       .catch((refusal: unknown) => runThatRefused(one, calls, refusal));
     if (typeof answer === 'string')
-      return await meetRun(one, answer, calls, { business, waitsForTurn, hasPictures: !!input.image_refs });
+      return await joinOrQueue(one, answer, calls, {
+        business,
+        waitsForTurn,
+        hasPictures: !!input.image_refs,
+      });
     if (answer.error) {
       endSending(one);
       if (!intoLiveRun) endUnsent(one);
@@ -145,7 +149,7 @@ async function deliver(
 const isHere = ({ agentId, conversation }: Pick<Outgoing, 'agentId' | 'conversation'>) =>
   isOpen(agentId, conversation);
 
-interface Meeting {
+interface JoinOptions {
   /** The business that the agent belongs to. */
   business: string;
   hasPictures: boolean;
@@ -153,11 +157,11 @@ interface Meeting {
 }
 
 /** Sends a message to an agent that is running: it joins the run, or is queued if the run doesn't take it. */
-async function meetRun(
+async function joinOrQueue(
   one: Outgoing,
   runId: string,
   calls: BusinessCalls,
-  { business, hasPictures, waitsForTurn }: Meeting,
+  { business, hasPictures, waitsForTurn }: JoinOptions,
 ): Promise<SendResult> {
   const isTaken = !waitsForTurn && (await joinRun(one, runId, calls, hasPictures));
   if (isTaken) markDelivered(one);

@@ -9,7 +9,7 @@ import { state } from '../../ground/window-state.ts';
 import { sayAside } from '../run/index.ts';
 import { patchForMove, type SectionKey } from './conversation-sections.ts';
 
-const traffic = stateOfVisit('agent', () => ({
+const sentChanges = stateOfVisit('agent', () => ({
   changesAnswered: 0,
   /** Changes that move a conversation to another section, by its id. They show before the platform has answered. */
   moves: new Map<string, ConversationPatch>(),
@@ -26,7 +26,7 @@ export const onConversationsChanged = changed.add;
 export function listedConversations(): ConversationSummary[] {
   return state.openAgent.conversations.map((conv) => ({
     ...conv,
-    ...traffic().moves.get(conv.id),
+    ...sentChanges().moves.get(conv.id),
     // the platform doesn't know that this run waits for the owner on this computer
     ...(conversationWaitsHere(conv.id) && { live_state: 'waiting' }),
   }));
@@ -37,13 +37,13 @@ export const listedConversation = (id: string) => listedConversations().find((co
 /** Reads the open agent's newest conversations, newest first, and keeps them in the window's state. */
 export async function readConversations(): Promise<ConversationSummary[]> {
   const here = stillHere('agent');
-  const { changesAnswered, readMarks } = traffic();
+  const { changesAnswered, readMarks } = sentChanges();
   const marked = [...readMarks];
   const conversations = (await qv2OfOpenBusiness().listConversations(place.agentId)).conversations ?? [];
   for (const conv of conversations) if (marked.includes(conv.id)) conv.unread = false;
   if (!here()) return conversations;
   // the list may be older than a change made meanwhile, so read it again
-  if (changesAnswered !== traffic().changesAnswered) return readConversations();
+  if (changesAnswered !== sentChanges().changesAnswered) return readConversations();
   state.openAgent.conversations = conversations;
   changed.tell();
   return conversations;
@@ -70,14 +70,14 @@ export async function changeConversation(
     sayAside(() => friendlyError(failure));
     return false;
   } finally {
-    if (traffic().moves.get(id) === patch) traffic().moves.delete(id);
+    if (sentChanges().moves.get(id) === patch) sentChanges().moves.delete(id);
     changed.tell();
   }
 }
 
 /** Marks a conversation as read. If that fails, the next list says "unread" and it is marked again. */
 export function markRead(conv: string) {
-  const { readMarks } = traffic();
+  const { readMarks } = sentChanges();
   readMarks.add(conv);
   qv2OfOpenBusiness()
     .updateConversation(place.agentId, conv, { read: true })
@@ -86,7 +86,7 @@ export function markRead(conv: string) {
 }
 
 function takeAnswer(id: string, { title, pinned, group, archived }: ConversationSummary) {
-  traffic().changesAnswered++;
+  sentChanges().changesAnswered++;
   state.openAgent.conversations = state.openAgent.conversations.flatMap((conv) => {
     if (conv.id !== id) return conv;
     if (archived) return [];
@@ -99,7 +99,7 @@ export function moveConversationTo(id: string, target: SectionKey) {
   const conv = listedConversation(id);
   const patch = conv && patchForMove(conv, target);
   if (!patch) return;
-  traffic().moves.set(id, patch);
+  sentChanges().moves.set(id, patch);
   changed.tell();
   void changeConversation(id, patch);
 }

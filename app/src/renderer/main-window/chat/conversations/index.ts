@@ -32,7 +32,7 @@ export function startConversations() {
   startConversationPanel({ open: openConversation, archive: archiveConversation });
   startConversationSearch({ openHit: openAtMessage, showList: renderConversations });
   onPlace('business', endUndo);
-  whenSignedIn(pickUpRun, { wait: false });
+  whenSignedIn(pickUpRun, { afterMainView: false });
   destinations.offer('btn-new-chat', newConversation);
   destinations.offer('btn-conversations', toggleConversationPanel);
   destinations.offer('btn-search-conversations', openConversationSearch);

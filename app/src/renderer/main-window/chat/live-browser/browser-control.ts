@@ -11,9 +11,9 @@ export type BrowserControl = ReturnType<typeof makeBrowserControl>;
 /** Sends the owner's actions to an agent's browser. `afterInput` is called after each, to get a new picture. */
 export function makeBrowserControl(browser: AgentBrowser, afterInput: () => void) {
   /** The agent whose browser the owner controls. Empty if there is none. */
-  let driven = '';
+  let controlledAgent = '';
   /** Grows when control is released, so that a takeover still in progress is given back at once. */
-  let grip = 0;
+  let releases = 0;
   let last: Promise<unknown> = Promise.resolve();
   /** The latest action, if it is a scroll that wasn't sent yet. Further scrolls replace it. */
   let waitingScroll: BrowserInputAction | undefined;
@@ -30,28 +30,28 @@ export function makeBrowserControl(browser: AgentBrowser, afterInput: () => void
       .catch((failure) => console.error('The wheel was not given back', failure));
 
   return {
-    isHeld: () => driven !== '',
+    isHeld: () => controlledAgent !== '',
 
     /** Takes or releases control. If that fails, control stays as it was. */
     async setTakeover(agentId: string, on: boolean) {
-      const own = grip;
+      const releasesBefore = releases;
       await inTurn(async () => {
         await browser.takeover(agentId, on);
-        if (own === grip) driven = on ? agentId : '';
+        if (releasesBefore === releases) controlledAgent = on ? agentId : '';
         else if (on) await giveBackQuietly(agentId);
       });
     },
 
     /** Releases control at once, whatever the platform answers. Resolves when the platform has answered. */
     async release() {
-      const agentId = driven;
-      driven = '';
-      grip++;
+      const agentId = controlledAgent;
+      controlledAgent = '';
+      releases++;
       await inTurn(async () => agentId && giveBackQuietly(agentId));
     },
 
     sendLiveInput(action: BrowserInputAction) {
-      const agentId = driven;
+      const agentId = controlledAgent;
       if (!agentId) return;
       if (action.type === 'scroll' && waitingScroll) return void Object.assign(waitingScroll, action);
       waitingScroll = action.type === 'scroll' ? action : undefined;

@@ -67,7 +67,7 @@ export function startTranscript(neighbours: Neighbours) {
       paintTail: (tail) => turnTail.run({ tail }),
     }),
   };
-  whenSignedIn(async () => knowPlatformOrigin((await appInfo()).platform_origin), { wait: false });
+  whenSignedIn(async () => knowPlatformOrigin((await appInfo()).platform_origin), { afterMainView: false });
 
   onPlace('entered', () => transcript().clear());
   whenOpened.fill('messages', (answer) => {

@@ -6,8 +6,8 @@ import type { MessageRow } from './message-row.ts';
 const quietMs = 300;
 const inOneFrame = 30;
 
-const layOut = ({ style }: HTMLElement) => void (style.contentVisibility = 'visible');
-const letBe = ({ style }: HTMLElement) => void (style.contentVisibility = '');
+const forceLayout = ({ style }: HTMLElement) => void (style.contentVisibility = 'visible');
+const endForcedLayout = ({ style }: HTMLElement) => void (style.contentVisibility = '');
 
 export function measureOutOfSight(scroller: HTMLElement, rows: HTMLElement) {
   /** The width at which each row was measured. */
@@ -23,9 +23,9 @@ export function measureOutOfSight(scroller: HTMLElement, rows: HTMLElement) {
     while (due.length) {
       const next = due.splice(0, inOneFrame);
       const unseen = next.filter((row) => !isInSight(row));
-      unseen.forEach(layOut);
+      unseen.forEach(forceLayout);
       await framePainted();
-      unseen.forEach(letBe);
+      unseen.forEach(endForcedLayout);
       if (rows.clientWidth !== width) return;
       next.forEach((row) => measuredFor.set(row, width));
     }
@@ -45,8 +45,8 @@ export function measureOutOfSight(scroller: HTMLElement, rows: HTMLElement) {
 
 /** The text of a row as the owner sees it. `innerText` works only while the row is laid out. */
 export function wordsOf({ element, body }: MessageRow): string {
-  layOut(element);
+  forceLayout(element);
   const words = body.innerText;
-  letBe(element);
+  endForcedLayout(element);
   return words;
 }

@@ -34,7 +34,7 @@ export function startDestinationsMenu() {
   window.addEventListener('resize', closeNavMenu);
   setNavLabel('');
   onPanel(setNavLabel);
-  whenSignedIn(refreshTimeClockFeature, { wait: false });
+  whenSignedIn(refreshTimeClockFeature, { afterMainView: false });
   onPlace('business', refreshTimeClockFeature);
 }
 

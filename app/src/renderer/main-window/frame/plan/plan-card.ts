@@ -26,7 +26,7 @@ let showInCard: ((summary: AccountPlanSummary) => void) | undefined;
 
 export function startPlanCard() {
   // waits until the chat is ready, without delaying it
-  whenSignedIn(() => void paintPlan(), { wait: true });
+  whenSignedIn(() => void paintPlan(), { afterMainView: true });
   document.addEventListener('visibilitychange', lookIfDue);
 }
 

@@ -45,7 +45,7 @@ export const stepCanvasAside = page.stepAside;
 
 export function startLiveTeam() {
   whenSignedIn(async () => (await appInfo()).has_team_canvas && screens.offer('team', async () => canvas), {
-    wait: false,
+    afterMainView: false,
   });
   qv2.onEmbedReplace(page.sendAgain);
   onPlace('business', () => page.isShown() && void show());

@@ -49,12 +49,12 @@ export function visitSideConversation(
   async function read() {
     say(() => t('working'));
     try {
-      const { messages = [], active_run, own } = await ours.listMessages(agentId, conversationId);
+      const { messages = [], active_run, sentFromHere } = await ours.listMessages(agentId, conversationId);
       if (ended) return;
       transcript.open(messages);
       if (!messages.length) transcript.showInstead(el('p', 'empty', () => t('split_empty')));
       if (!busy) say('');
-      if (drawMessagesBeingSent(agentId, conversationId, transcript, own)) {
+      if (drawMessagesBeingSent(agentId, conversationId, transcript, sentFromHere)) {
         listening = true;
         say(thinking, true);
       }

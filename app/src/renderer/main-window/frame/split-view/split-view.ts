@@ -41,7 +41,7 @@ export function followSplit() {
   onPlace('business', closeSplit);
   // loads the conversation again, because a new sign-in silently ends the connection to every run
   whenSignedIn(() => void (split?.visit.isBusy() && load(split.agentId, split.conversation)), {
-    wait: false,
+    afterMainView: false,
   });
   // closes the split pane if the main pane opens the same conversation, which is never shown twice
   onPlace('entered', () => shows(place.agentId, place.conversationId) && closeSplit());

@@ -13,7 +13,7 @@ let lastSwitch = Promise.resolve();
 /** Starts to read the businesses. `openAgents` loads the agents of a business that was just opened. */
 export function startBusinesses(given: { openAgents: () => Promise<void> }) {
   openAgents = given.openAgents;
-  whenSignedIn(loadBusinesses, { wait: true });
+  whenSignedIn(loadBusinesses, { afterMainView: true });
   window.addEventListener('desktop-run-ended', () => {
     rereadBusinesses().catch((failure) => console.error('The businesses were not read again', failure));
   });

@@ -29,7 +29,7 @@ export function startDeviceState() {
   const lookAgain = () =>
     refreshAppInfo().catch((failure) => console.error('The device was not read', failure));
   qv2.onDeviceRevoked(() => take({ ...known, revoked: true }));
-  whenSignedIn(lookAgain, { wait: false });
+  whenSignedIn(lookAgain, { afterMainView: false });
   window.addEventListener('focus', () => build && lookAgain());
 }
 

@@ -27,7 +27,7 @@ export function localWaitingTitle(): string {
 
 export function startLocalWaiting() {
   qv2.onLocalApprovals(take);
-  whenSignedIn(readCards, { wait: false });
+  whenSignedIn(readCards, { afterMainView: false });
 }
 
 /** Reads the cards that were already waiting when this page was loaded. */

@@ -51,7 +51,7 @@ export function startOpeningFromOutside(places: Places) {
       isReady = shownView() === 'view-main';
       void openPending();
     },
-    { wait: true },
+    { afterMainView: true },
   );
 }
 

@@ -21,7 +21,7 @@ let barComes: ReturnType<typeof setTimeout> | undefined;
 export function startWaitingNotices() {
   qv2.onSessionExpired(showSessionNotice);
   qv2.onSessionRestored(endSessionNotice);
-  whenSignedIn(endSessionNotice, { wait: false });
+  whenSignedIn(endSessionNotice, { afterMainView: false });
   onLocalWaiting(followCards);
   qv2.onControlState(({ sessions }) => paintControlNotice(sessions));
   // an agent may have taken control before the window was loaded, so the state is also read once

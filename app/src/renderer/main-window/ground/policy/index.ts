@@ -14,7 +14,7 @@ let bypassEnd: ReturnType<typeof setTimeout> | undefined;
 
 export function startPolicy() {
   qv2.onPermissionsChanged(takePolicy);
-  whenSignedIn(lookAgain, { wait: false });
+  whenSignedIn(lookAgain, { afterMainView: false });
   // reads the rules again when the window gets the focus: timers stop while the computer sleeps, a bypass doesn't
   window.addEventListener('focus', () => bypassEnd !== undefined && lookAgain());
 }

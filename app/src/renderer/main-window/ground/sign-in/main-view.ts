@@ -6,12 +6,15 @@ import { state } from '../window-state.ts';
 
 type Step = () => unknown;
 
-const waited: Step[] = [];
-const unwaited: Step[] = [];
+const stepsAfterView: Step[] = [];
+const stepsBeforeView: Step[] = [];
 
-/** Calls `run` after each sign-in: just before the main view is shown, or with `wait` after that, one at a time. */
-export function whenSignedIn(run: Step, { wait }: { wait: boolean }) {
-  (wait ? waited : unwaited).push(run);
+/**
+ * Calls `run` after each sign-in: just before the main view is shown, or with `afterMainView` once it is shown, one
+ * after another.
+ */
+export function whenSignedIn(run: Step, { afterMainView }: { afterMainView: boolean }) {
+  (afterMainView ? stepsAfterView : stepsBeforeView).push(run);
 }
 
 /** Fills and shows the main view. After a change of account the page reloads instead and calls this again. */
@@ -19,9 +22,9 @@ export async function openMainView(user: Account) {
   if (!noteAccount(user.id ?? '')) return;
   state.user = user;
   paintAccount(user);
-  for (const run of unwaited) void run();
+  for (const run of stepsBeforeView) void run();
   show('view-main');
-  for (const run of waited) await run();
+  for (const run of stepsAfterView) await run();
 }
 
 export function renameOwner(name: string) {

@@ -22,7 +22,7 @@ export function startWaitingAnywhere() {
   qv2.onBusinessesWaiting(({ waiting }) => takeWaiting(waiting));
   onSettled(settle);
   onDecisionUnderWay(tellWaitingAnywhere);
-  whenSignedIn(() => requestIdleCallback(() => void catchUp(), { timeout: 2000 }), { wait: true });
+  whenSignedIn(() => requestIdleCallback(() => void catchUp(), { timeout: 2000 }), { afterMainView: true });
 }
 
 /** Reads the list once at the start: the first update may have come too early, and the next comes minutes later. */

@@ -12,7 +12,7 @@ let changes = 0;
 export function startMailBadge(showCount: typeof show) {
   show = showCount;
   const askWhenIdle = () => requestIdleCallback(() => void refreshMailBadge(), { timeout: 2000 });
-  whenSignedIn(askWhenIdle, { wait: true });
+  whenSignedIn(askWhenIdle, { afterMainView: true });
   onPlace('business', () => {
     paintMailBadge({});
     askWhenIdle();

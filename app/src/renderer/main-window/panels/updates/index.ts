@@ -17,7 +17,7 @@ export function startUpdates() {
   });
   // doesn't wait for the sign-in: a required update also applies to the sign-in view, even without a network
   const first = refreshUpdateState().catch(() => null); // if this fails, the next change of state shows the views
-  whenSignedIn(async () => void ((await first)?.supported && offerWhatsNew()), { wait: false });
+  whenSignedIn(async () => void ((await first)?.supported && offerWhatsNew()), { afterMainView: false });
 }
 
 async function offerWhatsNew() {

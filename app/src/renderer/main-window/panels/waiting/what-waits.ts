@@ -65,7 +65,7 @@ export function startWhatWaits() {
   onLocalWaiting(tellWaiting);
   onPlace('business', tellWaiting);
   // reads the lists once at the start, because the main process's first update may have come before this page listened
-  whenSignedIn(() => isAllRead() || readWhatWaits(), { wait: false });
+  whenSignedIn(() => isAllRead() || readWhatWaits(), { afterMainView: false });
 
   onDecisionUnderWay(tellWaiting);
   onApprovalDecided((id) => settleInConversation('approvals', id));

@@ -69,7 +69,7 @@ export type Send = (file: File, upload: (to: Omit<Upload, 'file'>) => Promise<Up
 
 /** Uploads files one after the other, even if the owner leaves the screen. Closing the window meanwhile asks first. */
 export async function sendOneByOne({ ctx, routes }: Brain, files: File[], send: Send) {
-  const work: UnsavedWork = { name: ctx.title, waits: true, kind: 'coming' };
+  const work: UnsavedWork = { name: ctx.title, outlivesScreens: true, kind: 'coming' };
   holdWork(work);
   try {
     for (const file of files) await send(file, (to) => uploadFile(ctx, routes, { ...to, file }));

@@ -49,8 +49,8 @@ export function keepRecording(ctx: ScreenContext, recording?: Recording, { isOve
   if (!recording) return void forgetRecording(place).catch(notStored);
   const work: UnsavedWork = {
     name: () => recording.title,
-    waits: true,
-    isStored: isOver && !recording.isMissingOnDisk,
+    outlivesScreens: true,
+    outlivesWindow: isOver && !recording.isMissingOnDisk,
   };
   works.set(place, work);
   holdWork(work);

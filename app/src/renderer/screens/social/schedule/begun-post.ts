@@ -11,7 +11,7 @@ export function keepPost(place: string, draft?: Draft) {
   if (!draft) begun.delete(place);
   else if (known) known.draft = draft;
   else {
-    const kept = { draft, work: { name: () => draftTitle(kept.draft), waits: true } };
+    const kept = { draft, work: { name: () => draftTitle(kept.draft), outlivesScreens: true } };
     begun.set(place, kept);
   }
   const { work } = begun.get(place) ?? known ?? {};

@@ -268,7 +268,7 @@ export function CampaignLibrary() {
               tableId="campaigns"
               columns={columns}
               columnsFrom={COLUMNS_FROM}
-              elsewhere={isDrafts ? OF_CAMPAIGNS : undefined}
+              absentColumns={isDrafts ? OF_CAMPAIGNS : undefined}
             />
           )}
           <ViewToggle value={view} onChange={setView} />

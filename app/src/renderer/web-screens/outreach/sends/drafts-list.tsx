@@ -85,7 +85,7 @@ export function CampaignDraftsList({ view }: { view: View }) {
       )}
       <Table
         label={say('Campaign drafts')}
-        keepsPlaces
+        hasSteadyRows
         tableId="drafts"
         view={view}
         rows={rows}

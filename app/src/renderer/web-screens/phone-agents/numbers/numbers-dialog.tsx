@@ -36,7 +36,7 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
   }, [tab]);
   const [notice, setNotice] = useState('');
   /** Counts up whenever the tabs have to read their own data again. */
-  const [readCount, setReadCount] = useState(0);
+  const [refreshCount, setRefreshCount] = useState(0);
   /** How often the owner came back from a payment page. */
   const [returns, setReturns] = useState(0);
   /** What had been paid and saved when the owner went to a payment page. Undefined once a change has arrived. */
@@ -50,7 +50,7 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
   }, [arrived]);
 
   function readAgain() {
-    setReadCount((before) => before + 1);
+    setRefreshCount((before) => before + 1);
     return wallet.reload({ quiet: true });
   }
   function comeBack() {
@@ -100,7 +100,7 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
         current={tab}
         onChange={(next: typeof initialTab) => {
           setTab(next);
-          setReadCount((before) => before + 1); // a tab that was hidden may be out of date
+          setRefreshCount((before) => before + 1); // a tab that was hidden may be out of date
         }}
         panelId={(id) => `vn-numbers-${id}`}
       />
@@ -115,7 +115,7 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
           <div hidden={tab !== 'numbers'}>
             <NumbersPanel
               wallet={wallet.data}
-              readCount={readCount}
+              refreshCount={refreshCount}
               onWalletChanged={() => wallet.reload({ quiet: true })}
               onAddBalance={() => setTab('wallet')}
               onBusy={noteBusy}
@@ -127,7 +127,7 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
             wallet={wallet.data}
             hasFailed={wallet.error !== undefined}
             notice={notice}
-            readCount={readCount}
+            refreshCount={refreshCount}
             onChanged={() => wallet.reload({ quiet: true })}
             onCheckout={leave}
           />

@@ -30,7 +30,7 @@ const FOLLOWS_EVERY_MS = 15_000;
 interface Props {
   wallet?: CallWallet;
   /** Changes when the balance may have grown. The phone numbers are then read again. */
-  readCount: number;
+  refreshCount: number;
   onWalletChanged(): unknown;
   onAddBalance(): void;
   /** Tells whether a phone number is being bought, paid for or released. Only this panel shows the result. */
@@ -38,7 +38,7 @@ interface Props {
 }
 
 /** The account's phone numbers, with buttons to buy one, to pay for it again and to release it. */
-export function NumbersPanel({ wallet, readCount, onWalletChanged, onAddBalance, onBusy }: Props) {
+export function NumbersPanel({ wallet, refreshCount, onWalletChanged, onAddBalance, onBusy }: Props) {
   const speech = useI18n();
   const { say } = speech;
   const confirm = useConfirmDialog();
@@ -65,7 +65,7 @@ export function NumbersPanel({ wallet, readCount, onWalletChanged, onAddBalance,
     [isMoving],
   );
 
-  useReadAgain(read, readCount);
+  useReadAgain(read, refreshCount);
 
   const readAgain = () => Promise.all([read.reload({ quiet: true }), onWalletChanged()]);
   const run: RunAction = (act, name) => acts.run(act, name, readAgain);

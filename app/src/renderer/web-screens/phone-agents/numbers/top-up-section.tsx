@@ -21,7 +21,7 @@ import {
 interface Props {
   settings: AutoTopUp;
   /** Whether the account may make phone calls. */
-  isOpen: boolean;
+  mayCall: boolean;
   /** The name of the action that is running. */
   running: string;
   isTurningOff: boolean;
@@ -35,7 +35,7 @@ interface Props {
 
 /** Automatic top-up: a saved card is charged before the balance runs out. */
 export function TopUpSection(props: Props) {
-  const { settings, isOpen, running, isTurningOff, copy, problem, onTurnOn, onTurnOff, onSaveCard } = props;
+  const { settings, mayCall, running, isTurningOff, copy, problem, onTurnOn, onTurnOff, onSaveCard } = props;
   const { value: fields, set } = copy;
   const { say, lang } = useI18n();
   const { enabled, available, card, last_failure } = settings;
@@ -124,7 +124,7 @@ export function TopUpSection(props: Props) {
             </button>
           </>
         )}
-        <button type="button" disabled={isBusy || !!problem || !available || !isOpen} onClick={onSaveCard}>
+        <button type="button" disabled={isBusy || !!problem || !available || !mayCall} onClick={onSaveCard}>
           {running === 'card'
             ? say('Opening Stripe…')
             : card

@@ -1,11 +1,11 @@
 import { useEffect, useRef } from 'react';
 import type { Read } from '../../runtime/index.ts';
 
-/** Reads again, without hiding what is shown, whenever `readCount` changes. */
-export function useReadAgain({ reload }: Read<unknown>, readCount: number) {
-  const read = useRef(readCount);
+/** Reads again, without hiding what is shown, whenever `refreshCount` changes. */
+export function useReadAgain({ reload }: Read<unknown>, refreshCount: number) {
+  const read = useRef(refreshCount);
   useEffect(() => {
-    if (read.current !== readCount) void reload({ quiet: true });
-    read.current = readCount;
-  }, [readCount]);
+    if (read.current !== refreshCount) void reload({ quiet: true });
+    read.current = refreshCount;
+  }, [refreshCount]);
 }

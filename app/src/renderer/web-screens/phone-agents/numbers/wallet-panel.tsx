@@ -32,7 +32,7 @@ interface Props {
   /** A sentence about a payment that goes on in the browser, or from which the owner has come back. */
   notice: string;
   /** The history is read again whenever this changes. */
-  readCount: number;
+  refreshCount: number;
   /** Reads the wallet again. */
   onChanged(): Promise<unknown>;
   /** Called when the payment page has opened in the browser. */
@@ -40,7 +40,7 @@ interface Props {
 }
 
 /** The call balance: how much there is, how to add to it, and its history. */
-export function WalletPanel({ wallet, hasFailed, notice, readCount, onChanged, onCheckout }: Props) {
+export function WalletPanel({ wallet, hasFailed, notice, refreshCount, onChanged, onCheckout }: Props) {
   const speech = useI18n();
   const { say } = speech;
   const acts = useOneAction((failure) => walletErrorText(failure, speech));
@@ -53,7 +53,7 @@ export function WalletPanel({ wallet, hasFailed, notice, readCount, onChanged, o
   }));
   const { value: fields, mergeRecord } = copy;
 
-  useReadAgain(history, readCount);
+  useReadAgain(history, refreshCount);
 
   const settings = wallet?.auto_recharge;
   const saved = settings ? `${settings.threshold_cents}/${settings.amount_cents}` : '';
@@ -155,7 +155,7 @@ export function WalletPanel({ wallet, hasFailed, notice, readCount, onChanged, o
       return say('Auto top-up is off. The card stays saved.');
     }, 'off');
 
-  const isOpen = wallet?.enabled === true;
+  const mayCall = wallet?.enabled === true;
   const canSaveCard = !!settings?.available && !settings.card;
   return (
     <div className="vn-panel">
@@ -180,7 +180,7 @@ export function WalletPanel({ wallet, hasFailed, notice, readCount, onChanged, o
             />
             <StatTile label={say('Used so far')} displayValue={formatUsdCents(wallet.lifetime_spent_cents)} />
           </div>
-          {!isOpen && (
+          {!mayCall && (
             <p className="voice-warning">
               {say('Phone calls are not open for this account yet, so balance cannot be added right now.')}
             </p>
@@ -199,7 +199,7 @@ export function WalletPanel({ wallet, hasFailed, notice, readCount, onChanged, o
             </p>
             <div className="ns-row">
               {wallet.packs_usd.map((usd) => (
-                <button key={usd} type="button" disabled={!!running || !isOpen} onClick={() => buyPack(usd)}>
+                <button key={usd} type="button" disabled={!!running || !mayCall} onClick={() => buyPack(usd)}>
                   {payment.isOpening(`pack ${usd}`) ? say('Opening…') : say('Add ${0}', [usd])}
                 </button>
               ))}
@@ -209,7 +209,7 @@ export function WalletPanel({ wallet, hasFailed, notice, readCount, onChanged, o
                 <input
                   type="checkbox"
                   checked={savesCard}
-                  disabled={!!running || !isOpen}
+                  disabled={!!running || !mayCall}
                   onChange={({ target }) => setSavesCard(target.checked)}
                 />
                 {say('Save the card with this payment and turn on auto top-up with the settings below')}
@@ -218,7 +218,7 @@ export function WalletPanel({ wallet, hasFailed, notice, readCount, onChanged, o
           </section>
           <TopUpSection
             settings={settings}
-            isOpen={isOpen}
+            mayCall={mayCall}
             running={running}
             isTurningOff={acts.isStopping()}
             problem={problem}

@@ -80,8 +80,8 @@ export function RequestsPanel() {
           rows.length ? (
             <Table
               label={t('requests')}
-              keepsPlaces
-              buttonsSay={['who', 'request', 'dates']}
+              hasSteadyRows
+              buttonNameColumns={['who', 'request', 'dates']}
               rows={rows}
               rowKey={({ type, id }) => `${type}-${id}`}
               columns={[

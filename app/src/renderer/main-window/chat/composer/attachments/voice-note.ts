@@ -84,7 +84,7 @@ async function record(here: () => boolean): Promise<Blob | undefined> {
 function writer(here: () => boolean) {
   const [{ agentId }, own, edit] = [place, qv2OfOpenBusiness(), editLater()];
   const notice = `voice ${crypto.randomUUID()}`;
-  const work: UnsavedWork = { name: () => t('voice_note'), waits: true };
+  const work: UnsavedWork = { name: () => t('voice_note'), outlivesScreens: true };
 
   return async function write(sound: Blob): Promise<void> {
     holdWork(work);

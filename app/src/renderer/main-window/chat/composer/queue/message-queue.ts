@@ -53,7 +53,7 @@ const endings: Record<string, Hold> = {
   ...{ cancelled: 'stopped', stopped: 'stopped', failed: 'failed', error: 'failed', blocked: 'failed' },
   ...{ awaiting_approval: 'asked', awaiting_user_input: 'asked', pending: 'asked' },
 };
-const holds: (() => boolean)[] = [];
+const waitConditions: (() => boolean)[] = [];
 /** Conversations whose run the owner is stopping in this window. Messages queued after that begin the next run. */
 const stoppedHere = new Set<string>();
 /** Conversations whose run can't be followed any more, so its end won't be reported. */
@@ -76,18 +76,18 @@ export function startMessageQueue() {
 
   onStopAsked(() => {
     stoppedHere.add(keyOf(openPlaceKeys()));
-    hold(openPlaceKeys(), 'stopped');
+    holdForOwner(openPlaceKeys(), 'stopped');
   });
   qv2.onRunSettled(hearEnd);
   onUnsent(({ agentId, conversation, isTriedAgain }) => {
     const place = { agentId, conversationId: conversation };
-    if (!isTriedAgain) return hold(place, 'unsent');
+    if (!isTriedAgain) return holdForOwner(place, 'unsent');
     holdMessages(place, ({ held }) => (held === 'unsent' ? undefined : held));
     paintQueue();
   });
-  onOutdated(() => lost.splice(0).forEach((place) => void goOn(place)));
+  onOutdated(() => lost.splice(0).forEach((place) => void continueQueue(place)));
   whenOpened.fill('waitingMessages', (answer) => {
-    if (answer && !answer.active_run) void goOn(openPlaceKeys());
+    if (answer && !answer.active_run) void continueQueue(openPlaceKeys());
   });
 }
 
@@ -95,13 +95,13 @@ export function startMessageQueue() {
 export function resumeQueues() {
   for (const place of queuePlaces()) {
     holdMessages(place, ({ held, at }) => held ?? (Date.now() - at > oldAfterMs ? 'old' : undefined));
-    void goOn(place);
+    void continueQueue(place);
   }
 }
 
 /** Registers `waits`. While it returns true, for example since a question is open, no queued message is sent. */
 export function holdQueueWhile(waits: () => boolean) {
-  holds.push(waits);
+  waitConditions.push(waits);
 }
 
 /** Whether earlier messages are queued in the conversation: a new message has to wait behind them. */
@@ -119,12 +119,12 @@ function queueNote(writtenIn: DraftPlace, text: string, business: string): boole
     sayAside(() => t('composer_queued'));
   }
   // continues the queue if the run may have ended before the note was queued: its end is reported only once
-  if (!here || !state.run.busy) void goOn(writtenIn);
+  if (!here || !state.run.busy) void continueQueue(writtenIn);
   return true;
 }
 
 /** Makes the queued messages wait for the owner. Messages that already wait for another reason keep that reason. */
-function hold(place: DraftPlace, why: Hold) {
+function holdForOwner(place: DraftPlace, why: Hold) {
   holdMessages(place, ({ held }) => held ?? why);
   if (isOpen(place.agentId, place.conversationId)) paintQueue();
 }
@@ -133,9 +133,9 @@ function hearEnd(settled: RunSettled) {
   const { kind, terminal_type = '', active_run } = settled;
   if (kind === 'lost') return void lost.push(settled);
   const wasStoppedHere = stoppedHere.delete(keyOf(settled));
-  if (kind === 'paused') return hold(settled, terminal_type === 'run_blocked' ? 'failed' : 'asked');
-  if (/failed|error/.test(terminal_type)) return hold(settled, 'failed');
-  if (terminal_type === 'run_cancelled' && !wasStoppedHere) return hold(settled, 'stopped');
+  if (kind === 'paused') return holdForOwner(settled, terminal_type === 'run_blocked' ? 'failed' : 'asked');
+  if (/failed|error/.test(terminal_type)) return holdForOwner(settled, 'failed');
+  if (terminal_type === 'run_cancelled' && !wasStoppedHere) return holdForOwner(settled, 'stopped');
   if (!active_run) releaseAnswered(settled);
 }
 
@@ -156,13 +156,13 @@ function releaseSoon(place: DraftPlace) {
 }
 
 const asksOwner = ({ agentId, conversationId }: DraftPlace) =>
-  isOpen(agentId, conversationId) && holds.some((waits) => waits());
+  isOpen(agentId, conversationId) && waitConditions.some((waits) => waits());
 
 function release(place: DraftPlace) {
   const isHere = isOpen(place.agentId, place.conversationId);
   // the agent is busy; when its turn ends, the next message is released
   if ((isHere && state.run.busy) || isBusyWith(place.agentId, place.conversationId)) return;
-  if (asksOwner(place)) return hold(place, 'asked');
+  if (asksOwner(place)) return holdForOwner(place, 'asked');
   const next = readQueue(place).findIndex(waitsForItsTurn);
   if (next >= 0) void sendQueued(place, next);
   else if (isHere) paintQueue();
@@ -184,19 +184,19 @@ async function sendQueued(place: DraftPlace, index: number) {
 /** Another page or device has started a run, which refused the message. The message waits until that run has ended. */
 function waitForEnd(place: DraftPlace, id: string) {
   holdMessages(place, (one) => (one.id === id ? undefined : one.held));
-  void goOn(place);
+  void continueQueue(place);
 }
 
 const callsOf = ({ business }: WaitingMessage) => qv2In(business || businesses.selected);
 
 /** Sends the next queued message if the run has ended unnoticed. Asks the platform whether and how it ended. */
-async function goOn(place: DraftPlace) {
+async function continueQueue(place: DraftPlace) {
   const next = readQueue(place).find(waitsForItsTurn);
   const { agentId, conversationId } = place;
   if (!next || !conversationId || isBegun(conversationId)) return;
   // the agent is busy; when its turn ends, the next message is released
   if (isBusyWith(agentId, conversationId)) return;
-  if (asksOwner(place)) return hold(place, 'asked');
+  if (asksOwner(place)) return holdForOwner(place, 'asked');
   const calls = callsOf(next);
   try {
     // drops the message from the queue if it had arrived just before the app was killed
@@ -212,10 +212,10 @@ async function goOn(place: DraftPlace) {
     );
     const why = endings[last?.status ?? ''];
     if (!why || (why === 'stopped' && stoppedHere.has(keyOf(place)))) releaseAnswered(place);
-    else hold(place, why);
+    else holdForOwner(place, why);
   } catch (failure) {
     console.error('Nobody could say whether a queued message may leave', failure);
-    hold(place, 'unsent');
+    holdForOwner(place, 'unsent');
   }
 }
 
@@ -255,9 +255,9 @@ function paintQueue() {
   if (!queue.length) return bar.replaceChildren();
   const list = el('ol');
   list.append(...queue.map((one) => drawMessage(one, stored.indexOf(one))));
-  const held = queue.find((one) => one.held)?.held;
+  const whyHeld = queue.find((one) => one.held)?.held;
   const title = el('p', 'composer-queue-title', () =>
-    tf(held ? reasons[held] : 'composer_queue_title', { count: queue.length }),
+    tf(whyHeld ? reasons[whyHeld] : 'composer_queue_title', { count: queue.length }),
   );
   bar.replaceChildren(title, list);
 }
