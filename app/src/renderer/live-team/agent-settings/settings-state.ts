@@ -9,6 +9,7 @@ import { t } from '../words/words.ts';
 
 export type SettingsTab = 'info' | 'tasks' | 'conn';
 
+/** The agent settings that are open. */
 export const AGS = {
   /** Id of the agent; empty while the settings are closed. */
   id: '',

@@ -35,6 +35,7 @@ interface Target {
 /** After the press that ends linking, its click or context menu comes within this many milliseconds. */
 const LATE_CLICK_MS = 400;
 
+/** The line that the owner is drawing, from the card of the agent `id`. */
 const LK = {
   on: false,
   id: '',

@@ -6,6 +6,7 @@ import { S } from '../live-model/store.ts';
 import { convLocal } from '../page/environment.ts';
 import { onTheWay } from '../writing/submit.ts';
 
+/** The conversation that the panel shows. */
 export const RS = {
   /** Id of the panel's agent; empty while the panel is closed. */
   agentId: '',

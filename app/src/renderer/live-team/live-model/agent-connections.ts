@@ -14,6 +14,7 @@ interface Connection {
 
 const LASTS = 5 * 60_000;
 
+/** The connections of each agent, as last read. */
 export const CONN = {
   by: new Map<string, Connection[]>(),
   /** When the connections were last read; 0 before the first time. */

@@ -74,6 +74,7 @@ export interface MissionDelegation {
   /** Id of the agent whose card shows the work; empty if the work gets a card of its own, as a sub-agent's does. */
   targetId: string;
   key: string;
+  /** True if the work has a card of its own, for a sub-agent. */
   eph: boolean;
   gone: boolean;
   doneAt: number;

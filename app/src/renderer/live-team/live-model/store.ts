@@ -19,6 +19,7 @@ export interface Overlay {
   until?: number;
 }
 
+/** All that this page knows about the team and its work. */
 export const S = {
   /** All agents in the platform's order, including the agent manager. */
   agents: [] as Agent[],

@@ -31,6 +31,7 @@ const KEPT = 30 * 24 * 3600_000;
 const CHECKED_EVERY = 120_000;
 const MOST_AT_ONCE = 3;
 
+/** The unread answers. */
 export const UNR = {
   list: new Map<string, Unread>(),
   seen: new Map<string, ReadMark>(),

@@ -4,6 +4,7 @@ import { S, type NodeKey } from '../live-model/store.ts';
 
 export interface MapNode {
   key: NodeKey;
+  /** `eph`: a sub-agent. `fold`: the idle agents in one card. `foldx`: the button that folds them again. */
   kind: 'owner' | 'agent' | 'eph' | 'fold' | 'foldx';
   id: string;
   /** Current position (`x`, `y`) and target position (`tx`, `ty`). */
@@ -23,6 +24,7 @@ export interface MapNode {
   last: Record<string, string>;
   compact: boolean;
   leaving: boolean;
+  /** True if the agent doesn't fit the filter, and shows only because of its work or of agents below it. */
   ctx: boolean;
   /** Ids of the idle agents that the fold button shows or hides. */
   ids: string[];
@@ -34,7 +36,7 @@ export interface MapNode {
 export const NODES = new Map<NodeKey, MapNode>();
 export const agentOfNode = ({ id }: MapNode): Agent | undefined => S.byId.get(id);
 
-/** `canvas`: a plane that can be moved and zoomed. `scroll`: a list, for narrow windows. */
+/** The map's view. `canvas`: a plane that can be moved and zoomed. `scroll`: a list, for narrow windows. */
 export const V = {
   mode: 'canvas' as 'canvas' | 'scroll',
   s: 1,

@@ -38,6 +38,7 @@ export const atStart = {
   problem: '',
 };
 
+/** What the dialog shows at the moment. */
 export const NA = { ...atStart };
 export const sheet = makeSheet('new-agent', 'new-agent', { isBusy: () => NA.busy });
 

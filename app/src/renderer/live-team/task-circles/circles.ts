@@ -50,6 +50,7 @@ const SWITCH = 'agentsLive.orbit';
 export const MOST_CIRCLES = 24;
 export const OVER: readonly string[] = ['done', 'failed', 'blocked', 'cancelled'];
 
+/** Whether the owner has the circles shown. */
 export const ORB = { on: storedChoice(SWITCH) === '1' };
 export const circles = new Map<string, Circle>();
 

@@ -37,6 +37,7 @@ export interface WallCard {
   last: Record<string, string>;
 }
 
+/** The state of the team view. */
 export const TW = {
   on: false,
   zoom: usualStep as number,
