@@ -44,7 +44,7 @@ export function makeWatch() {
   const watched = new Map<string, string[]>();
   const told = new Set<string>();
   return {
-    /** From now on searches everything that arrives for these secrets, in every spelling. */
+    /** From now on searches all that arrives for the beginnings of these secrets, also URL-encoded. */
     watchFor(secrets: string[]) {
       for (const secret of secrets) {
         const start = secret.slice(0, ENOUGH);

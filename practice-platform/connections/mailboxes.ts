@@ -1,4 +1,4 @@
-// Mailboxes that agents read, connected with an app password. Google's sign-in is handled like any other.
+// Mailboxes that agents read, connected with an app password. `connections.ts` has the sign-in at Google.
 import { asText, Refusal, type Routes } from '../server/routes.ts';
 import { isWrong, type Connections } from './connections.ts';
 import type { Accounts } from '../accounts/accounts.ts';

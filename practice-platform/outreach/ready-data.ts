@@ -203,7 +203,7 @@ function addConsent(audience: Audience, contact: Contact, at: number, created: n
   });
 }
 
-/** Events for the campaigns sent since the contact joined. */
+/** Adds the event of joining, and those of up to three campaigns sent since. */
 function addActivity(audience: Audience, contact: Contact, at: number, created: number, past: Campaign[]) {
   const { id, email } = contact;
   addEvent(audience, id, { kind: 'joined', at: created, title: 'Added to your audience' });

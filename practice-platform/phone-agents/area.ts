@@ -45,7 +45,7 @@ export function open(ground: Ground) {
       return calls.begin({ owner, profile: found(profiles, profile), direction: 'inbound', from, to, caller })
         .done;
     },
-    /** How long a lead waits before its second delivery. The wait doubles before each further one. */
+    /** Sets how long a lead waits before its second delivery. Each further wait is longer by the same time. */
     retryAfter: leadWebhooksOf(ground).retryAfter,
   };
 

@@ -83,7 +83,7 @@ export function freeNumbers(country: string, type: string, contains: string): st
   );
 }
 
-/** Price of calls to a number of this type. Some exact rates aren't available, so an upper limit is used. */
+/** Price of calls to a number of this type. For Britain an upper limit, as if the exact rate were unknown. */
 export const incomingRate = (country: string, type: string) => ({
   rate_cents_per_minute: type === 'toll_free' ? 4 : 1,
   route_source: country === 'GB' ? 'reference' : 'exact',

@@ -92,7 +92,7 @@ export function openDeliveries(mostAttempts = MAX_ATTEMPTS) {
       void keepTrying(delivery, receiver, message ?? JSON.stringify({ ...event, data }), isWanted);
       return delivery;
     },
-    /** How long to wait before the second attempt. The wait doubles before each further one. */
+    /** Sets the wait before the second attempt. Each further wait is longer by the same time. */
     retryAfter: (ms: number) => void (firstRetryMs = ms),
     end: () => ended.abort(),
   };

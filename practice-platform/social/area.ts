@@ -147,7 +147,7 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
       learning--;
       learnFrom(hub, item, comment);
     });
-    // the next version comes by itself only where errands also do: when a person uses the platform, not in tests
+    // a video's next version comes by itself only where errands end by themselves: not in tests
     if (errands.endThemselvesAfter() === undefined || item.kind !== 'video') return;
     later(PRODUCING_MS, () => item.comments.some(({ status }) => status === 'open') && produce(hub, item));
   }

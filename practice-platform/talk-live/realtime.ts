@@ -152,7 +152,7 @@ export function realtimeService(server: Server, { accountOf }: Accounts) {
     const sdp = bytes.toString();
     const key = headers.authorization?.replace('Bearer ', '') ?? '';
     const reply = (body: string) => ({ status: 201, headers: { 'content-type': 'application/sdp' }, body });
-    // an offer without sound needs no key, and gets an empty answer
+    // an offer without sound gets an empty answer; its key is neither checked nor used up
     if (key && !sdp.includes('m=audio')) return reply('v=0\r\ns=practice\r\n');
     const session = keys.get(key);
     keys.delete(key);

@@ -64,7 +64,8 @@ test('a refusal keeps the label, a double click makes one key, and an answer wit
   platform.answer(CREATE, { body: {}, times: 1 });
   await press(app, 'Generate Key');
   await app.text('#embed-host form [role=alert]').toContain('didn’t arrive');
-  await expect.poll(() => platform.requests(LIST)).toHaveLength(3); // the refusal made the app read the list again
+  // the app has read the list at the start, after the refusal, and after the answer without a key
+  await expect.poll(() => platform.requests(LIST)).toHaveLength(3);
   expect(platform.requests(CREATE).map(({ body }) => body)).toEqual([{ label: 'Till' }, { label: 'Till' }]);
 
   platform.answer(REVOKE, { status: 403 });

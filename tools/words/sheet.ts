@@ -115,7 +115,7 @@ export function takeBack(root: string, selector: string, language: string, given
   return { bad, added, changed };
 }
 
-/** Adds typography that a translator can't see, such as curly apostrophes. Only for the window's texts. */
+/** Replaces escapes such as "\n" and, in the window's texts, adds typography such as curly apostrophes. */
 function inItsForm(language: string, english: string, written: string, ofWindow: boolean): string {
   let text = written
     .trim()

@@ -26,7 +26,10 @@ export const seenFilesAt = (paths: readonly string[]): Promise<SeenFile[]> =>
     }),
   );
 
-/** Lists which of the files that the request names now (`places`) have another content than in `before`. */
+/**
+ * Lists the files of `before` that have changed since. `places` are the files that the request names now: those that
+ * `before` lacks count as changed too, if they exist.
+ */
 export async function changesSince(
   before: readonly SeenFile[],
   places: readonly string[] = [],

@@ -113,7 +113,7 @@ export const RULES: Record<RiskId, Partial<Record<Finding['severity'], Shape[]>>
       anywhere(/\b(cmdkey\s+\/list|mimikatz|sekurlsa|ntds\.dit|(vaultcmd|lsass|Get-Credential)\b)/),
       anywhere(/\breg(\.exe)?\s+save\s+hk(lm|ey_local_machine)\\(sam|security|system)/),
       onOneLine(/\bnetsh\s+wlan\s+show\s+profile/, /key\s*=\s*clear/),
-      // this app's own session file
+      // this app's own session and settings
       anywhere(/session\.bin\b/),
       onOneLine(/zevovozo[- ]?desktop[\\/]/, /(session|config)\./),
     ],

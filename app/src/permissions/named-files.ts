@@ -75,7 +75,7 @@ export function placesNamedIn(command: string, cwd: string): string[] {
   ];
   const run = scriptTargets(command);
   const names = [...new Set(words.flatMap((word) => [word, ...word.split(SEPARATORS)]))].filter(
-    // leaves out log files, since programs change them all the time
+    // leaves out log files that the command doesn't run, since programs change them all the time
     (name) => name && (!name.endsWith('.log') || run.includes(name)),
   );
   const withParts =

@@ -215,7 +215,10 @@ function accepted(id: string, { conversation, run_id, followup_run_id }: Fields)
   write();
 }
 
-/** The answer to a message, even after a restart. Undefined if it didn't arrive. Fails if refused or unknown. */
+/**
+ * The answer to a message, even after a restart. Undefined if the message never arrived, or was refused a while ago.
+ * Fails if the message was refused just now, or if nobody can tell.
+ */
 export async function endOfMessage(id: string): Promise<Fields | undefined> {
   const here = leaving.get(id);
   if (here) return here.answer;

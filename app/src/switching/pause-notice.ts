@@ -18,7 +18,7 @@ const notices: Partial<Record<CaptureFailureWord, PauseNotice>> = {
   sw_disk_full: 'full',
 };
 
-/** The notice for a pause. Undefined if the owner has closed the application's window: the main window says so then. */
+/** The notice for a pause. Undefined if the owner has paused the capture, or sees in the main window why it paused. */
 export function pauseNotice(pause_reason: string, last_error?: string): PauseNotice | undefined {
   const failure = pauseFailure({ status: 'paused', pause_reason, last_error });
   return failure ? (notices[captureFailureWord(failure)] ?? 'failed') : undefined;

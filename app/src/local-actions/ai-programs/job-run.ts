@@ -101,7 +101,7 @@ function programOf(id: string): Program {
   throw new Error(`no AI agent "${id}" on this computer. ${others}`);
 }
 
-/** Refuses a value that begins with "-": as an option it could give the program more rights than were approved. */
+/** Accepts only plain names: an option such as "--x" could give the program more rights than were approved. */
 function argumentOf({ payload }: OutboxAction, field: 'model' | 'session_id'): string {
   const value = textOrJson(payload[field]);
   if (!value || /^[a-z0-9][\w.:/@[\]-]*$/i.test(value)) return value;

@@ -82,7 +82,7 @@ export function endWork(id: string) {
   storeChoice(keyOf(id), null);
 }
 
-/** Whether the text could be stored. If not, the owner is asked before the window closes. */
+/** Stores the text, and returns whether that worked. If not, the owner is asked before the window closes. */
 function isWritten(key: string, text: string) {
   try {
     storeWithRoomMade(key, text);

@@ -52,7 +52,7 @@ export function buildToolbar({ openPalette }: { openPalette(): void }) {
   const views = new Map<string, HTMLElement>(
     offeredViews().map((name: ViewName) => [name, choice(tKey(`v_${name}`), () => setView(name))]),
   );
-  /** Focuses the current view's button when the page opens, so that Tab starts from a visible place. */
+  /** Focuses the current view's button if nothing has the focus, so that Tab starts from a visible place. */
   function begin() {
     if (document.hasFocus() && document.activeElement === document.body)
       views.get(shownView() ?? '')?.focus({ preventScroll: true });

@@ -80,7 +80,7 @@ async function buildTeam() {
     }
   });
   if (isUnknown) {
-    // the platform may still be building the team, and another press must not create a second team
+    // the platform may still be building the team; clearing the choice keeps the button from building a second one
     NA.teamKey = '';
     watchAgents();
     schedAgents(5000);

@@ -15,7 +15,7 @@ const isWord = (key: string): key is AvatarWord => Object.hasOwn(english, key);
 /** The text for a key that ends in one of the platform's codes; empty if there is none. */
 export const word = (key: string) => (isWord(key) ? t(key) : '');
 
-/** The code with which the platform refused. If the platform lists several errors, the code is "validation_error". */
+/** The code with which the platform refused, or "validation_error" if it sent a list of errors instead of a code. */
 export function codeOf(failure: unknown): string {
   const { message } = readFailure(failure);
   return / -> (400|422)$/.test(message) ? 'validation_error' : message;

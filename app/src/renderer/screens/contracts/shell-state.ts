@@ -55,7 +55,7 @@ export function startState() {
     /** The signing links, by contract and recipient: contracts of a template share recipient ids. Never stored. */
     shareLinks: new Map<string, string>(),
     sendConfirm: false,
-    /** Whether the owner has opened or closed a section. The keys begin with the id of its contract or template. */
+    /** True for sections that the owner opened, false for closed ones. Keys begin with a contract or template id. */
     folds: new Map<string, boolean>(),
     /** The shown file of each contract, and how many of its pages are shown. */
     viewed: new Map<string, { chosen: string; pages: number }>(),

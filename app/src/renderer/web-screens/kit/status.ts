@@ -21,8 +21,8 @@ const STATUS_ALIASES: Record<string, string> = {
 };
 
 /**
- * The color of each status, by the platform's names, not those in `STATUS_ALIASES`. All other statuses are gray. Colors
- * that depend on more than a status are in `outreach/inbox/` and `outreach/consent/`.
+ * The color of each status, under the name that the platform sends: `STATUS_ALIASES` is only for labels. All other
+ * statuses are gray. Colors that depend on more than a status are in `outreach/inbox/` and `outreach/consent/`.
  */
 const tones = {
   /** For contacts, messages, campaigns, templates and workflows. */

@@ -17,7 +17,7 @@ const accounts = groupNumbersByAccount(
   ['one', 'two'].map((id) => readWhatsAppNumber({ phone_number_id: `of-${id}`, waba_id: id })),
 );
 
-/** A stand-in for WhatsApp with two business accounts. The call that `fails` names gets no answer. */
+/** A stand-in for WhatsApp with two business accounts. The call that `play.fails` names gets no answer. */
 function whatsApp(held: Record<string, object> = {}) {
   const templates = new Map<string, MessageTemplate>(
     Object.entries(held).map(([number, one]) => [

@@ -13,7 +13,7 @@ export interface RunState {
 export interface RunMessage {
   role: 'user' | 'assistant';
   content: string;
-  /** What the caller asked for, if the agent saved it with this answer. */
+  /** Set if the agent saved the caller's request with this answer. */
   receipt?: { id: string };
 }
 

@@ -233,7 +233,7 @@ function showSignIn(shown: Shown, attempt: OAuthAttempt) {
   });
 }
 
-/** The account that the owner has just signed in to, never another account. */
+/** The account that the owner has just signed in to. If the attempt doesn't name it, the only one that is offered. */
 function accountProvenBy({ instance_id }: OAuthAttempt, { available_instances: offered }: ActionRequestView) {
   if (instance_id) return offered.find(({ id }) => id === instance_id)?.id;
   return offered.length === 1 ? offered[0]?.id : undefined;

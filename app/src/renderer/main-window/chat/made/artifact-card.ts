@@ -66,7 +66,7 @@ function preview(artifact: Artifact) {
   return box;
 }
 
-/** Shows the artifact's picture. Until it has loaded, or if its address isn't allowed, the icon stays. */
+/** Shows the artifact's picture, or why it can't be loaded. Until then, and for a forbidden address, the icon stays. */
 async function showPicture(box: HTMLElement, { url, origin }: Artifact) {
   const sayWhyNot = (status: MediaResult['status']) => showInFrame(box, notShownNote(box, status));
   const picture = el('img');

@@ -57,7 +57,10 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
     return { built, continues: goesOnAt >= 0 };
   }
 
-  /** The index in `newest` from which the list replaces the rows; -1 if they have no message in common. */
+  /**
+   * Returns the index in `newest` from which the list replaces the rows. If the list and the rows have no message in
+   * common, drops the older rows and returns -1.
+   */
   function takeUp(list: ChatMessage[]) {
     const ids = messages().map(idOf);
     const listed = new Set(list.map(idOf));

@@ -54,7 +54,7 @@ function deviceText(): string {
   return known.revoked ? `${name} · ${t('device_revoked_title')}` : name;
 }
 
-/** The version of the app; empty until the build was read. */
+/** The app's version, build and protocol for the settings; empty until they were read. */
 export function versionText(): string {
   if (!build) return '';
   const { version, build_sha, protocol_version } = build;

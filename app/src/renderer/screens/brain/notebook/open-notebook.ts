@@ -86,7 +86,7 @@ export function openNotebookState(brain: Brain, notebook: NotebookLink) {
     const isWanted = begin();
     const { sources, overview } = book.data;
     try {
-      // without counts, the overview can't tell when a source is done
+      // for many sources, first reads only the overview; without counts it can't tell when a source is done
       const tells = overview?.processing_count !== undefined && sources.length > MOST_READ_WHOLE;
       if (tells && isEqual(await routes.readOverview(notebook.id), overview)) return;
       const answer = await routes.readNotebook(notebook.id);

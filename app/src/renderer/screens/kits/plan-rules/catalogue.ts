@@ -2,7 +2,7 @@
 import { asList, asRecord, asText } from '../../host/index.ts';
 import type { PlanWord } from './words.ts';
 
-/** A figure of a plan. Null where the platform sets no limit. */
+/** A figure of a plan. Null where the platform sets no limit, undefined where it sends no figure. */
 export type Figure = number | null | undefined;
 
 interface PlanDiscount {

@@ -117,7 +117,7 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
     return structuredClone({ delivery_mode, profile, consents });
   };
 
-  /** Call this before a save, which sends everything: merges in others' changes. False if the owner cancels. */
+  /** Call this before a save, which sends everything: merges in others' changes. False if cancelled or not loaded. */
   async function isWhole(): Promise<boolean> {
     if (!copy) return false;
     const value = await mergeBeforeSave(copy, {

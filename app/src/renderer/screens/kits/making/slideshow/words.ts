@@ -7,7 +7,7 @@ import english from './words/en.json';
 export const words = wordTable(english, (language) => import(`./words/${language}.json`), makingWords);
 export const { t } = words;
 
-/** The type of word keys that are built from an id in `vocabulary.ts`. */
+/** A key of these texts. Keys that are built from an id, as in `vocabulary.ts`, are cast to this type. */
 export type WordKeyOf = keyof typeof english;
 
 /** The sentence for a failed call that costs credits. A call without an answer may have been carried out. */
