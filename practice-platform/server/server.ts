@@ -177,10 +177,13 @@ export async function startServer(port: number) {
     takeAnew();
   }
 
-  // During an outage the port stays open, so that no other program can take it.
-  server.on('connection', (socket) => outages.size && socket.resetAndDestroy());
-  server.on('request', receive);
+  // During an outage the port stays open, so that no other program can take it. Each request is cut off only when it
+  // has arrived: a reset while the client still connects would sometimes count as "never sent".
+  server.on('request', (request, response) =>
+    outages.size ? request.socket.resetAndDestroy() : receive(request, response),
+  );
   server.on('upgrade', (request, connection, head) => {
+    if (outages.size) return void connection.destroy();
     const take = socketPaths.get(request.url?.split('?', 1)[0] ?? '');
     if (!take) return void connection.destroy();
     connection.on('close', holdLine(connection));

@@ -37,6 +37,7 @@ export function draftTitle({ text, files }: Draft): string {
 export function withFiles(before: readonly File[], picked: readonly File[]): File[] {
   const isVideo = (file: File) => mediaKind(file) === 'video';
   if (!picked.length) return [...before];
-  if (picked.some(isVideo)) return [picked[0]!];
+  const video = picked.find(isVideo);
+  if (video) return [video];
   return [...before.filter((file) => !isVideo(file)), ...picked].slice(0, MOST_FILES);
 }

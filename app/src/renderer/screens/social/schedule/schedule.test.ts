@@ -13,7 +13,7 @@ const [one, two, three, film] = ['1.jpg', '2.jpg', '3.jpg', 'film.mp4'].map(file
 test('what is written and picked makes a kind of post, a title, or a refusal', () => {
   expect([[], [one], [one, two], [film]].map(draftKind)).toEqual(['text', 'image', 'carousel', 'video']);
   expect(withFiles([film], [one, two])).toEqual([one, two]);
-  expect(withFiles([one], [film, two])).toEqual([film]);
+  expect(withFiles([one], [two, film])).toEqual([film]);
   expect(withFiles(Array(19).fill(one), [two, three])).toHaveLength(20);
   const titles = [
     { text: ' First\nsecond', files: [] },
