@@ -20,7 +20,7 @@ export async function savePictures(folder: string, names: string[], languages: s
   const pictures = [];
   const scenes = await allScenes();
   const wanted = scenes.filter(({ name }) => !names.length || names.some((part) => name.includes(part)));
-  /** The app of the last scene. The next scene uses it too, since starting the app takes longer than the pictures. */
+  /** The last scene's app, which the next one uses unless it needs `signedOut` or `env`: starting an app is slow. */
   let resting: PracticeApp | undefined;
   for (const scene of wanted) {
     const { signedOut, env } = scene;

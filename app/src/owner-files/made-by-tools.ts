@@ -24,7 +24,7 @@ const TOOLS_FOLDERS: ToolsFolder[] = [
   },
 ];
 
-/** Whether a tool can make a folder again. That a repository ignores it proves nothing: passwords are ignored too. */
+/** Whether a tool can make a folder again. Being ignored by a repository isn't enough: passwords are ignored too. */
 export function madeByTools(name: string, beside: readonly string[]): 'yes' | 'if ignored' | 'no' {
   const row = TOOLS_FOLDERS.find(
     (each) => each.names.test(name) && beside.some((file) => each.beside.test(file)),

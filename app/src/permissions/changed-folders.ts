@@ -35,7 +35,7 @@ const NAMES_PLACE =
   /^(-[CdOot]|--(chdir|cwd|dir|directory|git-dir|out-?(dir|file|put)?|prefix|project|target-directory|work-tree))(=|$)/;
 /** Words that may stand between "timeout" or "env" and the program that it starts. */
 const OF_WRAPPER = /^(-|\d+[smhd]?$|\w+=)/;
-/** A variable, or the output of another command: "$(dirname ../shop/a)". */
+/** A variable other than HOME, or the output of another command: "$(dirname ../shop/a)". */
 const VARIABLE = /\$(\(|\{?(?!HOME\b)\w)/;
 const WORKING_FOLDER = /^\$(PWD|\{PWD\})(?=[\\/])/;
 /** Options by which an interpreter gets its code: "python -c", "node -e", "python - <<END". */

@@ -123,7 +123,7 @@ function withWordBefore({ words, input, output }: Command): Placed[] {
 const isWholeLine = ({ text }: Word, index: number, words: Word[]) =>
   holdsLine(text) && /^-\w*c$/.test(words[index - 1]?.text ?? '');
 
-/** Whether the word is run: as the script of a shell or interpreter, or as a program that is called by its path. */
+/** Whether the word is run as a script, or by its path as a program that isn't in a folder of the system. */
 function isRun(word: string, before: string): boolean {
   if (before !== '.' && runsScripts(before)) return true;
   return (

@@ -63,7 +63,10 @@ export function onlyReads(words: Word[]): boolean {
   return isHarmless && words.every((word, index) => !index || isKnown(word));
 }
 
-/** The full paths of all files that may change what a command does: it may run or read them. Empty if it only reads. */
+/**
+ * The full paths of the files that a command may run or read: if one of them changes, the command may do something
+ * else. Empty for a command that is known to change nothing.
+ */
 export function placesNamedIn(command: string, cwd: string): string[] {
   const commands = commandsIn(command.slice(0, READ_BY_WORDS));
   const isLong = command.length > READ_BY_WORDS;

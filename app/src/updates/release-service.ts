@@ -110,7 +110,7 @@ async function request(path: string, { signal, timeoutMs }: RequestLimits) {
   try {
     return await fetch(apiBase() + path, { redirect: 'error', signal: own.signal });
   } catch (failure) {
-    // the failure's cause is clearer than "fetch failed", which sounds like a lost connection
+    // a refused redirect is named only by the cause: "fetch failed" would sound like a lost connection
     const { cause } = asFields(failure);
     throw /redirect/.test(messageOf(cause)) ? cause : failure;
   } finally {

@@ -97,7 +97,7 @@ export function ownerStop(id: string): boolean {
   return true;
 }
 
-/** Waits for output or for the job's end. After the end it also waits for the job's uploads. */
+/** Waits up to `seconds` for the job's end, and then for its uploads. A short wait also ends at new output. */
 export async function waitFor(job: Job, seconds: number) {
   const { changed, output, signal } = job;
   const before = output.written();

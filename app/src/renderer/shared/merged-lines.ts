@@ -36,6 +36,6 @@ export function mergedLines(base: string, mine: string, theirs: string): string 
   ].join('\n');
 }
 
-/** The lines of `text` that differ from `base`. */
+/** The lines of `text` from the first to the last one that differs from `base`. */
 export const changedLines = (base: string, text: string): string =>
   changeIn(base.split('\n'), text.split('\n')).lines.join('\n');

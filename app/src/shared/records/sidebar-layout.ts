@@ -140,7 +140,7 @@ export function newSectionId(layout: SidebarLayout): string {
   return id === 'sec_' || sectionOf(layout, id) ? newSectionId(layout) : id;
 }
 
-/** Adds a section, whose name is `word` and the first free number. */
+/** Adds a section, whose name is `word` and a free number. Does nothing if there are too many, or one with this id. */
 export function addSection(layout: SidebarLayout, id: string, word: string) {
   if (!hasRoomForSection(layout) || sectionOf(layout, id)) return;
   let number = layout.sections.length + 1;

@@ -67,7 +67,7 @@ export const isSecretKey = (key: string) => SIGNS_IN.test(key) || isSecretName(k
 const OTHER_MARK =
   /^(?:(?!.*(?:api|auth|access|csrf|refresh|session))(?:[a-z]+-)*token|(?:(?:tests?|status|state|result|check|badge|label|icon|text|is|has)-)?pass)$/i;
 export const isSecretMark = (name: string) => isSecretName(name) && !OTHER_MARK.test(name);
-/** Whether a name stands for a key or a secret. Values with such a name are hidden if they look random. */
+/** Whether a name stands for a key or a secret, so that a value beside it is hidden if the value looks random. */
 export const isKeyName = (name: string) => CALLED_KEY.test(splitJoined(name)) || isSecretName(name);
 
 /** A password that itself contains the word "password" or a similar one, such as "Password2024!". */
@@ -75,7 +75,7 @@ const CONTAINS_NAME = /^\S*(?:\p{L}\d{2}|[\p{L}\d][!@#$%^&+])\S*$/u;
 /** Whether a value isn't a secret but the name of one, as in { label: "SMTP password" }. */
 export const isNameAlone = (text: string) => isSecretKey(text) && !CONTAINS_NAME.test(text);
 
-/** Whether a text may be a secret's value: not dots, nor words that only say whether there is one. */
+/** Whether a text may be a secret's value, not just a few letters, dots, a secret's name or a word such as "none". */
 export const isValue = (text: string) =>
   text.trim().length > 3 &&
   !/^(?:[\s•●∙·*.…_–—-]+|none|null|true|false|empty|unset|not set)$/i.test(text.trim()) &&
@@ -84,6 +84,6 @@ export const isValue = (text: string) =>
 /** Whether a secret is unusual enough to be hidden in every text. "sunshine" isn't: the word may appear elsewhere. */
 export const isDistinctive = (value: string) =>
   value.length > 5 &&
-  !/\s|^\w+:\/\/|^\/|^[^@]+@[^@]+\.\p{L}+$/u.test(value) && // not a path or an address
+  !/\s|^\w+:\/\/|^\/|^[^@]+@[^@]+\.\p{L}+$/u.test(value) && // one word, and not a path or an address
   !/^[\d.,:/%-]*[.,:/%-][\d.,:/%-]*$/.test(value) && // not a sum, a date or a time
   /\d|\p{L}[^\p{L}]+\p{L}|\p{Ll}\p{Lu}/u.test(value);

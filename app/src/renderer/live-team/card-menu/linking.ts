@@ -180,7 +180,7 @@ function lkUp(event: PointerEvent) {
   const under = document.elementFromPoint(event.clientX, event.clientY);
   const target = targetAt(under);
   if (target) lkDrop(target);
-  else if (!under || !cardOf(LK.id)?.contains(under)) stopByHand(); // released on the agent's own card: linking goes on
+  else if (!under || !cardOf(LK.id)?.contains(under)) stopByHand(); // unless released on the card that is being linked
 }
 
 /** Keeps the click that ends linking from opening the agent under the pointer. Doesn't stop clicks made by scripts. */

@@ -23,9 +23,9 @@ import { isGliding, TW, wall, WALL_K, wallPlane, wallSaveFree, type Shape } from
 
 /** Tells that all cards have been repainted. */
 export const wallPainted = listeners();
-/** Tells that the zoom or the places of cards have changed. */
+/** Tells that the zoom or the arrangement of the cards has changed. */
 export const wallMoved = listeners();
-/** Tells that cards have moved, perhaps by one step of a glide. */
+/** Tells that cards have moved: zoomed, arranged anew, moved by hand, or gliding on by one step. */
 export const cardsMoved = listeners();
 /** Tells that the cards are arranged in another shape, or that other shapes can be chosen now. */
 export const shapesChanged = listeners();

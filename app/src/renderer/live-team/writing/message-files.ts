@@ -64,7 +64,7 @@ export function attAdd(agentId: string, added: Iterable<unknown>, caption = '') 
     if (file.size > LARGEST) Object.assign(record, { busy: false, bad: t('att_big') });
     else {
       const before = readingsOf(agentId);
-      // the app gets every file at once, and reads the files of an agent one after the other by itself
+      // the app gets each file immediately and queues it itself; without the app, a file waits here for earlier ones
       const reading = isHandedOver()
         ? Promise.all([before, attRead(agentId, record, file, caption)])
         : before.then(() => (isThere(agentId, record) ? attRead(agentId, record, file, caption) : undefined));

@@ -79,7 +79,10 @@ export function toggleGroup(selected: string[], { scopes }: Group, mode: Mode): 
   return fitting([...own, ...scopes], mode);
 }
 
-/** Keeps the selected scopes that the new mode allows. If none is left, selects all that it allows. */
+/**
+ * Keeps the selected scopes that the new mode allows, or selects all that it allows if none is left. If all defaults
+ * for one app were selected, selects the defaults for the account instead.
+ */
 export function switchMode(selected: string[], next: Mode): string[] {
   if (next === 'account' && DEFAULT_APP.every((scope) => selected.includes(scope)))
     return [...DEFAULT_ACCOUNT];

@@ -45,7 +45,7 @@ export function cloudCopy({ write, read, snapshot, onStatus }: CopyDoor) {
     onStatus();
   }
 
-  /** Writes the work, unless nothing has changed or the owner must first choose between two versions. */
+  /** Writes the work if it has changed, but not before it is loaded or while the owner must choose between versions. */
   function flush(): Promise<void> {
     clearTimeout(timer);
     if (writing || !isReady || status === 'conflict') return writing ?? Promise.resolve();

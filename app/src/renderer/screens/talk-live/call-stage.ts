@@ -94,7 +94,7 @@ export function callStage({ ctx, part, call, builds, relay, choices }: Parts) {
   function paintTranscript() {
     const lines = call.transcript();
     transcript.hidden = !lines.length;
-    // rows are only updated or added, so that a text being read or selected stays in place
+    // keeps the rows that are there, so that a text being read or selected stays in place
     while (transcript.childElementCount > lines.length) transcript.lastElementChild?.remove();
     for (const [at, { role, text }] of lines.entries()) {
       const row = transcript.children[at] ?? transcript.appendChild(h('p', { dir: 'auto' }));

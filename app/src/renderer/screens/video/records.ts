@@ -31,7 +31,7 @@ export interface Model {
   /** The resolutions to choose from. Undefined if the model offers all. */
   resolutions?: string[];
   resolutionDefault: string;
-  /** The only lengths that the model makes. Undefined if the model makes any length. */
+  /** The only lengths that the model makes. Undefined if it makes any length from `least` to `most`. */
   durations?: number[];
   least?: number;
   most?: number;

@@ -228,7 +228,7 @@ export function newVoice({ ctx, create, hearRefused, isCreating }: Studio) {
   if (waiting) void take(waiting);
   void opened.closed.then(() => {
     stopHearing();
-    // a recording that is being sent is kept, because it may be refused
+    // drops the recording, unless it is being sent and so may still be refused
     if (!ctx.host.signal.aborted && !isCreating()) keepSample(ctx.host);
     leave();
   });

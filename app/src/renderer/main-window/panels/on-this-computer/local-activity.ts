@@ -133,6 +133,6 @@ function filterTabs(onChosen: () => unknown): HTMLElement {
   return tabs;
 }
 
-/** Leaves out the actions that start and end a control session: the session has log entries of its own for both. */
+/** Leaves out actions that have started or ended a control session, which has log entries of its own for both. */
 const isNews = ({ type, kind, status }: ListedActivity) =>
   type !== 'action' || status !== 'completed' || !['control_session', 'control_end'].includes(kind);

@@ -126,7 +126,7 @@ export function runSkillForm(skill: Skill, opener: HTMLElement) {
   return { form, follow };
 }
 
-/** The choice of an agent, initially the open one; none for the manager, which can't run skills. */
+/** The choice of an agent: at first the open one, else the first; none for the manager, which can't run skills. */
 function agentPicker() {
   const agents = state.roster.agents.map(({ agent }) => agent);
   const chosen = place.agentId ? agents.find(({ id }) => id === place.agentId) : agents[0];

@@ -1,4 +1,4 @@
-// Finds sources about the same things: those that share at least two longer words.
+// Finds pairs of sources that are about the same things: they share at least two words of four or more letters.
 
 const MOST_SOURCES = 18;
 const FEWEST_SHARED = 2;

@@ -109,7 +109,7 @@ export function formatRefusal(
 export const firstFormat = (all: Catalog | undefined, network: string, kind: string) =>
   FORMATS.find((format) => !formatRefusal(all, network, format, kind));
 
-/** Whether a network takes this kind of content. A network that isn't in the catalog takes nothing. */
+/** Whether a network takes this kind of content: never if the catalog lacks the network, always without a catalog. */
 export const networkAllows = (all: Catalog | undefined, network: string, kind: string) =>
   !all || (!!limitsOf(all, network) && !!firstFormat(all, network, kind));
 

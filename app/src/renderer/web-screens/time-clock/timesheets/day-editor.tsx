@@ -96,7 +96,7 @@ export function DayEditor({ employee: { employee_id }, day, onClose, onChanged }
     const report = await timeClock.report(day.date.slice(0, 7), employee_id);
     return report.employees[0]?.days.find(({ date }) => date === day.date);
   }
-  /** Whether the owner sees the current hours. Others may have changed them, and they decide what is paid. */
+  /** Whether the owner sees the current hours, which decide what is paid: somebody else may have changed them. */
   async function isDayShown() {
     let fresh: DayRow | undefined;
     return isAsShown({

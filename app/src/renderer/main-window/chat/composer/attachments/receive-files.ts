@@ -26,7 +26,7 @@ export function pickFiles() {
   box().focus();
 }
 
-/** Whether the composer takes files at `target`: only while the chat shows, and not near another drop zone. */
+/** Whether the composer takes files at `target`: in an agent's chat without a dialog, not near another drop zone. */
 const takesFilesAt = (target: EventTarget | null) =>
   place.agentId !== '' && isChatShown() && !isDialogOpen() && !isNearDropZone(target);
 

@@ -105,7 +105,7 @@ const CARDS: Record<string, WordKeyOf> = {
 /** The title of the form's section that contains a field. */
 export const cardOf = (field: string) => t(CARDS[field] ?? 'cr_gr_au_s1');
 
-/** What the owner would lose if the form were replaced. Changed notes don't count: they are saved one by one. */
+/** The settings and the new note as text, to find unsaved work. Changes to saved notes are looked for separately. */
 export const writtenIn = (draft: Draft) => JSON.stringify([requestOf(draft), draft.note]);
 
 /** The part of `writtenIn` that is replaced by loading a slideshow's settings. */
