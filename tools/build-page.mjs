@@ -155,7 +155,7 @@ const lateModules = (grounds) => ({
   },
 });
 
-/** Bundles styles that only late code imports into that code, which adds them to the page before it runs. */
+/** Turns each style sheet that only late code imports into a script that adds it to the page before that code runs. */
 const lateSheets = (isLate, { target, logLevel }) => ({
   name: 'late sheets',
   setup(build) {

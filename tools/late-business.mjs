@@ -1,4 +1,5 @@
-// Finds code that looks up the open business itself, or after a wait, when another one may be open.
+// Finds code that looks up which business is open instead of being told, or that does so only after a wait, when
+// another one may be open.
 import ts from 'typescript';
 
 const isLoop = (node) => ts.isIterationStatement(node, false);

@@ -58,7 +58,7 @@ export function open({ server, accounts, shared }: Ground) {
       proposals: [],
     };
     if (!tender.title) throw new Refusal(422, 'A tender needs a title.');
-    // with a day's grace, because of time zones: the owner's today may be yesterday here
+    // `Date.parse` gives the beginning of the last day in UTC; in the owner's time zone that day may end later
     if (tender.deadline && Date.parse(tender.deadline) < Date.now() - 48 * 3600_000)
       throw new Refusal(422, 'The deadline has already passed.');
     tenders.unshift(tender);

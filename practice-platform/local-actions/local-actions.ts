@@ -11,7 +11,6 @@ interface Device {
   supportedKinds: unknown[];
 }
 
-/** The fields of an action; only `kind` is required. */
 interface LocalAction {
   id: string;
   kind: string;

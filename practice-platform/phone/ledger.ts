@@ -59,7 +59,7 @@ export function openLedger(movements: Movement[] = [], isDeclined = () => false)
     }
   }
 
-  /** Charges the saved payment card once if the balance is below its threshold or doesn't cover `needed`. */
+  /** If automatic top-up is on, charges the saved card once the balance is below the threshold or below `needed`. */
   function fill(needed = 0) {
     const { enabled, threshold_cents, amount_cents } = topUp;
     if (!enabled || !card || (balance() >= threshold_cents && balance() >= needed)) return;

@@ -16,7 +16,7 @@ const keys = Array.from({ length: 247 }, (_, at) => 9 + at).filter((key) => !loc
 const isOurs = (combination: string) =>
   /^(ctrl\+25|(ctrl\+)?super\+25|alt\+(super\+)?70|ctrl\+shift\+65|(.*\+)?72)$/.test(combination);
 
-/** The window's shortcuts, also from a foreign page: with Ctrl or Super, with Shift too, with Alt, and F1. */
+/** The keys of the window's shortcuts, also from a foreign page: with Ctrl or Super, with Shift too, and with Alt. */
 const windowsKeys = {
   command: [10, 11, 45, 46, 51, 57, 59, 61, 87, 88, 106],
   shifted: [28, 41, 45, 59, 61, 106],
@@ -28,7 +28,7 @@ function isWindows(held: readonly string[], key: number) {
     ...['shift', 'alt'].map((name) => held.includes(name)),
   ];
   if (command) return !alt && windowsKeys[shift ? 'shifted' : 'command'].includes(key);
-  return !shift && (alt ? windowsKeys.alt.includes(key) : key === 67);
+  return !shift && (alt ? windowsKeys.alt.includes(key) : key === 67); // 67 is F1
 }
 
 /** With Ctrl or Super these keys change the text size. */

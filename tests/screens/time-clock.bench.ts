@@ -14,7 +14,7 @@ export async function measure(): Promise<Figure[]> {
   const { page, platform } = app;
   try {
     await app.mainView();
-    // opens the time clock again and again in an ordinary business, while the platform doesn't answer
+    // shows the time clock once, then leaves it and comes back again and again while the platform doesn't answer
     await openScreen(app, 'timeclock', '/time-clock/employees');
     await page.locator(ROWS).first().waitFor();
     const answerAgain = platform.answer('* /api/time-clock/{rest*}', { never: true });

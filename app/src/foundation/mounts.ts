@@ -129,7 +129,7 @@ function mountTable(pid: string): string {
   try {
     return readFileSync(`/proc/${pid}/mountinfo`, 'utf8');
   } catch {
-    return ''; // only Linux has this table
+    return ''; // only Linux has this table, and only while the process runs
   }
 }
 

@@ -243,6 +243,7 @@ export function hasLeft(folder: string, changed: string[], seen: ProgramsSeen): 
 /**
  * The most bytes that a single program has saved since `before`, among those that use the folder or watch one of the
  * `changed` files, such as a client that synchronises it. Infinite in network folders, where other computers save too.
+ * Always 0 except on Linux.
  */
 export async function savedBeside(folder: string, changed: string[], before: WrittenSoFar): Promise<number> {
   if (process.platform !== 'linux') return 0;

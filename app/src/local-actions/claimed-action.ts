@@ -168,8 +168,9 @@ async function claimAction(
 }
 
 /**
- * Sends the claim; undefined if the platform doesn't answer. Goes on when the action service stops: an aborted claim
- * might still succeed, and the agent would wait for a report that never comes.
+ * Sends the claim. Returns {} if the platform refuses for good, and undefined if nobody knows whether the claim has
+ * succeeded. Goes on when the action service stops: an aborted claim might still succeed, and the agent would wait for
+ * a report that never comes.
  */
 async function askForClaim(id: string, device_id: string): Promise<ClaimAnswer | undefined> {
   try {

@@ -139,7 +139,7 @@ export function startOutboxLoop({ device, handle, sleep = plainSleep }: LoopPart
     if (wasExpired) raise('session:restored', {});
   }
 
-  /** Leaves out actions that run or are in the journal: claiming one of them again could repeat its effect. */
+  /** Leaves out actions that run, or that the journal lists as claimed: another claim could repeat their effect. */
   function unseenOf(listed: (OutboxAction | Reclaimed)[]) {
     const begun = entries().filter(({ state }) => state !== 'claiming');
     const seen = new Set([...inflight.keys(), ...begun.map(({ id }) => id)]);

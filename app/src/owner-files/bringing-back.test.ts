@@ -163,7 +163,7 @@ test.skipIf(process.platform !== 'linux')(
   'a file name that is not valid UTF-8 survives a copy, bringing it back and a restore',
   async () => {
     const { folder } = await makePlace();
-    // the bytes of the Hebrew word "invoice" in archives from old Windows computers
+    // four Hebrew letters, as in archives from old Windows computers
     run(folder, `n=$(printf '\\367\\371\\341\\345'); mkdir $n; echo old > $n/$n; ln -s $n $n/link`);
     const { path } = await openCopy(talk);
     const everything = (place: string) =>

@@ -225,7 +225,10 @@ export async function putBack(
   };
 }
 
-/** Takes a new restore point, to undo this restore. Needed even for an undo: the owner may have worked since. */
+/**
+ * Takes a new restore point, to undo this restore. Needed even for an undo: the owner may have worked since. Undefined
+ * if the folder couldn't be saved.
+ */
 async function takeUndoPoint({ point, folder }: Restorable): Promise<Checkpoint | undefined> {
   const reason = `undo restore of ${point.id}`;
   const taken = await takePoint({ folder, reason, runId: `restore_${point.id}`, ownerId: point.owner_id });

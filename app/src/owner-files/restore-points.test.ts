@@ -110,7 +110,7 @@ test.skipIf(process.platform !== 'linux')(
   'file names that are not valid UTF-8 come back byte by byte',
   async () => {
     const { folder, take, restore } = await setUp({ plain: 'plain' });
-    // names as in unpacked archives: "invoice" in code pages of Windows and DOS, and a name that is partly valid UTF-8
+    // as in unpacked archives: Hebrew letters in code pages of Windows and DOS, and a name that is partly valid UTF-8
     const names = ['f7f9e1e5f0e9fa', '879986809899', 'd7a7f9'].map((hex) => Buffer.from(hex, 'hex'));
     const below = (...parts: Buffer[]) =>
       Buffer.concat([Buffer.from(folder), ...parts.flatMap((part) => [Buffer.from('/'), part])]);

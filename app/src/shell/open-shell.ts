@@ -199,7 +199,7 @@ export function openShell(options: ShellOptions) {
       const tellGone = (reason: string, exitCode: number) => {
         if (!isStopping) emit('process-gone', { type: 'page', reason, exitCode, address: page.address });
       };
-      // only for own pages, since the addresses of foreign ones don't belong in the crash log
+      // a foreign page's crash isn't reported, since its address doesn't belong in the crash log; a window's crash is
       if (window.isOwn) page.on('gone', tellGone);
       window.on('gone', tellGone);
       window.on('closed', () => void windows.splice(windows.indexOf(window), 1));

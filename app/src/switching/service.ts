@@ -201,7 +201,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
     await engine.load();
   }
 
-  /** Pauses the crawl for a reason that the owner can't see, and notifies the owner. */
+  /** Pauses the crawl for a reason that the owner can't see, and notifies the owner if the crawl was running. */
   async function interruptUnseen(reason: string) {
     const wasRunning = crawl()?.status === 'running';
     await interrupt(reason);

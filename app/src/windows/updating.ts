@@ -63,7 +63,7 @@ async function takeOpenWay(): Promise<AnswerOf<'update:now'>> {
   return { ok: true, installing: true };
 }
 
-/** Restarts the app with its window visible. */
+/** Restarts the app with its window visible, unless the disk has too little room for the new version. */
 function relaunchIntoUpdate() {
   const [loader, version] = [activeLoader(), storedState().current?.version];
   if (loader && version && !canStart(loader.updates_root, version))

@@ -3,7 +3,7 @@ import { mainWindow } from './main-window.ts';
 
 const HEARD_WITHIN_MS = 3000;
 
-/** A question to the owner, one at a time. `otherwise` is the result if the page doesn't answer or is closed. */
+/** A question to the owner, one at a time. `otherwise` is the result if the page doesn't react, ends or is reloaded. */
 export function windowQuestion<Answer extends string>(otherwise: Answer) {
   let hear: (answer: 'heard' | Answer) => void = () => {};
   return {
@@ -11,7 +11,7 @@ export function windowQuestion<Answer extends string>(otherwise: Answer) {
     ask(tell: () => void): Promise<Answer> {
       return new Promise((resolve) => {
         const silent = setTimeout(resolve, HEARD_WITHIN_MS, otherwise);
-        // the question ends when the page is reloaded, since the new page doesn't show it
+        // the question ends when the page's process ends or the page is reloaded, since a new page doesn't show it
         const stops = (['gone', 'loaded'] as const).map((event) =>
           mainWindow()?.page.on(event, () => end(otherwise)),
         );

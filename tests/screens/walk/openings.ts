@@ -9,7 +9,10 @@ const acts =
 /** The most controls that are tried in one view. */
 const MOST = 8;
 
-/** `met` names the controls pressed before. `look` checks what is open; `back` returns to the view. */
+/**
+ * Opens and closes what the view's controls open, and returns the faults. Leaves out the controls in `met`, which were
+ * pressed before. `look` checks what is open; `back` returns to the view.
+ */
 export async function walkOpenings(
   page: Page,
   { met, look, back }: { met: Set<string>; look(): Promise<string[]>; back(): Promise<unknown> },

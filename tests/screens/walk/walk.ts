@@ -239,6 +239,6 @@ const isStream = ({ what }: Started) => /^\S*stream/.test(what);
 
 const pathOf = (call: string) => /"(\/api\/[^"?]*)/.exec(call)?.[1] ?? '';
 
-/** Whether a call only reads. Reads may continue after the owner has left the screen. */
+/** Whether a call reads, or tells that the owner has left. Such calls may still run after the owner has left. */
 const isRead = ({ what }: Started) => what.includes('"GET"') || what.startsWith(LEAVE_IS_TOLD);
 const LEAVE_IS_TOLD = 'window:leave-visit';

@@ -84,8 +84,8 @@ export function visitPage(visit: Visit): Promise<{ report: PageReport; jpeg?: Bu
     // otherwise a frame in an HTML file could show a local server's page without the owner being asked
     if (isLocalAddress(address)) return !barrier || mayView(address);
     if (kind === 'page') return false;
-    // A barrier itself looks the host up when it sends the request. If `liesHere` did that first, the barrier wouldn't
-    // know of the request meanwhile, and might close before it.
+    // With a barrier, `liesHere` isn't used: while it looked up the host, the barrier could close and then refuse the
+    // request. The barrier itself refuses hosts on this computer or the local network when it sends the request.
     return barrier ? !isPrivateHost(hostname) : liesHere(address).then((isHere) => !isHere);
   }
 

@@ -83,7 +83,7 @@ export function startText({ command, args, env }: ServerDefinition): string {
     return runs >= 0 && index > runs && /^-/.test(before) && isSecret(before, arg) ? HIDDEN : arg;
   });
   const variables = Object.entries(env).map(([name, value]) => {
-    // the command line uses the variable, as in "cmd /c npx %BOOKS_TOKEN%"
+    // the value is shown if the command line uses the variable: "cmd /c npx %BOOKS_TOKEN%" runs the package it names
     const isNamed = args.some((arg) => arg.includes(name));
     return `${name}=${!isNamed && isSecret(name, value) ? HIDDEN : quoted(value)}`;
   });

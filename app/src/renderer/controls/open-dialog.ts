@@ -30,7 +30,7 @@ export interface DialogContent {
    * typed text is lost. Not called while the form is being sent: the owner then gets another question.
    */
   mayClose?(): boolean | Promise<boolean>;
-  /** Keeps unfinished input for the next opening, until `close` is called or the owner discards it. */
+  /** Brings unfinished input back at the next opening, unless the caller ran `close()` or the owner discarded it. */
   keeps?: Kept;
   /** Closes the dialog when the signal fires. */
   signal?: AbortSignal;

@@ -8,7 +8,10 @@ import { nearnessObserver } from './when-near.ts';
 
 /** About as many rows as a window shows. */
 export const USUAL_STEP = 20;
-/** How close a list's end must be to draw more rows. No margin on the other side: a list scrolled past mustn't grow. */
+/**
+ * How close the end of a list must be to the visible part to draw more rows. A list that grows down or up has no margin
+ * on the opposite side, since it mustn't grow once the owner has scrolled past it.
+ */
 const BELOW = '0px 300px 300px';
 const ABOVE = '300px 300px 0px';
 const BESIDE = '300px';

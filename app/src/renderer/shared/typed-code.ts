@@ -1,2 +1,2 @@
-/** Removes the spaces from a typed code, such as "123 456". */
+/** Removes the spaces from a code of digits, such as "123 456". Any other code only loses those around it. */
 export const typedCode = (text: string) => (/^[\d\s]+$/.test(text) ? text.replace(/\s/g, '') : text.trim());

@@ -23,7 +23,7 @@ export function makeClicks(calls: PageCalls, seal: Seal, { withHudHidden }: Read
 
   const move = (point: Point) => seal.command('Input.dispatchMouseEvent', { type: 'mouseMoved', ...point });
 
-  /** Moves the pointer to where the control should be. Returns whether the control is then visible. */
+  /** If the control is hidden, moves the pointer to where it should be. Returns whether the control is visible then. */
   async function reveal(swid: number | string, attribute: string, frameId?: number): Promise<boolean> {
     const placeAround = () => exec(page.swPlaceAround, [attribute, swid], frameId);
     const around = await placeAround();

@@ -110,7 +110,7 @@ export function makeSettling(
       : here.template === template && template in passwordPages;
   }
 
-  /** Throws if the page asks for a sign-in or reports an error, because such a page must not be captured. */
+  /** Throws if the page has led to another site, asks for a sign-in or reports an error: it must not be captured. */
   async function assertReady() {
     if (!isTrying && host.strayedTo()) throw new Error('source_redirect_out_of_scope');
     const signIns = await execAllFrames(page.swIsAuthenticationPage);

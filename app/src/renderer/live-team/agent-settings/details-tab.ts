@@ -96,7 +96,10 @@ function isChangedElsewhere(key: Field, now: Fields) {
   return typed !== undefined && before !== undefined && text !== before && text !== typed.trim();
 }
 
-/** Reads the agent again before saving. False if others have changed an edited field since the owner last saw it. */
+/**
+ * Reads the agent again before saving. False if others have changed an edited field since the owner last saw it, or if
+ * the owner has opened another agent's settings meanwhile.
+ */
 async function isAsSeen(): Promise<boolean> {
   const { id, full: seen } = AGS;
   const [answer] = await Promise.all([api(agentPath()), AGS.draft.has('manager') && readAgents()]);

@@ -204,7 +204,8 @@ let firstRun = (): HTMLElement => h('p', t('empty'));
 export const offerFirstRun = (invitation: typeof firstRun) => void (firstRun = invitation);
 
 function paintEmpty(matches: number) {
-  const showsWork = [...involvedSet()].some((id) => !S.hidden.has(id)); // agents at work are always shown
+  // agents at work are shown whatever the filter, except the agent manager, which has no card
+  const showsWork = [...involvedSet()].some((id) => !S.hidden.has(id));
   const state = isFiltering() && !matches && !showsWork ? 'no-match' : S.vis.length ? '' : 'first-run';
   const empty = $('empty');
   if ((empty.dataset.state ?? '') === state && !empty.hidden === (state !== '')) return;

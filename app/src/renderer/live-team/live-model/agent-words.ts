@@ -22,7 +22,7 @@ export function deptLabel({ meta }: Agent): string {
   return first && !isForeign ? first : str(meta.department);
 }
 
-/** An agent's name inside a sentence. */
+/** What a sentence calls an agent: "Agent manager", else its role, or its name if it has no role. */
 export const sayName = (agent: Agent) =>
   isManager(agent) ? t('mgr') : roleOf(agent) || shortName(agent.name);
 

@@ -19,7 +19,7 @@ import {
 
 const drawn = new Map<string, Drawn>();
 
-/** Places all circles. All measuring comes before the first write, so that the page is laid out only once. */
+/** Places all circles. Measures everything before it moves the first one, so that the page is laid out only once. */
 export function placeCircles() {
   const shown = isShown();
   if (layer.hidden === shown) layer.hidden = !shown;

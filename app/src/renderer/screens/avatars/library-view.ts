@@ -64,7 +64,7 @@ export function libraryView(library: Library, editor: Editor) {
     update() {
       trouble.update();
       count.textContent = formatNumber(memory.avatars.length);
-      // the list isn't read yet, so a count of 0 would be wrong
+      // until the list is read, a count of 0 would be wrong
       count.hidden = !memory.isKnown && !memory.avatars.length;
       repaint(list, content);
       if (memory.avatars.length) all.update();

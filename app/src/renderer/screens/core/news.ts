@@ -40,7 +40,7 @@ export const coreNews = () => ({
   decided: listeners<{ approval: Approval; yes: boolean; run: string }>(),
   /** The agents' faces have moved on the screen, or look different. */
   placed: listeners(),
-  /** The owner has said a request. `shown` is the exact wording for the log; a live conversation logs it by itself. */
+  /** The owner has spoken a request. The log shows it as `shown`; a live conversation (`isLive`) logs it by itself. */
   spoken: listeners<{ text: string; shown?: string; isLive?: boolean }>(),
   /** Whether the owner is being recorded, and so can't write. */
   recording: listeners<boolean>(),

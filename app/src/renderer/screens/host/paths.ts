@@ -45,7 +45,7 @@ const APP_SCREENS: [path: string, screen: ScreenName][] = [
 /** The paths of the website's start page, which the app's main window replaces. */
 const HOME = ['', '/dashboard', '/home'];
 
-/** `path` without its query and its last slash. */
+/** `path` without its query, its fragment and its last slash. */
 const bare = (path: string) => path.replace(/[?#].*/s, '').replace(/\/$/, '');
 
 /** Whether the screen draws this path itself. */

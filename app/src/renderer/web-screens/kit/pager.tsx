@@ -12,7 +12,7 @@ interface PagerProps {
   disabled?: boolean;
 }
 
-/** The last page that a list of this length has. */
+/** The number of the last page of a list with `count` rows, counted from 0. */
 export const lastPage = (count: number, size: number) => Math.max(0, Math.ceil(count / size) - 1);
 
 /** Says which rows are shown, with buttons to the other pages. Draws nothing for an empty list. */

@@ -110,7 +110,7 @@ export function hidePassingNotice() {
   if (!isWayBack) hideTurnNotice();
 }
 
-/** Hides the message and everything after it. Undefined if the platform refused. */
+/** Hides the message and everything after it. Undefined if the view is busy or the platform refused. */
 async function rewindTo(
   view: ChatView,
   { place, message }: Pick<MessageRow, 'place' | 'message'>,

@@ -165,7 +165,7 @@ function unreadNote(failure: unknown) {
   return note;
 }
 
-/** Moves the focus to the row when the focused element is removed, so that Tab continues from the row. */
+/** Call this when the row's focused element was removed. Focuses the row's first control, or else the row itself. */
 export function focusWithin(row: HTMLElement) {
   row.tabIndex = -1;
   (row.querySelector<HTMLElement>(':is(button, input):enabled') ?? row).focus();

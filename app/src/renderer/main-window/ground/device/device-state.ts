@@ -40,7 +40,7 @@ export async function refreshAppInfo(): Promise<void> {
   take({ id: info.device_id, name: info.device_name, revoked: info.device_revoked });
 }
 
-/** Authorizes this computer again. Throws an error with a sentence for the owner. */
+/** Authorizes this computer again. If the platform refuses, throws an error with a sentence for the owner. */
 export async function reauthorizeDevice(): Promise<void> {
   const answer = await qv2.reauthorizeDevice();
   if (!answer.ok) throw new Error(t('device_reauthorize_failed'));

@@ -99,8 +99,7 @@ export function startWorkspace() {
   $('btn-workspace-back').onclick = closeWorkspace;
   $('btn-workspace-refresh').onclick = refreshPanel;
   scrollFromTitle($('workspace-title'));
-  // a change may have got no answer, so the panel reads its data again; a panel without `refreshWith` stays as it is,
-  // because rebuilding would lose typed text
+  // only a panel that has called `refreshWith` reads its data again; rebuilding any other would lose typed text
   onOutdated(() => void refreshInPlace?.());
   onMainArea(() => view && mainArea() !== 'panel' && leave());
   // the panel belongs to the business that was left

@@ -35,7 +35,7 @@ const NOTHING: Draft = { text: '', files: [] };
 interface Ways {
   /** Called when something that is shown has changed. */
   changed(): void;
-  /** Opens the item's text or its slides. */
+  /** Opens the review of the item: "copy" is the tab with its texts, "comments" the usual tab, beside the slides. */
   edit(tab: 'copy' | 'comments'): void;
   /** Whether the preview still shows what will be published. */
   isAsSeen(): Promise<boolean>;

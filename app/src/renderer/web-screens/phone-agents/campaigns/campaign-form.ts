@@ -129,7 +129,7 @@ export const FIGURES = {
   budget_usd: { from: 0, to: 100_000, usual: 0 },
 } satisfies Record<string, Range>;
 
-/** Reads a typed figure. A budget that can't be read gives undefined, because 0 would lift the limit. */
+/** Reads a typed figure. An empty or negative budget is 0, which means no limit; an unreadable one is undefined. */
 export function readFigure(name: FigureName, text: string): number | undefined {
   if (name !== 'budget_usd') return readNumber(text) || FIGURES[name].usual;
   return /^\s*(-|$)/.test(text) ? 0 : readAmount(text);

@@ -39,7 +39,7 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
   const [refreshCount, setRefreshCount] = useState(0);
   /** How often the owner came back from a payment page. */
   const [returns, setReturns] = useState(0);
-  /** What had been paid and saved when the owner went to a payment page. Undefined once a change has arrived. */
+  /** The total paid and the saved card when the owner went to a payment page. Undefined once either has changed. */
   const sentWith = useRef<string>(undefined);
   const { lifetime_purchased_cents: paid, auto_recharge: topUp } = wallet.data ?? {};
   const arrived = JSON.stringify([paid, topUp?.card]);
