@@ -107,7 +107,7 @@ test('tasks pulled out of a card run side by side, keep their places, end with p
   await expect
     .poll(() => circle('Count slowly').getAttribute('class'), { timeout: 70_000 })
     .toContain('o-done');
-  await canvas.locator('.w-fold').click(); // folding a card hides its circles too
+  await canvas.locator('.w-fold').click(); // shows the idle agents; the circles of hidden ones are hidden too
   await circle('Poster').locator('.orb-btn-round').hover();
   await circle('Poster').getByRole('button', { name: 'Run it again' }).click();
   await expect.poll(() => canvas.locator('.orb').count()).toBe(4);

@@ -131,7 +131,7 @@ test('the roster comes back by itself, counts the work going on, and is searched
   await page.getByRole('button', { name: 'Running now · 2' }).click();
   await app.texts(names).toEqual(['Maya · Olive Street Bakery', 'Iris']);
 
-  // when no agent works any more, all agents are listed again, and the focus stays on its row
+  // when no agent works any more, all agents are listed again, and the focus stays on Iris’s row
   const managersRow = await rowOf(app, 'agent-maya').elementHandle();
   await rowOf(app, 'agent-iris').focus();
   const managerReads = platform.requests('POST /api/agents/manager').length;

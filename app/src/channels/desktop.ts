@@ -32,7 +32,7 @@ export function registerDesktopChannels() {
   });
 }
 
-/** A picture of the primary display. */
+/** A picture of the primary display; of the first display if there is none of the primary one. */
 async function captureScreen() {
   const { screens } = shell.desktop;
   const pictures = await screens.pictures({ maxWidth: 1920, maxHeight: 1200 });

@@ -83,7 +83,7 @@ export async function withFoldersOpen<Result>(
   }
 }
 
-/** Gives a folder's account all rights in it, unless it has `rights` already. The returned function undoes this. */
+/** If this account owns the folder but lacks `rights`, gives it all rights there. The returned function undoes this. */
 async function openFor(path: string, rights: number): Promise<() => Promise<void>> {
   const found = await lstat(path).catch(() => undefined);
   const isOwn = found?.isDirectory() && found.uid === process.getuid?.();

@@ -14,8 +14,8 @@ const LIMITS = { timeout: 60_000, maxBuffer: 64 * 1024 * 1024 };
 
 /** Fills the empty folder `tree` with the present commit of `folder`, on a new branch. */
 export async function addWorkingTree(folder: string, tree: string, branch: string) {
-  // the files are written in a second step: settings may apply to one branch only, so git can list all filters, which
-  // have to be switched off, only when the branch exists
+  // the files are written in a second step, without filters. Git lists all filters only once the branch exists, since
+  // settings may apply to a single branch
   await git(folder, ['worktree', 'add', '-q', '--no-checkout', '-b', branch, tree, 'HEAD']);
   const onlyHere = [`--git-dir=${join(tree, '.git')}`, `--work-tree=${tree}`];
   const settings = await git(tree, [...onlyHere, 'config', '--list', '--name-only', '-z']);

@@ -52,8 +52,8 @@ export async function shareAsBefore(path: string, before: Present) {
 }
 
 /**
- * Gives a file or folder the account, group, access list and mode that it had. `setMode` is for callers that have
- * changed the mode for a while.
+ * Gives a file or folder back the account, group, access list and mode that it had. `setMode` replaces `chmod` for a
+ * folder that has another mode during a restore and gets the saved one at its end.
  */
 export async function giveTo(
   path: string,

@@ -412,7 +412,7 @@ export async function copyWrittenAgain(
       turnBegan = performance.now();
     }
     const now = lstatSync(join(folder, rel), { throwIfNoEntry: false });
-    if (!now && !besideJournal(rel)) continue; // the file was deleted meanwhile, so its copy is the only one
+    if (!now && !besideJournal(rel)) continue; // a deleted file's copy stays, a journal's database is copied again
     if (now?.size !== size || !isSameTime(now, { mtimeMs })) written.add(besideJournal(rel) || rel);
   }
   const belongsTo = fileSetOf(saved.keys());

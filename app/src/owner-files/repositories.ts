@@ -241,7 +241,7 @@ async function whatIsBehind(repository: Repository): Promise<('commits' | 'check
 /** Whether git can read the commit that is checked out. If it can't, nobody can have worked in the repository. */
 async function isReadable(present: string): Promise<boolean> {
   const head = await headOf(present).catch(() => undefined);
-  if (!head?.commit) return Boolean(head); // nothing has been committed
+  if (!head?.commit) return Boolean(head); // without a commit, only HEAD itself can be unreadable
   return gitIn(present, ['cat-file', '-e', `${head.commit}^{tree}`]).then(
     () => true,
     () => false,

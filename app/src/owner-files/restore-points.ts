@@ -55,7 +55,7 @@ export function saveFolder(
   });
 }
 
-/** The files that a folder's restore point will lack before an action of the run. `folder` is a real path. */
+/** Files that can't be restored after the run's next action in `folder`, a real path. `isOther`: see `saveFolder`. */
 export async function uncoveredBy(
   folder: string,
   { run_id }: ActionOrigin,
@@ -108,7 +108,7 @@ async function planFor(target: Restorable): Promise<RestorePreview> {
   return { ok: true, id, folder, at, ...counts, total, files, ...(in_use && { in_use }), ...plan };
 }
 
-/** Takes a restore point for an undo, calls `begins`, then restores all saved files and removes new ones. */
+/** Takes a restore point for an undo, calls `begins`, then restores the folder. For `confirmed` see `putBack`. */
 export function restore(
   id: string,
   confirmed?: ConfirmedFile[],

@@ -35,7 +35,7 @@ const measure = `(() => {
   return document.body.innerText.trim().length + 200 * pictures.length;
 })()`;
 
-/** Takes the picture; null if the page is empty. Fails when `signal` is aborted. */
+/** Takes the picture; null if the page is empty or doesn't load, or can't be drawn. Fails when `signal` is aborted. */
 export async function takePicture(
   address: string,
   signal: AbortSignal,

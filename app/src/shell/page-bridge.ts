@@ -28,7 +28,7 @@ export function makePageBridge(exchange: Exchange, origin: string) {
     },
     connect(page: ShellPage, session: Session, mainFrame: string) {
       view = session;
-      // events are held back only from now on, since after a refused navigation the old document still needs them
+      // holds events back once a new document has come, not before: the old one needs them if a navigation is refused
       session.on('Page.frameNavigated', ({ frame }) => frame.parentId || (held ??= []));
       session.on('Page.loadEventFired', () => {
         const messages = held ?? [];

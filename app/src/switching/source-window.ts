@@ -111,7 +111,7 @@ export function makeSourceWindow(options: SourceWindowOptions) {
       await view.load(EMPTY);
     },
     seal: () => sealPage(source.view),
-    /** Opens a hidden second page, signed in too, which can only read from its first document on. */
+    /** Opens a second page, hidden but signed in. Even its first document can only read, never change anything. */
     async openBeside(): Promise<ShellView> {
       if (!open) throw new Error('source_window_closed');
       const view = open.window.addView({ ...pageOptions, muted: true });

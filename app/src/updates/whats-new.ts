@@ -13,7 +13,7 @@ export function openWhatsNew(existingProfile: boolean) {
 export function whatsNew(): VersionNotes | null {
   const { version, notes } = currentNotes();
   const { whats_new_seen, first_version } = storedState();
-  // no notes after the owner went back from a newer version to this one
+  // no notes that were seen already, nor after the owner went back from a newer version to this one
   if (!activeLoader() || whats_new_seen === version || isAboveRunning(whats_new_seen)) return null;
   const isFirstQuestion = !whats_new_seen && !first_version;
   if (isFirstQuestion) store({ first_version: version });

@@ -51,7 +51,7 @@ function createLauncher(): ShellWindow {
 
 export const registerLauncherKeys = () => shell.desktop.shortcuts.register(keys, toggleLauncher);
 
-/** Shows or hides the launcher. Called when the global shortcut is pressed. */
+/** The global shortcut: shows or hides the launcher, or the main window while nobody is signed in. */
 export function toggleLauncher() {
   if (!loadSessionSecret()) return toggleWindow();
   if (updateView().required) return showMain(); // the main window asks the owner to update

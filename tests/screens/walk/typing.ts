@@ -17,9 +17,7 @@ interface Typing {
   asksFirst?: 'and stays' | 'and goes';
   /** Leaves choices as they are, since each further tab would then ask whether to discard them. */
   onlyTypes?: boolean;
-  /**
-   * Whether leaving may end the app. If so, controls that make a record aren't pressed: it wouldn't be open afterwards.
-   */
+  /** Whether `leave` may end the app. Then no control that makes a record is pressed: a restart wouldn't reopen it. */
   ends?: boolean;
 }
 

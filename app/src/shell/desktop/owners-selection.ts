@@ -32,7 +32,7 @@ export async function keepSelection<Result>(
   return (await keeperOf(display)).during(browserWindow, act);
 }
 
-/** Also restores the selection whenever something is selected in this window, until `isOver` is aborted. */
+/** Brings back what was selected elsewhere whenever something is selected in this window, until `isOver` aborts. */
 export async function keepSelectionOut(display: Display, window: number, isOver: AbortSignal) {
   (await keeperOf(display)).watch(window, isOver);
 }
@@ -55,7 +55,7 @@ async function makeKeeper(display: Display) {
 
   X.on('event', (event) => {
     const isChange = event.name === 'SelectionNotify' && event.window === own && event.owner !== own;
-    if (isChange && watched.size) void noteChange().catch(() => {}); // the display is gone
+    if (isChange && watched.size) void noteChange().catch(() => {}); // fails if the display is gone
     if (event.name === 'SelectionNotify' && event.requestor === own) answered(event.property);
     if (event.name === 'SelectionRequest' && event.owner === own) give(event);
   });
@@ -141,7 +141,7 @@ async function makeKeeper(display: Display) {
     );
     void inTime(TURN_MS, over)
       .then(() => before && putBack(before, browserWindow))
-      .catch(() => {}) // the display is gone
+      .catch(() => {}) // fails if the display is gone
       .finally(done);
     return acting;
   }

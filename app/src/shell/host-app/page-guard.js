@@ -38,8 +38,8 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
   const others = /^(Tab|Page(Up|Down)|ContextMenu|Dead|Process|Compose|Cut|Copy|Paste|Undo|Redo)$/;
 
   /**
-   * Whether the browser may handle a key: only those that type, edit, move or close the window. Most others open menus,
-   * windows or tools of the browser, or reload the whole window.
+   * Whether the browser may handle a key: only keys to type, to edit, to move in the page, and to close the window.
+   * Most others open menus, windows or tools of the browser, or reload the whole window.
    */
   function isLeftToBrowser(event) {
     const { key, shiftKey, altKey } = event;

@@ -204,7 +204,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
   const timesAlike = (url: string) =>
     Math.min(...waysOf(url).map((way) => crawl.now.views?.alike?.[way] ?? 0));
 
-  /** An address's place in the queue: menus, pages without a query, pages with one, repetitions, failed pages. */
+  /** A page's place in the queue: new in a menu, without a query, with one, like a repeated or failed page, failed. */
   function groupOf(url: string): number {
     if (normalizeUrl(url).normalized in (crawl.now.failures ?? {})) return 4;
     if (kindOfPage(url) in (crawl.now.failedKinds ?? {})) return 3;

@@ -68,7 +68,7 @@ const IN_LINE = new RegExp(
   String.raw`((?:^|\n)[ \t]*[\w.[\]-]{0,80}${SECRET_NAME}[ \t]*=[ \t]*)(?![^\n]*(?:[;{}<>()"'\\]|&[\w.%[\]-]+=))[^\s][^\n]*`,
   'giu',
 );
-/** A field without quotes in code. More code may follow its name, so only numbers and values inside texts count. */
+/** A field without quotes in code. More code may follow its name, so only numbers and values as in "?key=…" count. */
 const BARE_FIELD_IN_CODE = new RegExp(String.raw`(${NAME})(?:(?=\d)|(?<=["'\x60?&][\w-]*=))${BARE}`, 'giu');
 /** The value in `define('DB_PASSWORD', '…')` and `setPassword('…')`, but no name, sentence or address. */
 const IN_PAIR = new RegExp(
@@ -274,7 +274,7 @@ const hide = (cell: unknown) => (isValue(textOf(cell)) ? REDACTED : cell);
 interface Place {
   /** Whether the data was made by the captured application, not by the crawler. */
   isForeign: boolean;
-  /** The value's key in the record around it, if that record names a secret. */
+  /** The value's key, if the record around it names a secret: "data" in {"name":"smtp_pass","data":{…}}. */
   below?: string;
 }
 

@@ -1,4 +1,4 @@
-// Opens the conversation panel, whose code is only loaded on the platform's site.
+// The live team's own conversation panel, for the platform's site. In the app, conversations open in the app's chat.
 import { late } from '../../shared/late.ts';
 import { isLayerOpen } from '../chrome/layers.ts';
 import { UNR } from '../live-model/unread.ts';

@@ -120,7 +120,7 @@ function stepOf(event: RunEvent): Step | undefined {
   return { ...step, text, detail: type === 'tool_started' ? detailOf(metadata.arg_detail) : '' };
 }
 
-/** Replaces ids of agents by their names. */
+/** The first of a tool's details, without its label, and with agents' names in place of their ids. */
 function detailOf(detail: unknown): string {
   const [first = ''] = str(detail).split(' · ');
   const named = first.replace(/^[a-z_]{1,24}\s*:\s*/i, '').replace(/\bagt_[a-z\d]+/gi, (id) => {

@@ -99,7 +99,7 @@ function bindMissions() {
     const circle = circleOf(mission);
     if (circle) remove(circle);
   });
-  // no notice when a task ends whose circle is in sight: the circle shows the end
+  // no notice of a completed task whose circle is in sight: the circle shows that the task is done
   ownTellers.push((mission) => {
     const circle = circleOf(mission);
     return mission.result?.state === 'completed' && circle !== undefined && isSeen(circle);

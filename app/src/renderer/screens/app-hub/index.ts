@@ -50,7 +50,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     },
   });
 
-  /** Reloads a tab when it is selected again, because other owners may have sent or chosen proposals meanwhile. */
+  /** Reloads the owner's tenders or proposals at each return to their tab: others may have sent or chosen proposals. */
   function onSelect({ id }: { id: string }) {
     if (!isNew && id !== 'browse') void lists.get(id)?.reload();
     isNew = false;

@@ -1,4 +1,4 @@
-// Controls the guard while a form is being filled, and returns the requests that it has held back.
+// Switches the guard of `fill-guard-hooks.ts` on and off, and returns the requests that it has held back.
 import { installedGuard, type FillGuard } from './fill-guard-hooks.ts';
 
 export function swFillGuardState(setActive?: boolean) {

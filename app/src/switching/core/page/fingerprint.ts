@@ -53,7 +53,7 @@ export function swFingerprint() {
     title: document.title,
     hash: hashString(`${entries.map((entry) => entry.join(':')).join('|')}#${document.title}`),
     visible: entries.length,
-    /** Hashes of the elements' texts, to find what is new, without elements' states and record ids in class names. */
+    /** A hash of each element's class and text, to find new elements. Leaves out states, and record ids in classes. */
     marks: entries.map(([mark]) => hashString(mark.replace(/^[^:]+/, (kind) => kind.replace(/\d+/g, '')))),
     /** The times that the page shows. Not in the hashes, because clocks change: the crawler compares them itself. */
     times,

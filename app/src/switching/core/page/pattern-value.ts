@@ -10,7 +10,7 @@ const MOST_STEPS = 200;
 const PIECE = /\\(?:u\{[^}]*\}|p\{[^}]*\}|.)|\[(?:\\.|[^\]\\])*\]|[^]/y;
 const QUANTIFIER = /(?:[*+?]|\{\d+(?:,\d*)?\})?\??/y;
 
-/** Makes the quantifier for the full occurrences of a piece, before the one within which an unfinished text ends. */
+/** The quantifier for the complete occurrences of a piece that can come before an unfinished last one. */
 function timesBefore(quantifier: string): string {
   if (/^(?:[*+]|\{\d+,\})/.test(quantifier)) return '*';
   const [, least, most = least] = /^\{(\d+)(?:,(\d+))?/.exec(quantifier) ?? [];

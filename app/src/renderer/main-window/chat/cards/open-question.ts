@@ -132,7 +132,7 @@ function draw(asked: Question) {
   if (!view.collapsed && !isOwnerOccupied()) card.box?.focus({ preventScroll: true });
 }
 
-/** True if the owner is typing in another field: a new question must not take the focus then. */
+/** True if the owner is busy in a dialog or another field: a new question must not take the focus then. */
 function isOwnerOccupied() {
   const focused = document.activeElement;
   const composer = $<HTMLTextAreaElement>('input');

@@ -1,4 +1,4 @@
-// The control for the text size. The main process stores the size and applies it to every window.
+// The control for the text size. The main process stores it and applies it to all pages in or beside this window.
 import { button, el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { localize } from '../../../words/bound-texts.ts';

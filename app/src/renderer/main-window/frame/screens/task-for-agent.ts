@@ -4,7 +4,7 @@ import { editBox, editLater } from '../../chat/composer/index.ts';
 import { destinations } from '../../ground/layout/index.ts';
 import { ensureChatAgent } from './agent-beside.ts';
 
-/** Starts a task in the composer with the name of the screen. Nothing is sent: the owner writes the rest. */
+/** Begins a task in the message box: names the screen and the place in it. The owner writes the rest and sends it. */
 export async function handEmbedTask(title: string, screen: MountedScreen | undefined) {
   if (!(await ensureChatAgent())) return void destinations.go('btn-new-agent');
   const edit = editLater();

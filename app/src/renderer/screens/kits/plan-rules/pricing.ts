@@ -61,7 +61,7 @@ export function pricing(data: Discounts, annual: boolean) {
 interface OfferFor {
   lang: string;
   annual: boolean;
-  /** The plan's `annualIntroSavings`. */
+  /** How many dollars the plan's offer saves in the first year. */
   annualSavings: number;
 }
 

@@ -59,7 +59,7 @@ export function connecting(ctx: ScreenContext, hub: Hub, changed: () => void) {
   const payment = paymentPage(ctx, 'account slots', {
     changed,
     opened() {
-      checkoutAt ??= Date.now(); // the payment was begun before this sheet was open
+      checkoutAt ??= Date.now(); // not set yet if the payment was begun before this sheet was open
       changed();
     },
     failed: (failure) => fail(failure),

@@ -8,7 +8,7 @@ const EDGE_OF_MONTH = 48;
 const EDGE_MS = { month: 900, others: 450 };
 const USUAL_STEP = 120;
 const WHEEL_PAUSE_MS = 300;
-/** The pixels by which a post held at the edge scrolls the calendar at a time. At the end, the dates change instead. */
+/** How many pixels a post at the edge scrolls the calendar at a time. If it can't scroll on, the dates change. */
 const SCROLL = 24;
 
 interface Ways {

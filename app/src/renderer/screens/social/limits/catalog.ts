@@ -8,7 +8,7 @@ import { named, t } from '../words.ts';
 export const FORMATS = ['post', 'story', 'reel'] as const;
 export type Format = (typeof FORMATS)[number];
 
-/** The limits for one kind of file in one format. A missing value sets no limit. */
+/** The limits for one kind of file in one format. An empty list and 0 set no limit. */
 export interface FileLimits {
   endings: string[];
   maxBytes: number;

@@ -102,7 +102,7 @@ interface FollowProps {
   box: { current: HTMLElement | null };
 }
 
-/** Moves the view to the active step, or shows the whole flow again when the canvas has changed its size. */
+/** Moves the view to the active step. If none is active, a new size of the canvas shows the whole flow again. */
 function FollowActive({ document, active, box }: FollowProps) {
   const view = useGraphView();
   const follow = useEffectEvent(() => {

@@ -14,7 +14,7 @@ const keyOf = (agentId: string) => `qv.composer.plan.${agentId}`;
 
 function read(agentId: string): Plans {
   const stored = storedChoice(keyOf(agentId));
-  if (!stored || stored === '1') return { usual: stored === '1', own: [] }; // the format of an earlier version
+  if (!stored || stored === '1') return { usual: stored === '1', own: [] }; // "1" is from an earlier version
   try {
     return JSON.parse(stored) as Plans;
   } catch {
