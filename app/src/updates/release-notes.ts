@@ -46,7 +46,7 @@ function notesOf(version: string, stored: unknown): CurrentNotes {
   return { version, notes: notesFrom(all, currentLang()), notes_by_language: all };
 }
 
-/** The notes by language; null if the file is missing or damaged. */
+/** The notes by language; null if there are none, as when the file is missing or damaged. */
 function byLanguage(stored: unknown): ReleaseNotes | null {
   const lists = Object.entries<unknown>(Object(stored)).flatMap(([code, lines]) =>
     Array.isArray(lines) ? [[code, lines.map((line) => cut(line, LONGEST_LINE))] as const] : [],

@@ -68,7 +68,7 @@ function giveBack(one: Unsent) {
   if (!bringBack()) say(one.why, 'bad');
 }
 
-/** Puts a failed message back into the empty field. Returns whether there was one. */
+/** If the field is empty, puts a failed message back into it. Returns whether it did. */
 export function bringBack(): boolean {
   const one = field().value ? undefined : unsent.shift();
   if (!one) return false;

@@ -26,7 +26,7 @@ export const keepLines = (text: string | undefined) =>
     .replace(/\n(?:\s*\n){2,}/g, '\n\n')
     .trim();
 
-/** The text on one line. Empty if the text names an internal tool. */
+/** The text on one line. Empty if a dot joins two of its words, as in the name of an internal tool. */
 export function readable(text: string | undefined) {
   const line = plain(text);
   return /[a-z_]+\.[a-z_]+/.test(line) ? '' : line;

@@ -18,7 +18,7 @@ interface Asked extends Pick<RequestInit, 'method' | 'headers' | 'body'> {
   pack?: string;
 }
 
-/** Sends a request. Make `path` with `route` if it has values. Throws without an answer; if aborted, an `AbortError`. */
+/** Sends a request. Make `path` with `route` if it has values. Throws if there is no answer, or if it was aborted. */
 export async function platformFetch(
   path: Route | `/api/${string}`,
   asked: Asked = {},

@@ -7,7 +7,7 @@ import { place } from '../../ground/place/index.ts';
 import { answersOf } from './answer-order.ts';
 import { controlRow } from './waiting-row.ts';
 
-/** A button for each answer that the question offers. A click disables them, unless `pick` returns false. */
+/** A button for each answer offered; undefined if there is none. A click disables them, unless `pick` returns false. */
 export function answerChoices(
   question: WaitingQuestion,
   pick: (label: string) => Promise<unknown>,
