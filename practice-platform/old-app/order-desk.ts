@@ -73,7 +73,7 @@ const parts: Record<string, Markup> = {
     <iframe src="/order-desk/inner" title="Branch" style="width:100%;height:620px;border:6px solid #345;padding:4px"></iframe>`),
 };
 
-/** Pages that contain several of the parts, for captures that take less time than the whole order. */
+/** Pages with a few of the parts. Capturing them takes less time than capturing the page with all parts. */
 const corners: Record<string, string[]> = {
   windows: ['wizard', 'stubborn', 'hours'],
   away: ['menu', 'elsewhere'],

@@ -28,7 +28,7 @@ test('without a display there is a clipboard and pictures are scaled, but there 
   window.show();
   const { clipboard, screens } = shell.desktop;
   for (const text of ['Grüße,\r\nשלום\n👋', '', 'x'.repeat(300_000)]) {
-    await clipboard.writeText(text); // the first text is written before the window exists
+    await clipboard.writeText(text); // the first text is written while the browser still makes the window
     await expect.poll(() => clipboard.readText()).toBe(text);
   }
   expect([screens.displays(), await screens.cursor(), await screens.pictures({})]).toEqual([[], null, []]);

@@ -81,7 +81,7 @@ async function bulkRun(app: PracticeApp, idle: number): Promise<Figure[]> {
       beside: idle,
       mark: { atLeast: 0.9 * idle },
     },
-    // each card is drawn once when it begins and once when its image arrives
+    // a card is drawn when it begins and when its image arrives; some have begun whose image hasn't arrived yet
     {
       name: 'cards drawn for each image that arrived',
       unit: 'cards',

@@ -120,7 +120,7 @@ export const utimes = (path: string, atime: number | Date, mtime: number | Date)
 export const lutimes = (path: string, time: number) =>
   files.lutimes(onDisk(path), exactTime(time), exactTime(time));
 
-/** Adjusts a time for Node, which loses milliseconds by rounding, and replaces one before 1970 by the present. */
+/** Node loses milliseconds by rounding, and takes a negative number for the present. This prevents both. */
 function exactTime(time: number | Date): number | Date {
   if (typeof time !== 'number') return time;
   return time < 0 ? new Date(time * 1000) : time + 5e-7;

@@ -585,7 +585,8 @@ async function isOlderThan(time: number, folder: string, changes: FileChange[]):
 
 /**
  * Whether more was written into these files than the command wrote in all (`wrote`): some changes are then somebody
- * else's, such as mail that arrived or a document saved in an editor.
+ * else's, such as mail that arrived or a document saved in an editor. Always false on a disk on which copies share
+ * blocks, since the system doesn't count such a copy as written.
  */
 async function neededMore(folder: string, changes: FileChange[], beganAt: number, wrote: Written) {
   if (sharesBlocks(folder)) return false;

@@ -129,7 +129,7 @@ function placeOfAsker({
   return conversation ? placeOf({ owner: loadConfig().owner_id ?? '', agent, conversation }) : undefined;
 }
 
-/** Returns a picked place's real path in the file system's spelling, so that equal places have equal paths. */
+/** A picked place's real path, so that equal places have equal paths. Refuses missing and protected places. */
 function admitted(path: string): string {
   const real = realPath(path);
   if (!existsSync(real)) refuse('missing');

@@ -114,7 +114,7 @@ const searchedBelow = (commands: Command[]) =>
     .filter(({ text }) => !text.endsWith('.log'))
     .flatMap(({ text }) => ['', '*/', '*/*/', '*/*/*/'].map((above) => above + text));
 
-/** The full path of each name in each of the folders. */
+/** The full path of each name in each folder, without places on other computers that the owner hasn't opened. */
 export const placesIn = (folders: string[], names: string[]) =>
   folders
     .flatMap((folder) => names.flatMap((name) => placesOf(folder, withHome(name))))

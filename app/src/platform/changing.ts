@@ -236,7 +236,7 @@ interface StreamWatcher {
   ended?(): void;
 }
 
-/** Returns the same response with a stream that tells the watcher how it ends. */
+/** Returns the same response with a stream that tells the watcher how it ends. A refusal isn't watched. */
 function watchedStream(answer: Response, { broken, ended }: StreamWatcher): Response {
   const reader = answer.ok ? answer.body?.getReader() : undefined;
   if (!reader) return answer;

@@ -24,7 +24,7 @@ interface SourceWindowOptions {
   onInterrupted(reason: string): void;
   /** Called when the bar has to be drawn again. */
   onChange(): void;
-  /** Called when another document has loaded. */
+  /** Called when a new document has replaced the previous one. */
   onArrival(): void;
   /** Prepares a new page below the bar before the page loads anything. */
   prepare(view: ShellView): Promise<void>;

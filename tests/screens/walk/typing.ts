@@ -21,7 +21,7 @@ interface Typing {
   ends?: boolean;
 }
 
-/** For each screen, where its forms open, and whether another view asks before it replaces unfinished work. */
+/** How the forms of a screen differ from those of most screens. */
 export const formsOf = (name: ScreenName): Pick<Typing, 'editsInRows' | 'asksFirst' | 'onlyTypes'> => ({
   editsInRows: ['social', 'video'].includes(name),
   asksFirst: name === 'video' ? 'and goes' : undefined,

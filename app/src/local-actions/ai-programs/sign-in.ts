@@ -62,7 +62,7 @@ async function signInFor(action: OutboxAction, signal: AbortSignal, runEnded: Ab
   return { agent, name, signed_in: false, opened: !card, button: Boolean(card) };
 }
 
-/** Goes on checking for the sign-in after the action has ended, until the card is closed or the owner signs out. */
+/** After the action has ended, goes on checking for the sign-in for ten minutes, or until the card is closed. */
 async function watchLate(card: SignInCardHandle, isSignedIn: () => Promise<boolean | null>) {
   card.late();
   for (const end = performance.now() + LATE_WATCH_MS; performance.now() < end;) {

@@ -25,7 +25,7 @@ export interface PartReader {
 
 const BYTES_AT_ONCE = 64 * 1024;
 
-/** Reads a part of the archive. Does nothing if the part is missing. */
+/** Reads a part of the archive. A missing part counts as empty. Throws if the part is too large. */
 export function readPart(archive: Archive, part: string, reader: PartReader) {
   const bytes = archive.read(part);
   if (!bytes) throw new Error(`${part} is too large`);

@@ -9,7 +9,10 @@ interface NameQuestion {
   maxLength: number;
 }
 
-/** Replaces `text` by a field. Enter or a lost focus returns the trimmed name; Escape or removal, null. */
+/**
+ * Replaces `text` by a field. Enter or a lost focus returns the trimmed name. Null after Escape or the field's removal,
+ * or if `text` isn't shown.
+ */
 export function askName(
   text: HTMLElement,
   { value, prompt, maxLength }: NameQuestion,

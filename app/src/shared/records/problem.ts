@@ -66,7 +66,7 @@ export interface DiagnosticsRecord {
   runs: FollowView[];
   /** The sign-ins to outside services that are under way or have just ended. */
   oauth: OAuthAttempt[];
-  /** How many entries of the action journal are in each state. */
+  /** How many actions are in each state, and how many ends of control sessions weren't reported yet. */
   journal: { claimed: number; executing: number; result_pending: number; pending_stops: number };
   /** When the record was made, in ISO 8601. */
   generated_at: string;

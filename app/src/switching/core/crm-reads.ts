@@ -38,8 +38,8 @@ const isListOf = (value: unknown, fits: (item: unknown) => boolean) =>
 const isText = (value: unknown) => typeof value === 'string' && value.trim() !== '';
 
 /**
- * The path of an address on one of the `hosts`. Undefined if the address also has a query, a fragment, a port or a
- * login.
+ * The path that a page's script requests on one of the `hosts` by https. Undefined for any other request, and for an
+ * address with a query, a fragment, a port or a login.
  */
 function pathOn(hosts: string[], { url: address, resourceType = '' }: ReadByPost): string | undefined {
   const url = parseUrl(address);

@@ -83,7 +83,7 @@ export function makeProbing(
     return { url, make: queue.makeOf(url, recordOf(pass) ?? pass.screen.meta) };
   }
 
-  /** Whether the effect of the control is already known from a click on this or another page. */
+  /** Whether a click on this or another page has shown what the control does. Notes the known effect in `pass`. */
   function isKnown(pass: ProbePass, control: InventoryEntry): boolean {
     const effect = known.effectOf(control, placeOf(pass));
     if (effect) pass.effects[control.swid] = effect;

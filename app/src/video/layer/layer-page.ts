@@ -52,7 +52,7 @@ ${fontService ? `<link rel="stylesheet" href="${escapeHtml(`${fontService}/css2?
 <script>(${runLayer.toString()})(${JSON.stringify(data).replaceAll('<', '\\u003c')})</script></body></html>`;
 }
 
-/** Removes the page's background, which would hide the video. */
+/** If `transparent` is true, removes the page's background, which would hide the video. */
 function transparentPage(html: string, transparent: boolean): string {
   if (!transparent) return html;
   const rule = '<style>html, body { background: transparent !important; }</style>';

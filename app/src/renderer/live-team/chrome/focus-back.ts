@@ -1,4 +1,4 @@
-/** Returns the focus to the element that had it before something opened. False if that element is gone. */
+/** Returns the focus to the element that had it before something opened. False if that isn't possible. */
 export function focusBack(element: Element | null | undefined): boolean {
   if (!(element instanceof HTMLElement) || element === document.body || !element.isConnected) return false;
   element.focus({ preventScroll: true });

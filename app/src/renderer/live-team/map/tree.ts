@@ -52,7 +52,7 @@ const node = (
 
 type SubAgent = MissionDelegation | PassiveDelegation;
 
-/** The sub-agents that work for an agent now. */
+/** The sub-agents that work for an agent or have just finished; at most `MOST_SUBS`. */
 function ephList(parentId: string): SubAgent[] {
   const own = [...S.missions.values()].flatMap(({ dels }) =>
     [...dels.values()].filter(({ eph, materialized, gone }) => eph && materialized && !gone),

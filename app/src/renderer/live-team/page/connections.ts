@@ -10,7 +10,7 @@ const MOST_LONG = 3;
 
 export function makeLanes() {
   const waiting: Record<'send' | 'read' | 'long', (() => void)[]> = { send: [], read: [], long: [] };
-  /** Calls with `mayLetGo`, oldest first. */
+  /** The calls that are cut off if another long call waits, oldest first. */
   const yielding = new Set<AbortController>();
   let open = 0;
   let openLong = 0;

@@ -76,7 +76,7 @@ export function tabGround(
   const line = statusLine();
   const wait = signInWait(ctx, line, awaited, reload);
 
-  /** Opens an address from the platform's answer in the owner's browser. Throws if it isn't a secure web address. */
+  /** Opens an address from the platform's answer in the owner's browser. Throws if it isn't https or doesn't open. */
   async function openOutside(address: unknown) {
     const url = asText(address);
     if (!isWebAddress(url) || !/^https:/i.test(url)) throw new Error(t('socialConnect.card.errStart'));

@@ -73,7 +73,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
   }
 
   const paint = () => ctx.alive && painters.tell();
-  /** The images that are being made, also since earlier visits to the screen. `deliver` takes each finished image. */
+  /** The images being made, including those begun in earlier visits. `deliver` takes each finished image. */
   const images = openOrder<void>(ctx.host, 'image', {
     isOnlyHere: true,
     changed: paint,

@@ -3,7 +3,10 @@ import { toast } from '../../controls/toast.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { errorText } from './failed-call.ts';
 
-/** Opens a web address or a path of the platform in the owner's browser. False if that fails, which a toast says. */
+/**
+ * Opens a web address or a path of the platform in the owner's browser. False for any other text, and after a failure,
+ * which a toast reports.
+ */
 export async function openAddress(address: string): Promise<boolean> {
   try {
     const isOwnPath = /^\/(?!\/)/.test(address);

@@ -100,7 +100,7 @@ export async function openScreen(display: Display) {
     async at(place: Point): Promise<ScreenWindow | undefined> {
       return (await stacked()).find(({ bounds }) => isInside(place, bounds));
     },
-    /** Returns a function that tells whether another window covers a point of the window `id`. */
+    /** Returns a function that tells whether a point of the window `id` is covered, or the window isn't visible. */
     async coverOf(id: number): Promise<(point: Point) => boolean> {
       const windows = await stacked();
       const at = windows.findIndex((window) => window.id === id);

@@ -62,8 +62,8 @@ export function pluginDialog(entry: CatalogEntry, readAgain: () => Promise<void>
     /** Says that the accounts may be outdated. Call it when reading failed: this dialog hides the panel's notice. */
     markOld,
     /**
-     * Updates the dialog. The catalogue lists some services only while they have accounts. When such a service is no
-     * longer listed, the dialog shows it without accounts.
+     * Updates the dialog. Some services are listed only while they have accounts, so a service that is missing is shown
+     * without any. But if the list is incomplete (`isPartial`), the accounts stay, marked as perhaps outdated.
      */
     follow(entries: CatalogEntry[], isPartial: boolean) {
       const latest = entries.find(({ id }) => id === entry.id);

@@ -20,7 +20,7 @@ export interface Assignment {
 
 const ENDED = ['completed', 'stopped', 'needs_attention', 'input_required'];
 
-/** Whether other agents are still working. */
+/** Whether other agents are still working, or may be: the platform couldn't read a part of their work. */
 export const isTeamAtWork = (workspace: Workspace | undefined) =>
   !!workspace &&
   (!!workspace.unavailable.length || workspace.assignments.some(({ status }) => !ENDED.includes(status)));

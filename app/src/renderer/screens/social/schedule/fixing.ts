@@ -93,7 +93,7 @@ export function fixing(ctx: ScreenContext, hub: Hub, ways: Ways) {
   return {
     /** Callers must only read the state. */
     state,
-    /** Whether a fixed version is being made or waits for approval. The post can't be planned before that. */
+    /** Whether a fixed version is being made or waits for approval. Meanwhile the post can't be planned. */
     isUnderWay: () => state.isAsking || !!state.version,
     isOffered: ({ fix: way }: PostProblem) => [...OF_THE_POST, ...OF_ITS_FILE].includes(way),
     fix,
