@@ -77,7 +77,8 @@ export function prepareStartingOver(connection: Connection) {
 }
 
 /**
- * Makes the window fill the screen; false if it can't. A resized window counts as maximised until its state is changed.
+ * Makes the window fill the screen; false if it can't. The browser still takes a resized window to be maximised, so its
+ * state is set to "normal" first.
  */
 async function fillScreen({ browser }: Connection, { page }: ShellWindow) {
   const isFull = () => page.run(`innerWidth === ${screen.width} && innerHeight === ${screen.height}`);

@@ -77,7 +77,7 @@ export async function openStage(options: StageOptions) {
 
   async function whenShown(started: AppUnderTest) {
     await started.page.locator(firstView).filter({ visible: true }).first().waitFor({ timeout: 60_000 });
-    await inHost('0', started.process); // connects to that page now, while the app has just one window
+    await inHost('0', started.process); // connects to the page with the views now, while the app has just one window
     return started;
   }
   let app: AppUnderTest = await launch();

@@ -153,7 +153,7 @@ export function makeOutsideSignIns(send: (view: OAuthAttempt) => void, times = T
   return { startOAuth, checkOAuth, cancelOAuth, listOAuth, clearAll, open };
 }
 
-/** Reads the accounts before the sign-in, to recognise the new account afterwards. */
+/** Gets the sign-in's address, and the accounts that exist before it, to recognise the new one afterwards. */
 async function prepare(provider: string, input: string | undefined, signal: AbortSignal) {
   const before = await instancesFor(provider, { signal });
   const address = textOrJson(await signInAddress(provider, input, { signal }));

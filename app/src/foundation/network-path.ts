@@ -17,7 +17,7 @@ export function openNetworkPlaces(places: typeof openedPlaces) {
   openedPlaces = places;
 }
 
-/** Whether `path` lies on another computer, in a place that the owner hasn't opened. */
+/** Whether `path` lies on another computer, in a place that the owner hasn't opened. Always false outside Windows. */
 export function isUnseenPlace(path: string): boolean {
   if (process.platform !== 'win32' || !serverOf(path)) return false;
   return !openedPlaces().some((place) => serverOf(place) && isBelow(path, place));

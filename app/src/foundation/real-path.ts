@@ -114,7 +114,7 @@ export function exactForm(path: string): string {
   return slashed(realPath(path));
 }
 
-/** Replaces only the system's own separator by "/": outside Windows a backslash can be part of a name. */
+/** The path with "/", without one at its end. Outside Windows a backslash stays, since it can be part of a name. */
 const slashed = (path: string) => path.replaceAll(sep, '/').replace(/\/$/, '');
 
 /** `isInside` for two paths in the same form. */

@@ -22,7 +22,10 @@ function writtenByEnded(): Written | undefined {
   }
 }
 
-/** Returns a function that tells how much was written by programs that have ended since, if the system tells. */
+/**
+ * Returns a function that tells how much the programs that have ended since then wrote. Undefined if none has ended, or
+ * if the system doesn't tell.
+ */
 export function countWritten(): () => Written | undefined {
   const [ended, before] = [programsEnded(), writtenByEnded()];
   return () => {

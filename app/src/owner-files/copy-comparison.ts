@@ -134,7 +134,10 @@ async function versionOfOne(path: string): Promise<string> {
   return size > LARGEST_BACKUP ? `${size} bytes of ${Math.round(mtimeMs / 100)}` : sha256File(path);
 }
 
-/** Whether two databases have the same content. Even a program that only reads may rewrite their files. */
+/**
+ * Whether two databases have the same content, since even a program that only reads may rewrite their files. False for
+ * databases that are too large to compare, and for other files.
+ */
 async function isSameInside(copy: string, place: string): Promise<boolean> {
   const { size = Infinity } = (await unlessMissing(lstat(copy)).catch(() => undefined)) ?? {};
   if (size > LARGEST_BACKUP || !(await isDatabase(copy)) || !(await isDatabase(place))) return false;

@@ -254,7 +254,8 @@ async function begin(folder: string, step: Step, pointAt = Infinity): Promise<Fo
     : { files: [], hasMore: isRepositoryYounger(it.marks, pointAt) };
   const isMovedHere = known ? () => false : await lackedBy(step.point);
   const changed = new Set(found.files.map(({ rel }) => rel));
-  // files that were written count as changed even if size and time are the same, since a photo program may keep both
+  // also counts files that were written but kept their size and time, as by a photo program, files that were moved in
+  // after the restore point, and files that the owner may have changed
   const touched = [...it.files].flatMap(([rel, now]) =>
     !changed.has(rel) && ((it.touchedAt.get(rel) ?? 0) > seenAt || isMovedHere(rel) || it.doubtful.has(rel))
       ? { rel, was: null, now }

@@ -148,7 +148,10 @@ function worstOfEach(findings: Finding[]): Finding[] {
 
 const rank = ({ severity }: Finding) => (severity === 'danger' ? 0 : 1);
 
-/** The beginning of a script's text. Empty if the script isn't a plain file, is too large or can't be read. */
+/**
+ * The beginning of a script's text. Empty if the script isn't a plain file, is machine code, is too large, can't be
+ * read, or lies on another computer in a place that the owner hasn't opened.
+ */
 function scriptText(script: string, cwd: string): string {
   // doesn't use `join`, which would resolve ".." before the link in "link/../x.sh" is followed
   const named = withHome(script);

@@ -135,7 +135,7 @@ export function keepFiles(id: string, files: object[]) {
 
 export const isKept = (id: string) => known().has(id);
 
-/** The messages written in the page `writtenIn` that the platform hasn't accepted yet. */
+/** The messages written in the page `writtenIn` whose result that page doesn't know yet. */
 export const messagesOf = (writtenIn: OwnMessage['writtenIn']): OwnMessage[] =>
   [...known().values()].filter((one) => one.writtenIn === writtenIn && !one.backAt);
 

@@ -44,7 +44,7 @@ function signupUrl(verification: string): string {
   return `${origin}/register?next=${encodeURIComponent(pathname + search)}`;
 }
 
-/** Polls until the owner has decided. Fails only when aborted; failed requests are repeated. */
+/** Polls until the owner has decided or the code has expired. Fails only when aborted; failed requests are repeated. */
 export async function pollConnect(code: SignInCode, { signal }: { signal: AbortSignal }): Promise<Decision> {
   const interval = Math.max(1.5, code.interval ?? 2) * 1000;
   const deadline = performance.now() + Math.min(code.expires_in ?? 600, 1800) * 1000;

@@ -24,7 +24,7 @@ interface Build {
   appVersion: string;
   /** The shell's version; "" until the shell is ready. */
   shellVersion: () => string;
-  /** Whether a program may use the owner's keyboard and mouse on this desktop. */
+  /** Whether the app is able to use the keyboard and mouse on this desktop. */
   controlsComputer?: () => boolean;
   /** The part of the owner's permission policy that the platform may know. */
   policy?: () => PublicPolicy;

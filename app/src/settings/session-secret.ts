@@ -80,7 +80,7 @@ export function clearSession() {
   saveSessionSecret('');
 }
 
-/** Where the loaded secret is stored. "none" before `loadSessionSecret`. */
+/** Where the loaded secret is stored; "none" while no secret is loaded. */
 export function secretStorageMode(): SecretStorageMode {
   if (!memorySecret) return 'none';
   if (storageMode === 'none') storageMode = canEncrypt() ? 'encrypted' : 'memory';

@@ -16,7 +16,10 @@ export function openingOf(address: string, platform: string, crawl: ExistingCraw
   return { act: 'sign in', href } as const;
 }
 
-/** The origin of the application that the owner has opened. Throws if the capture of another application is paused. */
+/**
+ * The origin of the application that the owner has opened. Throws if that is the platform itself, or if the capture of
+ * another application is paused.
+ */
 export function originToCapture(current: string, platform: string, crawl: ExistingCrawl | undefined): string {
   const { origin } = sourceUrl(current);
   refusePlatform(origin, platform);

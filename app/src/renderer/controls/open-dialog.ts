@@ -113,7 +113,7 @@ export function guardLeave(node: HTMLDialogElement, mayClose?: DialogContent['ma
     const answered = sentFrom(node);
     if (!answered) {
       if (!(await (mayClose ? mayClose() : mayDropTyped(node)))) return;
-      // also ends copies whose text the record has by now: the text would come back if somebody changed the record
+      // also ends copies that equal the record: they would be unsaved changes again once somebody changed the record
       for (const copy of copiesKeptIn(node)) copy.end();
       node.close();
     } else if (await mayLeaveSent(AbortSignal.any([answered, closing.signal]))) {

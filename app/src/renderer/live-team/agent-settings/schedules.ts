@@ -24,7 +24,7 @@ export interface StandingTask {
   schedule: Fields;
 }
 
-/** Reads the platform's lists of active and paused tasks. Active tasks come first, sorted by their next run. */
+/** The owner's tasks in the platform's lists of active and paused ones. Active ones come first, by their next run. */
 export function readTasks(...answers: unknown[]): StandingTask[] {
   return answers
     .flatMap((answer) => listIn(answer, 'tasks'))

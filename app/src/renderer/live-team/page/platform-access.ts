@@ -184,7 +184,7 @@ async function call(
 
   const detail = detailOf(value);
   if (
-    !desktop && // in the app only the address decides the business
+    !desktop && // in the app the business is always the one in this page's address
     status === 404 &&
     business &&
     business !== HOME &&

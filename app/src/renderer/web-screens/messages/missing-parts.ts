@@ -10,7 +10,7 @@ const isBlank = (text: unknown) => !String(text ?? '').trim();
 const PICTURES = /<(img|video|hr)\b/i;
 const NO_WORDS = /<style[^]*?<\/style>|<[^>]*>|&nbsp;/gi;
 
-/** An emptied editor leaves an empty paragraph, so tags alone don't count as a message. */
+/** An emptied editor leaves an empty paragraph, so the only tags that count as content are those in `PICTURES`. */
 const isBlankMail = ({ subject, body_html = '' }: MessageForm) =>
   isBlank(subject) || (!PICTURES.test(body_html) && isBlank(body_html.replace(NO_WORDS, '')));
 

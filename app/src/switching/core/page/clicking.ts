@@ -32,7 +32,7 @@ export function swElementCenter(stampAttr: string, swid: number | string) {
 
 /**
  * For a control outside the window: the middle of the nearest visible element around it, as some controls only appear
- * under the pointer. Null for a control inside the window.
+ * under the pointer; -1, -1 if there is none. Null for a control that is inside the window, or gone.
  */
 export function swPlaceAround(stampAttr: string, swid: number | string) {
   const element = numbered(stampAttr, swid);

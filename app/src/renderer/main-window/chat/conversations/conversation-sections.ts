@@ -31,7 +31,7 @@ export function groupOf(conv: ConversationSummary, groups: ConversationGroup[]) 
   return groups.find(({ id }) => id === conv.group);
 }
 
-/** The change that moves a conversation to a section; null if it is already there. A pinned one keeps its group. */
+/** The change that moves a conversation to a section; null if it is already there. Pinning keeps its group. */
 export function patchForMove(conv: ConversationSummary, target: SectionKey): ConversationPatch | null {
   if (target === 'pinned') return conv.pinned ? null : { pinned: true };
   const group = target === 'rest' ? '' : target.slice('g:'.length);

@@ -1,6 +1,6 @@
 import type { DiffLine } from '../../../../shared/line-diff.ts';
 
-/** The owner's remark on one changed line. `side` tells whether the line was added, removed or is unchanged. */
+/** The owner's remark on a line of a shown change. `side` tells whether the line was added, removed or is unchanged. */
 export interface Remark {
   path: string;
   /** The file's name as it is listed. */

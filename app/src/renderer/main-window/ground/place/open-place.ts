@@ -76,7 +76,7 @@ export function beginConversation() {
   if (!conversationKey()) rename({ agentId: open.agentId, from: '', to: BEGUN + crypto.randomUUID() });
 }
 
-/** Gives a conversation another key: the platform's id, or the id of an existing conversation that took its text. */
+/** Gives a conversation another key: the platform's id, or the id of the existing one that its message went to. */
 export function rename({ agentId, from, to, isJoined }: Renamed) {
   if (from === to) return;
   const isOpenNow = isOpen(agentId, from);

@@ -37,7 +37,7 @@ export function runFollower(core: Core) {
 
   const appliedOf = (runId: string) => applied.get(runId) ?? applied.set(runId, new Set()).get(runId)!;
 
-  /** Follows a run from the event after `known`, or after the last event that was applied. */
+  /** Follows a run from the event after the last applied one, or after `known` if none was applied. */
   async function follow(runId: string, known = '') {
     if (!runId || followed.has(runId)) return;
     const own: Followed = { run: {}, isAbandoned: false };

@@ -73,7 +73,7 @@ export const campaignStatusLabel = (status: string, say: Say) => labelOf(CAMPAIG
 export const outcomeLabel = (id: string, outcomes: CampaignOutcome[], say: Say) =>
   outcomes.find((one) => one.id === id)?.label || labelOf(OUTCOME_LABELS, id, say);
 
-/** The platform's sentence, which it has only in Hebrew and English; `ours` for other languages. */
+/** The platform's sentence, which comes in Hebrew and English. Other languages get our translation, else `ours`. */
 export function platformSentence(
   { he, en }: Bilingual,
   ours: string,
