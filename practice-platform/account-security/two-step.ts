@@ -23,7 +23,7 @@ export function twoStepOf(email: string) {
     throw new Refusal(400, 'The code is invalid or has expired');
   }
 
-  /** Counts a wrong code. Five of them block further tries for a minute. */
+  /** Refuses further tries while there were five wrong codes within the last minute. */
   function countWrong() {
     wrong = wrong.filter((at) => at > Date.now() - WRONG_COUNT_FOR);
     if (wrong.length >= MOST_WRONG) throw new Refusal(429, 'Too many attempts');

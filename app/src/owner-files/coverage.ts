@@ -78,7 +78,7 @@ export async function coverage(found: FolderSurvey, storing: Storing): Promise<C
   };
 }
 
-/** A summary of the files that don't fit; undefined when all fit. */
+/** Sums up the files that a copy lacks; undefined if it lacks none. With `sawAll` false, it may lack more. */
 export function uncoveredPart(uncovered: readonly string[], sawAll = true): Uncovered | undefined {
   if (!uncovered.length && sawAll) return undefined;
   return { names: uncovered.slice(0, MOST_NAMED), count: uncovered.length, ...(!sawAll && { more: true }) };

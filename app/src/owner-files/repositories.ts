@@ -41,8 +41,9 @@ const BRANCH_LOG = /^(worktrees\/[^/]+\/)?logs\/(?!refs\/stash$)/;
 const LOGGED_MS = 30 * 24 * 3600_000;
 const LARGE_FILE = /[/\\]lfs[/\\]objects[/\\]/;
 const INDEX = /^(shared)?index\b/;
-/** Like `PASSING` and `UNDER_WAY`, for Mercurial and Subversion. */
+/** Files that Mercurial and Subversion make again or that nobody misses. */
 const PASSING_OUTSIDE_GIT = /^(w?cache|tmp)(\/|$)|(^|\/)(w?lock|undo\..*|last-message\.txt)$/;
+/** The state of a merge, rebase or similar operation of Mercurial, and its bookmarks. */
 const UNDER_WAY_OUTSIDE_GIT =
   /^(merge|rebasestate|histedit-state|graftstate|updatestate|unshelverebasestate|bookmarks(\.\w+)?)$/;
 const COMMITS = 'store/00changelog.i';

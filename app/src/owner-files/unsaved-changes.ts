@@ -51,8 +51,8 @@ export const fileLists = leftovers<string>('file-list', removeLists);
 
 /**
  * Lists the owner's files before a command runs. The returned function finds the unsaved changes afterwards, records
- * them for "Changes" and returns the paths. Undefined for a command that only reads, and if the files can't be listed
- * quickly.
+ * them for "Changes" and returns the paths. Undefined for a command that only reads, if the files can't be listed
+ * quickly, and on other systems than Linux.
  */
 export async function watchUnsaved({ conversation_id }: ActionOrigin, command: string) {
   if (commandsIn(command).every(({ words }) => onlyReads(words))) return undefined;

@@ -49,7 +49,10 @@ function allowsLine({ pattern, cwd: folder, whole }: PolicyRule, { command = '',
   return whole ? command === pattern : allowsCommand(pattern, command);
 }
 
-/** Whether an allow rule covers the folders of a job. Folders that the owner or this app has chosen need no rule. */
+/**
+ * Whether an allow rule covers the folders of a job: they must lie in the rule's folder or in the places in which the
+ * conversation works. If the agent has chosen no folder, a rule with an empty folder is enough.
+ */
 function allowsFolders({ cwd: folder }: PolicyRule, { chosen = [], dirs = [], place = [] }: PolicyRequest) {
   if (folder === undefined || (!folder && !chosen.length)) return true;
   const known = [folder, ...place].filter(Boolean);

@@ -61,7 +61,7 @@ function socketPath(profile: string) {
   return path.length < 100 ? path : join(tmpdir(), `zevovozo-${process.getuid?.()}-${mark}`);
 }
 
-/** When the socket's file was created. Undefined on Windows, where pipes disappear with their process. */
+/** When the socket's file was made; undefined if there is none, as on Windows, where pipes end with their process. */
 const madeAt = (path: string) =>
   process.platform === 'win32' ? undefined : statSync(path, { bigint: true, throwIfNoEntry: false })?.ctimeNs;
 

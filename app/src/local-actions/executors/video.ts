@@ -31,6 +31,7 @@ function judged<Request extends { path: string; sources: string[] }>(
 export const videoProbe: KindRow = {
   /**
    * Leaves out files that the policy refuses, so that the others can be read. The agent gets an error for each of them.
+   * If the policy refuses all files, none is left out, so that the whole action is denied.
    */
   request(action, place) {
     const { payload, agent_id, kind } = action;

@@ -148,7 +148,7 @@ async function boot() {
   });
 }
 
-/** False only if sign-in was refused. After other failures loading the team fails too, and offers to try again. */
+/** False if the platform gives no token. If the request fails, loading the team fails too, and offers to try again. */
 async function hasToken() {
   try {
     return (await readyToken()) !== '';

@@ -15,7 +15,7 @@ const FIGURE = /^(?=.*[^\d.,])[-+~]?[$€£₪]?\s?\p{Nd}[\p{Nd}.,٫\s-]*([A-Za-
 const wouldTurn = (figure: string, language: string) =>
   languageOf(language)?.script === 'arabic' || (language === 'he' && /^[-+~]|\p{Nd}\s/u.test(figure));
 
-/** The text for a placeholder, without its full stop if the following text, `next`, begins with one. */
+/** The text for a placeholder. Keeps figures in order, and drops a full stop if `next`, what follows, has one. */
 export function asFilled(value: unknown, language: string, next = ''): string {
   const text = typeof value === 'number' && value >= 1000 ? value.toLocaleString(language) : String(value);
   if (FIGURE.test(text) && wouldTurn(text, language)) return isolate(text);

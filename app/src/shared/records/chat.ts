@@ -158,7 +158,7 @@ export interface NextStep {
 
 export const MOST_ATTACHED_BYTES = 25 * 1024 * 1024;
 
-/** The text that the platform has read from an uploaded file. */
+/** What the platform returns for an uploaded file. `text` is what it has read from the file. */
 export interface AttachResult {
   kind?: string;
   text?: string;

@@ -28,7 +28,7 @@ interface Place {
 export type KnownControls = ReturnType<typeof makeKnownControls>;
 
 export function makeKnownControls({ pressed }: Crawl) {
-  /** Identifies a control by its name and kind. Not by position: all rows of a list have the same menu. */
+  /** Identifies a control by its name, kind and selector, without positions: all rows of a list have the same menu. */
   function nameOf(control: Named): string {
     const { label, icon, kind, selector } = control;
     const place = maySend(control) ? selector : selector.split(' > ').slice(-2).join(' > ');

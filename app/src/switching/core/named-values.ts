@@ -36,9 +36,10 @@ const isName = (text: string) => text.length < 80 && isShort(text) && isNameAlon
 /** A number as on orders and invoices: "A-1024", "INV-2026-17". */
 const RECORD_NUMBER = /^\s*\p{Lu}{1,3}-(?:20\d\d-)?\d{1,6}\s*$/u;
 
-/** Whether a text looks like a made-up password. A word with a digit isn't one: "address2" may be a field. */
+/** Whether a text looks made up, as passwords do, and isn't the number of a record. */
 export const isMadeUp = (text: string) =>
   isDistinctive(text) && /\d|[^\p{L}\d_.-]/u.test(text) && !RECORD_NUMBER.test(text);
+/** Whether a text is a single word, maybe with a number behind it: "address2" may be the name of a field. */
 const isWord = (text: string) => /^[\p{L}_]+\d{0,2}$/u.test(text);
 
 /**

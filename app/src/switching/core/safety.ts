@@ -252,7 +252,7 @@ export const isActingUrl = (address: string) => matches(ACTING_URL_PATTERNS, add
 export const isDownload = (address: string) => matches([DOWNLOAD], address);
 export const hasOtherScheme = (address: string) => matches([OTHER_SCHEME], address);
 
-/** Whether a link must not be opened, because its address changes something by a GET request. */
+/** Whether a link must not be opened, such as one that changes something, starts a download or contains a login. */
 export function isUnsafeUrl(address: string): boolean {
   const text = address.trim();
   const url = text ? parseUrl(text, 'https://relative.invalid/') : null;

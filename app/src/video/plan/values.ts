@@ -1,6 +1,9 @@
 /** Functions that read the fields of a plan. Nearly right values are accepted. */
 
-/** Returns `otherwise` for anything but a number, by default NaN, which fails every comparison. */
+/**
+ * Reads a number as JavaScript does, also from a text, a truth value or null. Anything else gives `otherwise`, by
+ * default NaN, which fails every comparison.
+ */
 export function num(value: unknown, otherwise = NaN): number {
   const isReadable = value === null || ['number', 'string', 'boolean'].includes(typeof value);
   const read = isReadable ? Number(value) : NaN;

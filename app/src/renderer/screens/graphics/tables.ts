@@ -143,7 +143,7 @@ export const VIBES = [
 
 export type Target = (typeof TARGETS)[number];
 
-/** Finds a placement by its id. For an unknown id, this and the next function return the first entry of their list. */
+/** Finds a placement by its id. For an unknown id, this function and the next two return the first of their list. */
 export const targetOf = (id: string) => TARGETS.find((one) => one.id === id) ?? TARGETS[0];
 export const referenceTypeOf = (id: string) =>
   REFERENCE_TYPES.find((one) => one.id === id) ?? REFERENCE_TYPES[0];

@@ -202,7 +202,7 @@ export function audienceApi(request: Requester) {
     emailPolicy: async () => asRecord(asRecord(await request(route`/api/audience/email/policy`)).policy),
     saveEmailPolicy: async (policy: EmailPolicy) =>
       asRecord(asRecord(await put(route`/api/audience/email/policy`, policy)).policy),
-    /** The contact with this email address; undefined if several have it. */
+    /** The contact with this email address; undefined if none or several have it. */
     async contactWithEmail(email: string) {
       const filters = { email, status: 'any' };
       const answer = await ask(route`/api/audience/contacts/query`, { filters, limit: 2 });

@@ -110,7 +110,7 @@ function paintRoster() {
   paintChatHead();
 }
 
-/** Reads the manager. Null on failure: the other agents are listed without it until the next load. */
+/** Reads the manager. Null if that fails or there is none: the list then lacks it until the next load. */
 async function readManager() {
   const manager = await qv2OfOpenBusiness()
     .ensureManager()

@@ -229,7 +229,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     };
   }
 
-  /** Whether the owner has begun a new conversation with this agent: left a draft there, or continued one. */
+  /** Whether a new conversation is open whose draft the owner has left and come back to, or is continuing. */
   const hasBegunNew = () =>
     !open.conversationId && (begunWith.has(open.agentId) || (typedHere && hasContent(found)));
 

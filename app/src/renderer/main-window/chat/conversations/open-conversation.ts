@@ -57,7 +57,7 @@ export async function openAtMessage(agentId: string, conversationId: string, wri
   if (here()) await transcript().leadTo(writtenAt);
 }
 
-/** Shows a conversation, for other parts of the window. An empty `conversationId` means the open conversation. */
+/** Shows a conversation, for other parts of the window. Without `conversationId`, the agent's open one stays. */
 export async function goToConversation(agentId: string, conversationId = ''): Promise<void> {
   showChat();
   $('input').focus();

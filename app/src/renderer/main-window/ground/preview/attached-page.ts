@@ -7,7 +7,7 @@ const RADIUS = 14;
 
 let guest: PageHolder | undefined;
 
-/** Shows the web page over an element. True once it is visible; false if it fails or moves elsewhere before that. */
+/** Shows the web page over an element. True once it is visible; false if it fails, or is closed or replaced first. */
 export async function attach(element: HTMLElement, url: string): Promise<boolean> {
   if (!isWebAddress(url)) return false;
   return new Promise((resolve) => {

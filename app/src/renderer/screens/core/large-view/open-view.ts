@@ -58,7 +58,7 @@ export function largeViewOf(
   }
 }
 
-/** The work that the view shows. Undefined if the card has left the board, or if the agent has done nothing yet. */
+/** The work of the shown card or agent. Undefined if there is none, and if the view shows something else. */
 export function cardOf(largeView: LargeView | undefined, { cards, latestOf }: Work): Card | undefined {
   if (largeView?.of === 'card') return cards().find(({ id }) => id === largeView.card);
   return largeView?.of === 'agent' ? latestOf(largeView.member.id) : undefined;

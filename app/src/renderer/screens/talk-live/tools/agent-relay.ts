@@ -146,7 +146,7 @@ export function openAgentRelay(ctx: ScreenContext, calls: Calls, choices: Choice
     else answer(outcome.isApproved ? toolResults.approved(title) : toolResults.rejected(title));
   }
 
-  /** Whether the owner means this request: the model has asked about it, or no other waits and it costs nothing. */
+  /** Whether the owner means this request: the model asked about it, or it waits alone and the answer costs nothing. */
   function isMeant(request: Approval, choice: 'yes' | 'no', { isQuestion }: Spoken) {
     const isPlain = waiting.length === 1 && (choice === 'no' || isFree(approvalTool(request)));
     return isQuestion || isPlain;

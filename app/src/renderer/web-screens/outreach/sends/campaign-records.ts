@@ -124,6 +124,6 @@ export function readExperiment(answer: unknown) {
 export const channelLabel = (channel: string, say: Speech['say']) =>
   channel === 'email' ? say('Email') : channel === 'sms' ? say('SMS') : say('WhatsApp');
 
-/** A planned send can be changed until it has started. */
+/** A planned send can be changed until it has started or was canceled. */
 export const isEditable = ({ started_at, status }: Pick<Campaign, 'started_at' | 'status'>) =>
   !started_at && ['queued', 'paused', 'failed'].includes(status);
