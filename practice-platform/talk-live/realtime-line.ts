@@ -61,7 +61,7 @@ export async function answerOffer(sdp: string, heard: Heard, { neverConnects = f
     else if (['disconnected', 'failed', 'closed'].includes(state)) end();
   });
 
-  /** Samples that are still to be sent. `began` is the time when the first of them was sent. */
+  /** The samples still to be sent. `sent` counts the frames that have left since `began`, the start of this speech. */
   let waiting = new Int16Array();
   let [sequence, timestamp, sent, began] = [0, 0, 0, 0];
   let whenSaid = () => {};

@@ -8,7 +8,7 @@ import { until } from '../support/until.ts';
 import { enter, openPanel, start } from './capture.ts';
 
 const CLICKS = 20;
-/** The necessary waits after a click: three checks 350 ms apart, late answers, and a short pause. */
+/** The necessary waits after a click: for its effect, for three checks, for late answers, and a short pause. */
 const WAITS_MS = 600 + 3 * 350 + 400 + 150;
 
 export async function measure(): Promise<Figure[]> {

@@ -34,7 +34,7 @@ export async function isStillThere({ leader, startedAt, exactStart, mark }: Grou
   return start && start === exactStart ? true : hasMarkedMember(leader, mark);
 }
 
-/** Finds background processes whose shell, the leader of the group, has ended. */
+/** Whether background processes of a group still run after their shell, its leader, has ended. */
 async function hasMarkedMember(leader: number, mark: string): Promise<boolean> {
   const read = (pid: string, part: string) => readFile(`/proc/${pid}/${part}`, 'latin1').catch(() => '');
   for (const pid of await readdir('/proc')) {

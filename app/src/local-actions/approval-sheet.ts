@@ -289,7 +289,7 @@ function end(entry: Entry, answer: ApprovalAnswer) {
   entry.resolve(answer);
 }
 
-/** Reads a page's answer. Anything but "allow" is a refusal. Keeps only choices that the card offered. */
+/** Reads a page's answer. Anything but "allow" is a refusal. Of an approval, keeps only what the card offered. */
 function offeredPartOf(answer: unknown, view: ApprovalView): OwnerAnswer {
   const { choice, remember, bypass_hours: hours, unprotected }: Record<string, unknown> = Object(answer);
   if (choice !== 'allow') return remember === 'deny_rule' ? { choice: 'deny', remember } : { choice: 'deny' };

@@ -253,7 +253,7 @@ async function storedIds(): Promise<string[]> {
 /** This account's group; undefined on systems without groups. */
 const ownGroup = () => process.getgid?.();
 
-/** The group that a saved file had; undefined if the restore point doesn't say. */
+/** The group that a saved file had: this account's, unless another is noted. Undefined for older restore points. */
 const groupOf = ({ folders, groups }: Checkpoint, rel: string) =>
   folders && (noted(groups, rel) ?? ownGroup());
 

@@ -10,7 +10,7 @@ export function platformUrl(route: string | undefined, base: string): string {
   return href;
 }
 
-/** Whether the address belongs to the platform. A "blob:" address has the `origin` of the page that made it. */
+/** Whether the address is on the platform. A "blob:" address isn't, though its `origin` is that of a page there. */
 export function samePlatform(address: string, base: string): boolean {
   if (!URL.canParse(address)) return false;
   const [page, platform] = [new URL(address), new URL(base)];

@@ -83,7 +83,7 @@ export function openedByHand({ agent_id, place = [] }: PolicyRequest, { folders 
   return [...place, ...folders.filter((folder) => holdsFor(folder, agent_id)).map(({ path }) => path)];
 }
 
-/** The order of the checks matters: first all that deny, then those that always ask, and only then those that allow. */
+/** Always allows harmless kinds. Else the order matters: first all checks that deny, then those that always ask. */
 function judge(policy: PermissionPolicy, mode: PermissionMode, request: PolicyRequest): Judgement {
   const harmless = factsOf(request.kind)?.neverAsked;
   if (harmless) return allow(harmless);

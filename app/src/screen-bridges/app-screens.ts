@@ -104,7 +104,7 @@ export async function screenUpload({ path, files, fields, headers }: ScreenUploa
   return data;
 }
 
-/** Sends one piece of a resumable upload. Fails only if no answer comes. */
+/** Sends one piece of a resumable upload. Fails if no answer comes; a refusal by the platform is returned. */
 export async function putChunk({ data, range, ...asked }: ChunkRequest): Promise<ChunkAnswer> {
   const path = safePath(asked.path);
   if (!/^bytes \d+-\d+\/\d+$/.test(range)) throw refusal('bad range', 400);

@@ -1,7 +1,7 @@
 // Some servers treat a request as one of another method if a header says so.
 const HEADERS = /^x-(?:http-method(?:-override)?|method-override)$/i;
 
-/** The method that one of these headers names. Undefined if there is no such header. */
+/** The method that one of these headers names, if it is POST, PUT, PATCH or DELETE; else undefined. */
 export function methodOverride(headers: Iterable<readonly [string, string]>): string | undefined {
   for (const [name, value] of headers)
     if (HEADERS.test(name) && /^(?:POST|PUT|PATCH|DELETE)$/i.test(value.trim())) return value;

@@ -231,7 +231,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
   }
 
   const service = {
-    /** The status of the capture. Doesn't wait for other actions, because it shows their progress. */
+    /** The status of the capture. Shows the progress of actions, so it waits for them only if nobody is signed in. */
     status: async () => {
       if (!owner?.isSignedIn()) await queued(async () => owner?.isSignedIn() || identify());
       return snapshot();

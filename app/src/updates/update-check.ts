@@ -146,7 +146,7 @@ async function take(offered: OfferedUpdate, check: Check) {
   const state = storedState();
   const update = { ...shown, version };
   const isBad = badVersions(state).includes(version);
-  // a version that failed before may be tried again if the running one is no longer supported
+  // a version that failed before is tried again only if the owner asks and the running one is no longer supported
   if (isBad && !(manual && updateView().required)) return set({ ...found, phase: 'blocked', update });
   if (state.current?.version === version && updateView().phase === 'ready') return;
   if (state.auto === false && !manual && !updateView().required)

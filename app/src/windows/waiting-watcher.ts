@@ -144,7 +144,7 @@ async function watchOpenBusiness(run: Watch) {
   tellWindow('attention:changed', { ...attention, approvals: approvals.length, total });
 }
 
-/** Whether an item was created before the check that began at `lookedAt`, a time of `performance.now()`. */
+/** Whether an item was over `LOOK_MS` old when the check at `lookedAt`, a time of `performance.now()`, began. */
 const isBefore = (lookedAt: number, createdAt = '') =>
   Date.parse(createdAt) < platformNow() - (performance.now() - lookedAt) - LOOK_MS;
 

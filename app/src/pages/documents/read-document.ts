@@ -15,7 +15,7 @@ import type { NotFetched } from '../../shared/records/media.ts';
 
 type ReadFile = (url: string) => Promise<{ ok: true; body: Buffer } | ({ ok: false } & NotFetched)>;
 
-/** The input of the thread. */
+/** The input of the thread that reads a document. */
 export interface Reading {
   bytes: Uint8Array;
   extension: DrawnEnding;

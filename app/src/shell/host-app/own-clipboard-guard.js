@@ -12,7 +12,7 @@
   const known = new WeakMap();
   const [find, keep] = [known.get.bind(known), known.set.bind(known)];
 
-  /** Wraps a listener so that it only gets events made by the shell. */
+  /** Wraps a listener for clipboard events so that it misses the browser's own: the shell sends others instead. */
   function deafened(listener) {
     if ((typeof listener !== 'object' && typeof listener !== 'function') || !listener) return listener;
     const before = find(listener);

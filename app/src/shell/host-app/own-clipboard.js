@@ -42,7 +42,7 @@
   /** Stops further events by which a page could write to the owner's clipboard. */
   const keepFromPage = (event) => event.isTrusted && event.stopImmediatePropagation();
 
-  /** Pastes only as plain text, since HTML from another site could contain scripts. */
+  /** Sends the page the copied texts. If it doesn't use them itself, pastes only plain text: HTML may hold scripts. */
   globalThis.pasteCopied = (texts) => {
     const data = new DataTransfer();
     for (const [type, text] of Object.entries(texts)) data.setData(type, text);

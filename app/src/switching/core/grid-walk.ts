@@ -134,7 +134,7 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
       if (plainEnds.includes(reason)) deep.stopped_because ||= reason;
       else deep.stopped_because = reason;
     },
-    /** Call this when the next page fails to load, so that the list ends here. */
+    /** Call this when the page fails while the list is read: the list then ends with the rows read so far. */
     breakOff: () =>
       void (deep.stopped_because = /pages/.test(deep.mode) ? 'pager-click-failed' : 'no-new-rows'),
 

@@ -196,7 +196,7 @@ export function makeProbing(
       await pause(150);
       return true;
     }
-    // if nothing new is visible, the control has only hidden something
+    // not captured if the effect is known, if enough was captured, or if the control has only hidden something
     if (note('variant') || isFull || !shown.length) return true;
     pass.captures++;
     await capture(pass, control, 'variant', { state: 'variant', fingerprint: after.hash });

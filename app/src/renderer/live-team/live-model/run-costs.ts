@@ -11,7 +11,7 @@ const known = new Map<string, number>();
 /** The last read for each agent; calls within a few seconds share one read. */
 const reads = new Map<string, { at: number; done: Promise<void> }>();
 
-/** The credits that a run has cost; undefined until the platform has counted them. */
+/** The credits that a run has cost; undefined until the platform has counted them, and always in the demo. */
 export async function costOf(agentId: string, runId: string): Promise<number | undefined> {
   if (!runId || convLocal()) return undefined;
   if (known.has(runId)) return known.get(runId);

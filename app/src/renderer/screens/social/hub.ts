@@ -268,7 +268,7 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
       const wanted = state.settings?.timezone;
       return wanted && !isTimeZone(wanted) ? wanted : '';
     },
-    /** The networks of the items, or the usual networks if the items name none. */
+    /** The networks of the items and of the filter, or the usual networks if there are none. */
     networks() {
       const named = new Set(state.items.flatMap(({ platforms }) => platforms));
       const known = networkIds.filter((id) => named.has(id) || id === filter.platform);

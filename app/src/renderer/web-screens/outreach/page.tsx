@@ -45,8 +45,8 @@ export function AudiencePage() {
   const [queries, setQueries] = useState<Partial<Record<AudienceSection, string>>>({});
   if (queries[section] !== search) setQueries({ ...queries, [section]: search });
 
-  // another name of a section, an unknown word or only "/audiences" in the address becomes the section's own address
   const isOffered = (id: AudienceSection) => id !== 'workflows' || dashboard.data?.hasWorkflows !== false;
+  // all other addresses, such as "/audiences" or one with another name for a section, are replaced by the section's own
   const isKnown = (word === section || word === 'agent' || pathname === '/audience') && isOffered(section);
   return (
     <Audience

@@ -12,7 +12,7 @@ import { writtenLtr } from './work-words.ts';
 const changed = listeners();
 let page: PageViewed | undefined;
 
-/** The web page that the agent last looked at; undefined if an agent of another conversation looked at it. */
+/** The web page that the open conversation's agent last looked at, if any. */
 export const viewedPage = () => (page && isOfHere(page) ? page : undefined);
 export const onPageChanged = changed.add;
 

@@ -97,7 +97,7 @@ export function budgetRow({ scope, id, name }: Budgeted, readAgain: () => Promis
   return { row, update };
 }
 
-/** A text field that accepts a whole number. */
+/** A text field for a number. `typed` rounds it to a whole one, and returns NaN for a text that is no number. */
 export function wholeNumber(props: Props) {
   // a text field, because the browser's own number field would read "2,50" as 250
   const field = h('input', { dir: 'ltr', inputMode: 'numeric', autocomplete: 'off', ...props });

@@ -43,7 +43,7 @@ export function drafts(account: string) {
     /** Call this when the message has arrived, or when its text is back in the message box. */
     forgetUnanswered: (message: string) =>
       storeUnanswered(allUnanswered().filter(({ id }) => id !== message)),
-    /** The conversation that was open last; empty if this was a new conversation. */
+    /** The conversation that was open last; empty if it was a new one, or if there was none. */
     last: () => (storedChoice(lastKey) ?? '').replace(/^new$/, ''),
     keepLast: (conversation: string) => storeChoice(lastKey, conversation || 'new'),
   };

@@ -161,7 +161,7 @@ export function calendarKeys(hub: Hub, box: HTMLElement, shown: () => HTMLElemen
     event.preventDefault();
     lift(carried);
   });
-  // a click outside the calendar cancels the move of a post by keyboard
+  // when a click moves the focus to something outside the calendar, the move of a post by keyboard is cancelled
   box.addEventListener('focusout', ({ relatedTarget }) => {
     if (lifted && relatedTarget && !box.contains(relatedTarget as Node)) letGo();
   });

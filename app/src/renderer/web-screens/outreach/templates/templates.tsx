@@ -157,7 +157,7 @@ export default function Templates() {
     };
   }
 
-  /** The open template as the platform has it now. */
+  /** The open template as the platform has it now, or as it was opened if the platform no longer lists it. */
   async function storedNow(acted: Open) {
     const now = templateItems(await templates.lists(sender)).find(({ key }) => key === selected?.key);
     return now ? draftOfItem(now) : acted.base;

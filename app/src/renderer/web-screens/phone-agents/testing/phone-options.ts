@@ -31,7 +31,7 @@ export function readPhoneOptions(answer: unknown): PhoneOptions {
   };
 }
 
-/** The engine that is selected at first. It is always one of those offered, since the list shows only these. */
+/** The engine selected at first: one of those offered, since the list shows only these; "native" if there are none. */
 export const firstEngine = ({ conversation_engine, conversation_engines: offered }: PhoneOptions): string =>
   [conversation_engine, 'native'].find((engine) => offered.includes(engine)) ?? offered[0] ?? 'native';
 

@@ -29,7 +29,7 @@ export function applyNavLayout() {
   }
 }
 
-/** The links whose feature is available, including those the owner hid. */
+/** The links whose feature is available, even those that the owner hid: `hidden` marks only unavailable ones. */
 export function shownLinks() {
   return linksInOrder()
     .filter(({ button }) => !button.hidden)
