@@ -196,10 +196,11 @@ export function openShell(options: ShellOptions) {
       });
       windows.push(window);
       const { page } = window;
+      // the address of a foreign page doesn't belong in the crash log
       const tellGone = (reason: string, exitCode: number) => {
-        if (!isStopping) emit('process-gone', { type: 'page', reason, exitCode, address: page.address });
+        const address = window.isOwn ? page.address : '';
+        if (!isStopping) emit('process-gone', { type: 'page', reason, exitCode, address });
       };
-      // a foreign page's crash isn't reported, since its address doesn't belong in the crash log; a window's crash is
       if (window.isOwn) page.on('gone', tellGone);
       window.on('gone', tellGone);
       window.on('closed', () => void windows.splice(windows.indexOf(window), 1));
