@@ -1,4 +1,4 @@
-// How fast the audience screen is with 2,500 lists, and with a long conversation that is read again and again.
+// How fast the audience screen is with 2,500 lists, and what a poll without news costs in a long conversation.
 import type { Figure } from '../support/figure.ts';
 import { median } from '../support/figure.ts';
 import { framesAfterKey } from '../support/frames.ts';

@@ -63,7 +63,7 @@ async function refreshes(app: PracticeApp): Promise<Figure[]> {
   ];
 }
 
-/** From a letter to the end of the frame that shows the result. "a" finds nearly all agents, in another order. */
+/** Measures how long the result of a typed letter takes to appear. "a" finds nearly all agents, in another order. */
 async function search({ page }: PracticeApp): Promise<Figure> {
   const timeOf = (text: string) =>
     page.locator('#agent-search').evaluate(async (field: HTMLInputElement, value) => {

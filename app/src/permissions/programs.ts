@@ -2,7 +2,7 @@
 
 const names = (list: string): ReadonlySet<string> => new Set(list.split(/\s+/));
 
-/** Programs whose second word is a subcommand. */
+/** Programs that do what the next word says: a subcommand, or a script to run. */
 export const MULTIPLEXERS =
   names(`npm pnpm yarn npx git python py pip node docker cargo dotnet go make gh kubectl
   bun bunx deno uv uvx pipx poetry podman perl ruby php lua rscript java osascript`);

@@ -42,7 +42,7 @@ export function makeBarrier({ signal, largestAnswer, holdMs, isPlatformFile }: B
     isClosed: () => isClosed,
     /** Whether an address outside this app may be requested. */
     mayPass,
-    /** Closes the barrier after running requests have ended. Then the page may get the file. */
+    /** Closes the barrier once running requests have ended, or after `holdMs`. Then the page may get its first file. */
     close: () => (closing ??= closeWhenQuiet()),
     /** Resolves when no file is held back by this barrier. */
     released: async () => closing,

@@ -142,7 +142,7 @@ export interface WindowOptions {
 
 /** Options for a foreign page. It can't open windows or save downloads, and has only the permissions named here. */
 export interface ViewOptions {
-  /** The page's partition, which can't be changed later. Only "persist:name" is stored on the disk. */
+  /** The name of the page's partition. If it begins with "persist:", the partition's data is kept on the disk. */
   partition: string;
   /** A CSS colour behind the page; white when left out. */
   background?: string;

@@ -23,7 +23,10 @@ function keeperOf(display: Display) {
   return keepers.get(display)!;
 }
 
-/** Runs `act` and then restores the selection if the browser has changed it. `browserWindow`: any of its windows. */
+/**
+ * Runs `act`, and then restores the owner's selected text if the browser has replaced it. `browserWindow` is any window
+ * of the browser.
+ */
 export async function keepSelection<Result>(
   display: Display,
   browserWindow: number,

@@ -1,4 +1,4 @@
-// Finds columns of secrets in a captured application's data: by their headings, or because the page shows one of them.
+// Hides columns of secrets in a captured application's data: by their headings, or because one cell is a known secret.
 import { areNamedSecret, isMadeUp, namesSecret, type Field } from './named-values.ts';
 import { isSecretName } from './secret-names.ts';
 

@@ -142,7 +142,8 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
       isRefused = !job.id && isAnswer(failure);
       // the platform didn't respond, but may have started the build
       if (!job.id && !isRefused) job.id = await app.routes.activeBuild().catch(() => '');
-      return !!job.id || app.isOpen(); // if the app is still open, `giveBack` below puts the text into the box
+      // `false` keeps an unsent text as a draft. In an open app, `giveBack` below puts it back into the box instead
+      return !!job.id || app.isOpen();
     });
     if (job.id) {
       if (app.isNew) {

@@ -25,7 +25,7 @@ interface SecretPanel {
 }
 
 interface Shown {
-  /** What the secret is for, in the owner's words. */
+  /** The name of the thing that the secret belongs to, such as a webhook. Can be empty. */
   name: string;
   /** The id of the thing that the secret belongs to. A new secret for the same thing replaces the older one. */
   of?: string;

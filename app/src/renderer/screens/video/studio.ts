@@ -234,7 +234,7 @@ export function openStudio(
     await copy.send(() => order.place(sendOrder));
   }
 
-  /** Whether the price is still as shown. If the price can't be read now, the shown one counts. */
+  /** Whether the price is still as shown. Also true if none is shown, or if the price can't be read now. */
   async function isPricedAsShown(choices: Choices): Promise<boolean> {
     const seen = quoted();
     return (

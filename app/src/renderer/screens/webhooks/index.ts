@@ -39,7 +39,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     },
   });
 
-  /** Reads the agents' names. Only the choice of an agent needs them, so a failure is shown beside that choice. */
+  /** Reads the agents' names. If that fails, the form says so, while the list shows the agents' ids. */
   async function loadAgents() {
     agentsFailed = false;
     const paint = (agents: Named[]) => [form.offerAgents(agents), list.nameAgents(agents)];

@@ -51,9 +51,9 @@ export interface LeadsWorkspaceProps {
 }
 
 export interface ActivityViewProps {
-  /** The activity, as the platform returned it. */
+  /** The agent's figures, requests and conversations, as the platform returned them. */
   data?: unknown;
-  /** The open conversation, as the platform returned it. Without one the list of activities is shown. */
+  /** The open conversation, as the platform returned it. Without one, `data` is shown. */
   run?: unknown;
   onInspect?(runId: string): void;
   onStatus?(request: { id: string; work_version?: number }, status: string): void;

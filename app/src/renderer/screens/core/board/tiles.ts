@@ -37,7 +37,7 @@ export interface Tile {
   count: number;
   /** Whether the agent manager itself asks the owner, rather than one of the other agents. */
   isCores?: boolean;
-  /** The description of the system's audience. It opens when its tile is pressed. */
+  /** Only for the tile of a business system's audience: the description that opens when the tile is pressed. */
   audience?: Product;
 }
 

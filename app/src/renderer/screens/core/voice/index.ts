@@ -174,7 +174,7 @@ export function openVoice({ ctx, calls, thread, manager }: Parts, news: CoreNews
     }
   }
 
-  /** Resolves once the recording runs. */
+  /** Resolves once the recording runs, or when none can begin. */
   async function startRecording() {
     const agent = manager();
     if (recording || !agent || ctx.signal.aborted) return;

@@ -188,7 +188,7 @@ export function openCall(ctx: ScreenContext, calls: Calls, events: Events) {
     isMuted: () => isMuted,
     needsUnlock: () => needsUnlock,
     transcript: transcript.lines,
-    /** The levels of the owner's voice, while the model listens. A muted microphone is silent here too. */
+    /** How loud each pitch of the owner's voice is: undefined unless the model listens, silent while muted. */
     pitches: () => (status === 'listening' ? microphone?.pitches() : undefined),
   };
 }

@@ -103,7 +103,8 @@ export function DayEditor({ employee: { employee_id }, day, onClose, onChanged }
       seen: rows.flatMap(({ source }) => source ?? []),
       read: async () => (fresh = await readDay())?.entries ?? [],
       show() {
-        const left = rows.filter(({ removed }) => !removed); // removed shifts are shown again
+        // forgets which shifts the owner has removed: `rowsAfter` then shows them again
+        const left = rows.filter(({ removed }) => !removed);
         setRows(() => rowsAfter(left, [], tz, fresh ?? { ...day, entries: [] }));
       },
     });

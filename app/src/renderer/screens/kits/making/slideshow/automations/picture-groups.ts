@@ -1,4 +1,4 @@
-// Groups of the owner's pictures. Each run uses the pictures of one group.
+// Groups of the owner's pictures. Each run of an automation uses the pictures of one group.
 import { errorText, fill, h } from '../../../../host/index.ts';
 import { rowsById, type LiveRow } from '../../../../../shared/rows-by-id.ts';
 import { button, field, input } from '../../elements.ts';
