@@ -1,4 +1,4 @@
-// For stores that several areas share and that need the ground (`ground.ts`). Others use `ground.shared(openStore)`.
+// Opens stores that several areas share and that need the `ground`. For a store that doesn't, use `ground.shared`.
 import type { Ground } from './ground.ts';
 
 /** `const callsOf = sharedStore(openCalls)`: `callsOf(ground)` is the same store for every area until a reset. */

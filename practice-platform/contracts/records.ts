@@ -213,6 +213,6 @@ export const clone = <Value>(value: Value): Value => structuredClone(value);
 
 export const signersOf = ({ recipients }: Spec) => recipients.filter(({ role }) => role !== 'cc');
 
-/** Whether a field has to be filled in, given these answers. */
+/** Whether the signer sees the field: its condition, if it has one, is met by these answers. */
 export const isAsked = ({ condition }: Field, values: Values) =>
   !condition || values[condition.field_id] === condition.equals;

@@ -52,8 +52,8 @@ function leadsElsewhere({ request, judgedPlace }: Asked): boolean {
 }
 
 /**
- * Shows the card and waits for the owner's answer. The card also ends at the action's deadline, when the run that asked
- * is stopped, and once the owner's rules decide `request`: the answer is then "outdated".
+ * Shows the card and waits for the owner's answer. The card also ends at the action's deadline and when the run that
+ * asked is stopped. If the owner's rules decide `request` meanwhile, the card ends too, with the answer "outdated".
  */
 export async function askOwner(
   card: ApprovalView,

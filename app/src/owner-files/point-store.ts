@@ -29,7 +29,7 @@ import type { Owned } from './other-owners.ts';
 import { namesOfFileSets, fileSetOf } from './file-sets.ts';
 
 const MOST_POINTS = 40;
-/** How many restore points are kept besides the first of each run, which has the folder as it was before the run. */
+/** How many second and later restore points of runs are kept, for all runs together. */
 const MOST_AGAIN = 10;
 /** How often a file is copied again when a program writes to it meanwhile. */
 const MOST_TRIES = 5;

@@ -38,7 +38,7 @@ const NOTED_MS = 1000;
 
 export type Begins = (folder: string, planned: FileChange[]) => void;
 
-/** Brings back a restore point's files. With `confirmed`, replaces only versions that the owner agreed to lose. */
+/** Brings back a restore point's files, over all present ones or only over those that the owner agreed to lose. */
 export async function putBack(
   target: Restorable,
   confirmed?: ConfirmedFile[],

@@ -24,7 +24,7 @@ const TEXTS = { count: 14, bytesEach: 12_000, lengthEach: 4000, lengthInAll: 14_
 const TEXT_NAME =
   /\.(txt|md|csv|tsv|json|html?|css|js|mjs|tsx?|jsx|py|ya?ml|xml|ini|toml|srt|vtt|sql|sh|ps1|bat)$/i;
 
-/** The platform reads these fields; those that don't apply are left out. */
+/** What the platform is told about a conversation's folder and files. Fields that don't apply are left out. */
 export interface WorkBrief {
   /** The folder's path; empty when only files were picked. */
   path: string;

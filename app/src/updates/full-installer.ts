@@ -30,7 +30,7 @@ export interface InstallerOptions {
 
 type InstallerOutcome = { ok: true; file: string; dry_run?: true } | { ok: false; error: string };
 
-/** Downloads the installer and, except in a dry run, has it started when this process has ended. Never fails. */
+/** Downloads the installer and, except in a dry run, has it started when this process has ended. Never throws. */
 export async function run(
   offer: Partial<FullInstallOffer>,
   options: InstallerOptions,

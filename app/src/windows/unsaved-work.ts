@@ -15,7 +15,7 @@ const ending = windowQuestion<'end' | 'stay'>('end');
 export const noteUnsavedWork = (holds: boolean) => void (holdsWork = holds);
 export const hearEnding = ending.hear;
 
-/** Quits the app when the owner asks for it outside the main window, such as in the tray. */
+/** For "Quit" outside the main window, such as in the tray. The main window first asks about unsaved work. */
 export async function quitApp() {
   if (!holdsWork) return shell.app.quit();
   showMain();

@@ -19,7 +19,7 @@ export interface Started {
 /** The name of the script in which a test's own screen runs. */
 export const TEST_SCREEN = 'test-screen.js';
 
-/** Resolves with a function that reads everything that screens have started since, in order. */
+/** Resolves with a function that lists the timers, listeners and so on that screens have started since, in order. */
 export async function watchLife(page: Page) {
   findPageSourcesIn(join(usualBuild, 'driven-pages'));
   const all = await page.evaluateHandle(noteWhatStarts);

@@ -74,7 +74,7 @@ function nextPart(left: string) {
 /** The whole text, with unseen characters spelled out: for names and patterns. */
 export const readableNodes = (text: string, draw: Draw) => withMarks(readable(text), draw);
 
-/** A button that is replaced by the text that it shows. */
+/** A button for hidden text: `count` characters or lines. A press replaces the button by what `uncover` returns. */
 export function restButton(
   count: number,
   words: WordKey,

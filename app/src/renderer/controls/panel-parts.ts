@@ -12,7 +12,7 @@ export function panelSection(heading: Words, hint?: Words): HTMLElement {
 interface PanelRow {
   /** The row's element. The element can take the focus of a removed button, but isn't reached by Tab. */
   row: HTMLElement;
-  /** Holds a `.panel-row-title` and `.panel-row-line`s; `oneWrite` adds its explanation here. */
+  /** Holds a `.panel-row-title` and `.panel-row-line`s. If a change fails, `oneWrite` adds the reason here. */
   text: HTMLElement;
   actions: HTMLElement;
 }

@@ -110,7 +110,7 @@ export const storedWorkIds = () => [
   ...new Set([...due.keys(), ...choicesWith(WORK_PREFIX).map((key) => key.slice(WORK_PREFIX.length))]),
 ];
 
-/** Deletes all work when the account ends. Nothing is stored afterwards, not even when the page closes. */
+/** Deletes all unsaved work at a sign-out. Nothing is stored afterwards, not even when the page closes. */
 export function forgetWork() {
   isAccountOver = true;
   due.clear();

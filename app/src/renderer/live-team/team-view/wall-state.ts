@@ -58,7 +58,7 @@ export const TW = {
   W: 0,
   H: 0,
   pos: new Map<string, Point>(),
-  /** Where cards stand in the owner's own arrangement. In the app this map also contains agents of other businesses. */
+  /** Where cards stand in the owner's own arrangement. May also contain agents of the owner's other businesses. */
   free: new Map<string, Point>(),
   freeS: 0,
   freeUniform: false,

@@ -20,7 +20,10 @@ export type HeldIdeas = ReturnType<typeof heldIdeas>;
 /** A generated idea, and the filter that was active when it was generated. */
 export type Generated = [idea: AppIdea, filter?: Category];
 
-/** `begin` comes from a screen's `newest()`. `generated` ideas are kept: the platform never returns them again. */
+/**
+ * Call `begin` before a read: the function that it returns tells afterwards whether that read is still the newest.
+ * `generated` ideas are kept, since the platform never returns them again.
+ */
 export function heldIdeas(
   source: IdeaSource,
   begin: () => () => boolean,

@@ -23,7 +23,7 @@ export interface Upgrade {
   /** Whether a payment page was opened. Everything is then read again when the owner returns. */
   away: boolean;
   say(text: unknown, kind?: '' | 'ok' | 'error', withBilling?: boolean): void;
-  /** Every button that chooses a plan calls this. */
+  /** Asks the owner to confirm, and switches to the plan, on the payment page if something has to be paid. */
   choose(plan: PlanRecord): Promise<void>;
 }
 

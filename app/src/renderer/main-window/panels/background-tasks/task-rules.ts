@@ -35,9 +35,9 @@ export function reactivationOf(task: AgentTask, failed: boolean) {
   return failed ? ({ label: 'reactivate', body: undefined } as const) : null;
 }
 
-/** The most agents asked for their runs at a time. */
+/** At most this many agents are asked for their runs at a time. */
 const MOST_ASKED = 60;
-/** The most idle agents asked at a time. The roster may be half a minute old, so some of them may have started work. */
+/** At most this many of them are idle. The roster may be half a minute old, so some may have started work. */
 const MOST_IDLE_ASKED = 10;
 
 /** The agents whose runs are read this time: those that work, and a few idle ones, different ones each time. */

@@ -162,7 +162,7 @@ export function transcript(
     );
     replies.show(growing.map((reply) => ({ ...reply, isGrowing: reply.isGrowing && isWorking })));
     paintTyping(!growing.length);
-    end.pinToEnd(); // `isInHand` may have held back scrolling until now
+    end.pinToEnd(); // scrolling may have waited until now, because the owner was selecting or pressing something
     offerLatest();
     if (!state.isLoading && log.ariaLive === 'off') requestAnimationFrame(() => (log.ariaLive = 'polite'));
   }

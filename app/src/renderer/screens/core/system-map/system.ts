@@ -2,7 +2,7 @@
 import { serverMs } from '../../../shared/platform-time.ts';
 import { asList, asNumber, asRecord, asText, listIn, texts } from '../../host/index.ts';
 
-/** Parts of a system's record that are shown like results. */
+/** Parts of a system's record that are listed among the agents' results, such as its posts. */
 export type SystemViewKind = 'posts' | 'call' | 'audience';
 
 export const STAGES = ['new', 'contacted', 'interested', 'won', 'lost'] as const;

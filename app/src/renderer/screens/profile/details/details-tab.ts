@@ -138,7 +138,7 @@ function choiceRow(name: string, choices: Choice[], first: string) {
     node: h('.field', h('span', name), h('div', row.node), about),
     get: () => current,
     set,
-    /** Replaces a value that this version doesn't know by the default. */
+    /** Returns `id`, or the default choice if this version doesn't know `id`. */
     known: (id: string) => (choices.some((choice) => choice.id === id) ? id : first),
   };
 }

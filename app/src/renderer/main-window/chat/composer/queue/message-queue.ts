@@ -104,7 +104,7 @@ export function holdQueueWhile(waits: () => boolean) {
   waitConditions.push(waits);
 }
 
-/** Whether earlier messages are queued in the conversation: a new message has to wait behind them. */
+/** Whether a new message has to wait behind queued ones. Those held back or just being sent don't count. */
 const isAhead = (place: DraftPlace) => readQueue(place).some(waitsForItsTurn);
 const isLeaving = ({ id = '' }: WaitingMessage) => leaving.has(id);
 const waitsForItsTurn = (one: WaitingMessage) => !one.held && !isLeaving(one);
