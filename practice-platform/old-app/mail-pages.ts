@@ -5,7 +5,7 @@ import { html, Markup } from '../server/page.ts';
 import { officePage } from './look.ts';
 import type { Pages } from './visit.ts';
 
-/** One secret for each place. No capture may contain any of them. */
+/** The page's secrets, each in another kind of field, text or script. No capture may contain any of them. */
 export const mailSecrets = {
   named: 'Br3ad & "Butter"',
   labelled: 'sourdough-4471',

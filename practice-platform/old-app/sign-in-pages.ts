@@ -1,4 +1,4 @@
-// Signing in with password and code, or through the other site.
+// Signing in with password and code, or with an account on the partner's site.
 import { html, Markup } from '../server/page.ts';
 import type { Pages } from './visit.ts';
 import { officePage, sheet } from './look.ts';

@@ -37,7 +37,7 @@ export const scenes: Scene[] = [
   {
     name: 'composer-suggestion',
     prepare: (app) => openAgent(app, 'agent-omar'),
-    // a change of language removes the suggestion
+    // typed anew each time, because a change of language removes the suggestion
     async atEachSize({ page }) {
       await page.locator('#input').fill('How many or');
       await page.locator('.ghost-rest').waitFor();

@@ -1,4 +1,4 @@
-// How fast contracts are: a field that is dragged, placed and selected in a long document, and updates without changes.
+// How fast contracts are: dragging, placing and selecting a field in a long document, and regular reads without news.
 import { setTimeout as pause } from 'node:timers/promises';
 import { openContracts, SLOW } from '../support/contracts.ts';
 import { median, type Figure } from '../support/figure.ts';

@@ -118,7 +118,7 @@ test('a new post outlives a past time, a refused format and a cut upload, and be
   await when.fill(wanted);
 
   platform.answer('PUT /api/content/uploads/{upload}', { cut: true, times: 1 });
-  // the first file arrives, and the second one doesn't
+  // the answer that was set last is given first: the first file arrives, and the second one doesn't
   platform.answer('PUT /api/content/uploads/{upload}', { times: 1 });
   await inSheet(app, 'Schedule').click();
   await expect.poll(() => sheet(app).locator('.failure').innerText(), SLOW).not.toBe('');

@@ -39,7 +39,7 @@ export async function endingWithRun<Result>(
 ): Promise<Result> {
   const { signal, stop } = watch(action);
   signal.addEventListener('abort', () => {
-    // after the deadline nobody waits for the action, but its process may go on
+    // after the deadline nobody waits for the action, but that doesn't stop its process
     if (wasStopped(action) || !expired(action))
       stopChildOf(action.id, 'the run that asked for this was stopped');
   });

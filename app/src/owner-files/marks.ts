@@ -20,7 +20,7 @@ export type Marks = Map<string, string>;
 const COMMITS = /^(objects|refs|store|pristine|w?cache|tmp)$/;
 /** Files with one of these modes get no mark, since most files have one of them. */
 const USUAL = [0o644, 0o664, 0o666];
-/** Larger files are marked by their permissions alone. */
+/** In a repository, the mark of a file also depends on its content, except for files larger than this. */
 const SMALL = 64 * 1024;
 const MOST_AT_ONCE = 3;
 const OTHER_HISTORY = /^\.(hg|svn)$/i;

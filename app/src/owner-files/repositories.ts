@@ -424,7 +424,8 @@ async function isMissed(repository: Repository, file: string): Promise<boolean> 
   const { present, saved } = repository;
   if (file === 'logs/refs/stash') return !canAsk(repository);
   if (file === 'shallow') return !canAsk(repository) || !(await hasEarlierCommits(repository));
-  if (/^(refs\/|packed-refs$)/.test(file)) return !canAsk(repository); // git's own commands restore these
+  // if git works here, its own commands restore these
+  if (/^(refs\/|packed-refs$)/.test(file)) return !canAsk(repository);
   if (file.startsWith('reftable/')) return !(await isThere(join(present, 'reftable/tables.list')));
   const tree = /^worktrees\/[^/]+/.exec(file)?.[0];
   if (!tree) return true;

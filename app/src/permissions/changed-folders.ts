@@ -80,7 +80,7 @@ export function foldersChangedBy(command: string, cwd: string): string[] {
     ...places.map((place) => (named.includes(place) ? place : dirname(place))),
     ...(named.length > MANY ? named.map((folder) => dirname(folder)) : []),
   ];
-  // without `cwd`, `entered` begins with the folder in which this app was started, which the command doesn't change
+  // without `cwd`, `entered` begins with the folder in which this app was started, where the command writes nothing
   const worksIn = given.length ? entered.filter((folder) => cwd || folder !== process.cwd()) : [];
   const enteredToo = placesIn(entered, maybeEntered).map((place) =>
     isFolder(place) ? place : dirname(place),

@@ -51,7 +51,8 @@ function allowsLine({ pattern, cwd: folder, whole }: PolicyRule, { command = '',
 
 /**
  * Whether an allow rule covers the folders of a job: they must lie in the rule's folder or in the places in which the
- * conversation works. If the agent has chosen no folder, a rule with an empty folder is enough.
+ * conversation works. A rule without a folder covers every job; one with an empty folder covers a job for which the
+ * agent has chosen no folder.
  */
 function allowsFolders({ cwd: folder }: PolicyRule, { chosen = [], dirs = [], place = [] }: PolicyRequest) {
   if (folder === undefined || (!folder && !chosen.length)) return true;

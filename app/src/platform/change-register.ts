@@ -256,7 +256,7 @@ export function removeChange(one: Underway) {
   if (isStored(one)) write();
 }
 
-/** Call when a screen sees that a change was done: a similar one then needs no question. `place`: path and `about`. */
+/** Call when a screen sees that the change at this address was done: a similar one then needs no question. */
 export function settleChange(place: string) {
   for (const one of all().values())
     if (one.state !== 'left' && one.sent.path + one.about === place) removeChange(one);

@@ -15,7 +15,7 @@ interface BarrierOptions {
   largestAnswer: number;
   /** How long the first file is held back at most until running requests, maybe for libraries, have ended. */
   holdMs: number;
-  /** Whether the page may still read this address by GET requests after it has got a file. */
+  /** Whether a page that has got a file of the owner may still read this address of the platform, by GET only. */
   isPlatformFile?(address: string): boolean;
 }
 

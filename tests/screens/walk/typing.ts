@@ -146,7 +146,7 @@ export async function walkTyping(
     await settle();
     return !stays;
   }
-  /** False when something covers the control. */
+  /** Clicks the control. Returns false if something covers it. */
   const isPressed = (control: ElementHandle) =>
     control.click({ timeout: 1500 }).then(
       () => true,

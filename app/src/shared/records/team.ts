@@ -94,7 +94,7 @@ export const canvasChannels = {
   outcome: 'team:outcome',
 } as const;
 
-/** The place of a page, in the window's pixels. `native` is the rectangle that was given to the shell. */
+/** The place of a page, in the window's pixels. `native` contains the same rectangle once more. */
 export interface PlacedBounds extends PageRect {
   native: PageRect;
   visible: boolean;

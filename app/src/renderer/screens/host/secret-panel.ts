@@ -49,7 +49,7 @@ export function focusOrReadOut(control: HTMLElement, words: string) {
 
 const withoutBreaks = (text: string) => text.replace(/\s+/g, '');
 
-/** Runs `make`, which creates a secret without an `openOrder`. While `make` runs, closing the window asks first. */
+/** Runs `make`, which creates a secret. Meanwhile closing the window asks first, as it does during an `openOrder`. */
 export async function guardNewSecret<Answer>(
   { title }: Pick<ScreenContext, 'title'>,
   make: () => Promise<Answer>,

@@ -19,7 +19,7 @@ interface Props<Form extends MessageForm> extends MessageProps<Form> {
   messageAuthoring?: MessageAuthoringOptions;
   showPreview?: boolean;
   inline?: boolean;
-  /** False for a single send of a sequence, because its email comes from the campaign's sender. */
+  /** False for a step of a campaign's sequence, because its email comes from the campaign's sender. */
   hasSender?: boolean;
   /** Called when the app, not the owner, has filled in a default email sender. By default the same as `onChange`. */
   onDefaultSender?(form: Form): void;

@@ -356,7 +356,6 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
       ...{ meta_index, kind, headers },
       rows_in_dom: grid.rows.length,
       rect: [left, top, width, height].map(Math.round),
-      // `stamp` counts upwards, so the scroller gets its number before the pager's controls
       scroll: down
         ? { sub: stamp(down), top: down.scrollTop, height: down.scrollHeight, client: down.clientHeight }
         : null,

@@ -1,4 +1,4 @@
-// The activity feed at the top of the chat column. The live team's page computes the feed, so that both always agree.
+// The activity feed at the top of the chat column. It comes from the live team's page, which shows the same events.
 import type { TeamFeed } from '../../../../shared/records/team.ts';
 import { keepWork } from '../../../controls/stored-work.ts';
 import { iconEl } from '../../../look/icons.ts';

@@ -54,7 +54,7 @@ export function seriesSheet(hub: Hub): OpenDialog {
     picked = isWhole(candidates) ? [] : candidates.slice(0, SERIES_MAX).map(({ id }) => id);
     paint();
   });
-  /** Whether as many items are picked as a series can have. */
+  /** Whether all items are picked, or as many as a series can have. */
   const isWhole = ({ length }: { length: number }) => picked.length >= Math.min(length, SERIES_MAX);
   const list = h('ul.hub-series');
   const { show } = keptRows<Candidate>(list, candidateRow, all);

@@ -35,7 +35,7 @@ export function readCatalog(answer: unknown): ConnectionsCatalog {
   };
 }
 
-/** The name of an agent, a journey or a list. If it no longer exists, its id is shown. */
+/** The name of an agent, a journey (`workflows`) or a list. If it no longer exists, its id is shown. */
 export const nameOf = ({ agents, workflows, lists }: ConnectionsCatalog, id: string) =>
   [...agents, ...workflows, ...lists].find((one) => one.id === id)?.name ?? id;
 
