@@ -15,7 +15,7 @@ const alwaysAsked = ['payments.charge'];
 const atStart = ({ id }: Account) => ({
   prefs: { channels: ['email'], email: '', telegram_chat_id: '', telegram_agent_id: '' },
   companyName: id === 'owner-dana' ? 'Olive Street' : '',
-  /** An empty `agent` stands for all agents. */
+  /** Tools that agents may use without asking. An empty `agent` stands for all agents. */
   rules: [
     { tool: 'calendar.add', agent: '' },
     ...(id === 'owner-dana' ? [{ tool: 'email.send', agent: 'agent-ben' }] : []),

@@ -1,4 +1,4 @@
-// What each agent may look up and do for callers, and how that works in a conversation. Data and code are examples.
+// What each agent may look up and do for callers, and how that works in a conversation, with sample data.
 import { randomUUID } from 'node:crypto';
 import { answerIn, isNamed } from './flow-engine.ts';
 import type { Run, TurnResult } from './records.ts';

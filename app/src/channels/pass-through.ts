@@ -60,7 +60,7 @@ function serve<Channel extends RequestChannel>(channel: Channel, row: Rows[Chann
   if (row) answer(channel, (...values) => make(row(...values)));
 }
 
-/** Makes a row's request before the page asks for it, see `early-answers.ts`. */
+/** Sends a request that a page is about to ask for, see `early-answers.ts`. */
 export const makeEarly = <Answer>(call: Call<Answer>) => make({ ...call, early: true });
 
 async function make<Answer>({

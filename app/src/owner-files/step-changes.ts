@@ -45,7 +45,7 @@ export interface StepChanges {
   marks?: ChangedMark[];
 }
 
-/** A changed link, folder, mode or file of a repository: its mark (`marks.ts`), and the one before if it is known. */
+/** A change that only marks show (`marks.ts`): the path, its new mark, and the earlier one if it is known. */
 export type ChangedMark = [rel: string, mark: string, was?: string];
 
 let record = openLineLog('', LARGEST_RECORD);

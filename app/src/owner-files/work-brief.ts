@@ -30,7 +30,7 @@ export interface WorkBrief {
   path: string;
   missing?: true;
   files?: { path: string; missing: boolean }[];
-  /** The first of the `total` names at the top of the folder. A folder's name ends in "/". */
+  /** The first names at the top of the folder, which has `total` of them. A folder's name ends in "/". */
   entries?: string[];
   total?: number;
   git?: boolean;

@@ -192,7 +192,7 @@ function fieldsIn(text: string): Fields {
   }
 }
 
-/** How many bytes at the beginning of a file are compared. */
+/** To recognise a repeated change, only this many bytes at the beginning of its files are compared. */
 const HEAD = 1_000_000;
 
 const headOf = (data: Uint8Array | undefined) => Buffer.from(data?.subarray(0, HEAD) ?? []).toString();

@@ -3,7 +3,7 @@
  * wrong or be changed. How long something takes is measured with `performance.now()`.
  */
 
-/** Smaller differences are ignored: the header has whole seconds, and an answer takes a moment. */
+/** Times that are closer count as the same: the header has whole seconds, and an answer takes a moment. */
 const NEAR_MS = 5000;
 
 /** The platform's time minus `performance.now()`, which goes on evenly even if somebody sets the computer's clock. */

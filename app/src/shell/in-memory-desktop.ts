@@ -143,7 +143,7 @@ function makeDialogs(computer: Computer) {
         question.signal?.addEventListener('abort', () => answer(false));
         self.questions.push({ ...question, answer });
       }),
-    /** The paths that are chosen in every dialog. If empty, dialogs are cancelled. */
+    /** The paths that are chosen in every dialog for files and folders. If empty, these dialogs are cancelled. */
     picks: [] as string[],
     /** The paths that the save dialog suggested, oldest first. */
     suggested: [] as string[],

@@ -227,7 +227,7 @@ export interface WindowEvents {
 
 /** Says which requests a page may still send after a call of its `seal`. */
 export interface Seal {
-  /** The rule for the barrier's script, as plain data. */
+  /** The rule for the script of the view's `barrier`, as plain data. */
   rule: unknown;
   /** `mayLeave` checks all requests of the browser to this origin, including those of workers. */
   origin: string;

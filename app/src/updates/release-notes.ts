@@ -34,7 +34,7 @@ export function stagedNotes(root: string, version: string): CurrentNotes {
   }
 }
 
-/** Limits the number of lines and their length. */
+/** Drops empty lines, and limits the number of lines and their length. */
 export const linesOf = (lines: unknown[]) =>
   lines
     .map((line) => cut(line, LONGEST_LINE))

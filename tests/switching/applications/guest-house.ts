@@ -66,7 +66,7 @@ export const guestHouse: ForeignApplication = {
       menus: { pages: [''], links: '#nb_men, .drop a' },
       secrets: [password, mailPassword],
       rows: () => sqliteRows(file),
-      // merely visiting a page changes the sessions
+      // changes that merely visiting a page causes
       marks: /^sessioni /,
       stop,
     };

@@ -83,7 +83,10 @@ function setProp(element: HTMLElement, name: string, value: unknown) {
 
 const isGiven = ([, value]: [string, unknown]) => value !== undefined;
 
-/** Strings become attributes, so that no name, such as "innerHTML", can turn them into HTML. */
+/**
+ * Whether the value is set as a property, else as an attribute. Of strings only `value` and ARIA texts are properties,
+ * so that no name, such as "innerHTML", can turn a string into HTML.
+ */
 function isProperty(element: HTMLElement, name: string, value: unknown) {
   if (!(name in element) || /HTML$/.test(name)) return false;
   return typeof value !== 'string' || name === 'value' || /^aria[A-Z]/.test(name);

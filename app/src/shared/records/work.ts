@@ -81,11 +81,11 @@ export type WorkUndone =
 
 /** The differences between a private copy and its folder. All paths are relative, with "/". */
 export interface CopyComparison {
-  /** Files that are new or changed in the copy. */
+  /** Files that are new or changed only in the copy. */
   bring: string[];
-  /** Files that were deleted in the copy. */
+  /** Files that were deleted in the copy, and didn't change in the folder. */
   remove: string[];
-  /** Files that were changed both in the copy and in the folder. */
+  /** Files that were changed or deleted in the copy, and also changed in the folder. */
   both: string[];
   /** Links and repositories that are new in the copy, and that can't be brought back to the folder. */
   other: string[];

@@ -7,12 +7,12 @@ declare module 'x11' {
     time: number;
     /** Only in the event SelectionNotify of XFixes: the window that has subscribed to such events. */
     window?: number;
-    /** Only in the events KeyPress and KeyRelease. */
+    /** `keycode` and `buttons`: only in the events KeyPress and KeyRelease. */
     keycode: number;
     buttons: number;
     /** Only in the event PropertyNotify. */
     atom: number;
-    /** Only in the events SelectionRequest and SelectionNotify. */
+    /** `owner` to `property`: only in the events SelectionRequest and, without `owner`, SelectionNotify. */
     owner: number;
     requestor: number;
     selection: number;

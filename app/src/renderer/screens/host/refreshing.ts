@@ -1,4 +1,4 @@
 import { listeners } from '../../shared/listeners.ts';
 
-/** Tells a time, such as when the owner pressed "Refresh": views read again what they have read before that time. */
+/** Makes all views read again what they have read before a given time, such as the press of "Refresh". */
 export const refreshes = listeners<number>();

@@ -355,7 +355,7 @@ export function openStudio(
     void loadJobs();
     void loadCredits();
     loadReferences().catch(() => {}); // the references are read again before a video is made
-    loadPublisher().catch(() => {}); // the player reads the publisher again, and shows a failure
+    loadPublisher().catch(() => {}); // the player reads the account for publishing again, and shows a failure
     ctx.every(POLL_MS, () => state.jobs?.some(isRunning) && loadJobs());
   }
 

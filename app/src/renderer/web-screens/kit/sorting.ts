@@ -15,7 +15,7 @@ export const nextSort = (column: string, sort?: TableSort): TableSort => ({
 const isEmpty = (value: unknown) =>
   value === null || value === undefined || value === '' || (typeof value === 'number' && !isFinite(value));
 
-/** Numbers are sorted by value, all else as people sort text: "item 2" before "item 10". */
+/** Sorts numbers by value, all else as people sort text ("item 2" before "item 10"), and puts empty values last. */
 export function sortRows<Row>(
   rows: Row[],
   valueOf: (row: Row) => unknown,

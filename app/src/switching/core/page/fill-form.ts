@@ -253,7 +253,7 @@ function restoreStore(store: Storage | undefined, before: StoredPairs): number {
         changed++;
       }
   } catch {
-    // this store can't be restored, but the other one may be
+    // this store can't be restored, but of local and session storage the other one may be
   }
   return changed;
 }

@@ -159,7 +159,7 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
     messages,
     /** The rows on the page, oldest first. */
     rows,
-    /** The stretches that can leave the page and come back. */
+    /** The older messages, in stretches whose rows can leave the page and come back. */
     older: (): readonly Stretch[] => older,
     /** All messages, including those that the platform hasn't listed yet. */
     allMessages: () => [

@@ -45,7 +45,7 @@ const settling = listeners<string>();
 /** Adds a listener, called with the id of anything that the owner settles, in the list or in its conversation. */
 export const onSettled = settling.add;
 
-/** The state of the open business. Call this before a wait, so that late answers are stored for the right business. */
+/** What waits in the open business. Call this before an `await`, so that late answers count for the right business. */
 export const whatWaits = stateOfVisit('business', (): WhatWaits => ({
   approvals: [],
   requests: [],
