@@ -1,4 +1,4 @@
-// Builds the app into one ignored folder: the main process, the pages, what the windows and the practice platform need.
+// Builds the app and the practice platform into one folder, which git ignores.
 import { createHash } from 'node:crypto';
 import {
   cpSync,

@@ -39,9 +39,7 @@ export const thinks = (): Script =>
     yield { say: 'I updated the bread prices in the price list and the shop.' };
   };
 
-/**
- * The message becomes the title of a new chapter. After "Work out the costs" the turn's summary comes ten seconds late.
- */
+/** The message becomes the title of a new chapter. The turn's summary comes `closedAfterSeconds` after the answer. */
 export const chapters = (closedAfterSeconds = 0): Script =>
   async function* ({ message }) {
     const topic = message.replace(/#chapters[\d. ]*/, '').trim() || 'The spring menu';

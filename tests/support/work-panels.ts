@@ -1,4 +1,4 @@
-// What an owner does in the panels of spending and standing work, for journeys and pictures.
+// Opens panels and presses their buttons, for journeys and pictures.
 import type { Locator } from 'playwright-core';
 import type { DestinationId } from '../../app/src/renderer/commands.ts';
 import { readyConversations } from '../../practice-platform/conversations/ready-conversations.ts';

@@ -19,7 +19,7 @@ export function withPlaces<Row>(before: readonly Row[], now: readonly Row[], key
 export interface SteadyRows {
   /** Draws the list now, or after the click that is under way. */
   draw(): void;
-  /** The rows that `list`, an element within `place`, should show. The rows are recognised by `data-id`. */
+  /** What `list` should show for new `rows`: while rows are held, removed ones keep their place. Uses `data-id`. */
   rowsFor(list: HTMLElement, rows: HTMLElement[]): HTMLElement[];
   /** Whether removed rows keep their place now. */
   isHeld(): boolean;
