@@ -25,7 +25,7 @@ const LONGEST_TURN_MS = 8;
 const REPLACED = '\uFFFD';
 const BYTE = /([\uDC80-\uDCFF])/u;
 const BYTES_BEGIN = 0xdc00;
-/** How many bytes a UTF-8 character has, by its first byte. */
+/** How many bytes a UTF-8 character beyond ASCII has, by its first byte. */
 const lengthFrom = (first: number) => (first < 0xe0 ? 2 : first < 0xf0 ? 3 : 4);
 
 export const isTextName = (name: string) => !BYTE.test(name);

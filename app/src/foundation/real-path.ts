@@ -117,7 +117,7 @@ export function exactForm(path: string): string {
 /** The path with "/", without one at its end. Outside Windows a backslash stays, since it can be part of a name. */
 const slashed = (path: string) => path.replaceAll(sep, '/').replace(/\/$/, '');
 
-/** `isInside` for two paths in the same form. */
+/** `isInside` for two paths in the same form: both from `comparedForm`, `writtenForm` or `exactForm`. */
 export function formIsInside(form: string, folderForm: string): boolean {
   return form === folderForm || form.startsWith(`${folderForm}/`);
 }

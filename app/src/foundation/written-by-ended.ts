@@ -23,8 +23,8 @@ function writtenByEnded(): Written | undefined {
 }
 
 /**
- * Returns a function that tells how much the programs that have ended since then wrote. Undefined if none has ended, or
- * if the system doesn't tell.
+ * Returns a function that tells how much was written by the programs that have ended since this call: undefined if none
+ * has ended, or if the system doesn't tell.
  */
 export function countWritten(): () => Written | undefined {
   const [ended, before] = [programsEnded(), writtenByEnded()];

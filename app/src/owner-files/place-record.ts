@@ -41,7 +41,7 @@ export interface PlaceRecord {
   places: Record<string, WorkPlace>;
   /** The folders that owners chose lately, the newest first. */
   recent: { owner: string; folder: string }[];
-  /** The private copies that are being made, each with its folder. The next start deletes those left by a crash. */
+  /** By the path of each private copy being made, the copied folder. The next start deletes what a crash has left. */
   unfinished?: Record<string, string>;
 }
 

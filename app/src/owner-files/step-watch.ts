@@ -499,8 +499,8 @@ function touchedAmong(files: SurveyedFile[]): Map<string, number> {
 const targetsOf = (links: SurveyedLink[]) => new Map(links.map(({ rel, target }) => [rel, target]));
 
 /**
- * Finds files that were changed but have the same size and time, as photo programs leave them. Only the content shows
- * it, so an earlier version must have been kept.
+ * Finds files that were changed but have the same size and time, as photo programs leave them. Only their content shows
+ * it, so this finds only files of which an earlier version is kept.
  */
 async function rewrittenAmong(files: SurveyedFile[], it: Watched): Promise<FileChange[]> {
   const rewritten: FileChange[] = [];

@@ -115,7 +115,7 @@ export type RunPhase = Followed & {
   previous_run_id?: string;
 };
 
-/** A run has ended or paused. Contains the conversation's messages at that moment. */
+/** A run has ended or paused, with the conversation's messages at that moment, or the app has lost contact with it. */
 export type RunSettled = Followed &
   ConversationMessages & {
     kind: 'terminal' | 'paused' | 'lost';

@@ -42,7 +42,7 @@ export interface OpenDialog {
   close(): void;
   /** Resolves when the dialog is closed in any way. */
   closed: Promise<void>;
-  /** The working copy of `keeps`. */
+  /** The working copy of the dialog's fields, if the option `keeps` or a call of `keep` has started one. */
   readonly kept?: KeptFields;
   /** Starts the working copy later, for a form that is drawn only once its record was read. */
   keep(keeps: Kept): KeptFields;

@@ -69,7 +69,7 @@ export const TW = {
   glidesUntil: 0,
   busySig: '',
   busyAt: 0,
-  /** True in a narrow window, which shows a list, whatever the shape. */
+  /** True in a narrow window, which shows a list, whatever arrangement of cards (`shape`) the owner has chosen. */
   listed: false,
 };
 

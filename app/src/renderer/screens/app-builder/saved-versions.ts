@@ -32,7 +32,7 @@ export interface VersionDescription {
   target: string;
   /** Set if an outside tool made the change. */
   external?: true;
-  /** The outside tool's description, if it made several changes together. */
+  /** How the outside tool describes the changes, if it made several together. */
   note?: string;
 }
 

@@ -14,7 +14,7 @@ const noMarks = (text: string) =>
 
 const withoutTags = (text: string) => text.replace(ADDRESS_IN_BRACKETS, ' $1 ').replace(TAG, ' ');
 
-/** The text on one line. */
+/** The text on one line, without markup. */
 export const plain = (text: string | undefined) =>
   noMarks(withoutTags(text ?? ''))
     .replace(/\s+/g, ' ')
