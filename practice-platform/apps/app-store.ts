@@ -91,7 +91,7 @@ const gardenApps = (owner_id: string): App[] =>
 
 export type AppStore = ReturnType<typeof openAppStore>;
 
-/** An app that the calling owner has or shares. For routes that use the session. */
+/** An app of the calling owner, or one that is in the owner's lists. For routes that use the session. */
 export function ownApp({ accountOf }: Accounts, { appsOf, allApps }: AppStore, call: Call, id?: string): App {
   const { id: ownerId } = accountOf(call);
   const app = allApps().find((one) => one.id === id);

@@ -60,7 +60,7 @@ export interface Campaign {
   status: 'draft' | 'running' | 'paused' | 'stopped' | 'completed';
   reason: string;
   contacts: Contact[];
-  /** Grows with each list that is added. */
+  /** Grows whenever people are added to the contacts, or their consent changes. */
   listVersion: number;
   attestation?: { created_at: string; contacts: number; purpose: string; listVersion: number };
   rehearsals: Rehearsal[];

@@ -24,7 +24,7 @@ const KINDS: [RegExp, string][] = [
   [/page/i, 'site'],
   [/post/i, 'social'],
 ];
-/** After this time the code counts as typed on the owner's phone, unless a test has done that before. */
+/** After this time, the code that confirms the owner's number counts as typed on the phone, even without a test's help. */
 const KEYED_IN_MS = 9000;
 
 const customersAtStart = (): Customer[] => [

@@ -38,7 +38,7 @@ interface Talk {
 export function realtimeService(server: Server, { accountOf }: Accounts) {
   const keys = new Map<string, Session>();
   const talks = new Set<Talk>();
-  /** Lines set by a test, which the owner says before those of the mode. */
+  /** Lines set by a test, which the owner says before the usual `LINES`. */
   let script: string[] = [];
   let neverConnects = false;
   let arrived = nothingYet();

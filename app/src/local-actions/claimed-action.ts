@@ -55,7 +55,7 @@ import { stillWanted, wasStopped } from './still-wanted.ts';
 const MOMENT_MS = 1000;
 /** If a command has changed more files that can't be restored, the agent is told the names of only this many. */
 const MOST_UNSAVED = 20;
-/** How long an approval card waits for `earlierEdits`. They take longer only if a restore point is taken first. */
+/** How long an approval card waits until the conversation's earlier actions have written their files. */
 const EDITED_WITHIN_MS = 10_000;
 
 /** Functions of `owner-files/` that an action needs; `main.ts` provides them. */

@@ -16,7 +16,7 @@ import { openInBrowser, surroundings } from './surroundings.ts';
 /** Hides the cookie notice on sites that agents build: it is meant for visitors, not for the owner. */
 export const withoutCookieNotice = '#qve2-cookie-consent { display: none !important }';
 
-/** The most redirects between the two views, in case two sites redirect to each other for ever. */
+/** The most redirects between the platform and other sites, in case two of them redirect to each other for ever. */
 const mostCrossings = 20;
 const unplacedSize = { width: 600, height: 800 };
 

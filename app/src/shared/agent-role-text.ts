@@ -89,7 +89,7 @@ export function agentTextToSave<Value>(snapshot: AgentTextSnapshot | null, field
   return isUntouched && typeof stored === 'string' ? stored : value;
 }
 
-/** Adds the stored texts to the copy. If `source` is a copy itself, its stored texts are used. */
+/** Adds the texts as the platform stores them to a copy whose texts were changed. `source` may be such a copy. */
 function keepStored<Copy extends object>(copy: Copy, source: Shown): Copy {
   return Object.defineProperty(copy, STORED, { value: source[STORED] ?? textOf(source) });
 }

@@ -13,7 +13,7 @@ export function notify(title: string | undefined, body: string | undefined, onCl
   });
 }
 
-/** Shows a notice with exactly these texts. Does nothing if the owner has switched notices off. */
+/** Shows a notice with these texts, cut if they are long. Does nothing if the owner has switched notices off. */
 export function notifyAsWritten(title: string, body: string, onClick: () => void) {
   if (popUpsWanted())
     void shell.desktop.notices.show({ title: cut(title, 80), body: cut(body, 180), onClick });

@@ -49,7 +49,7 @@ const live = {
   /** Grows when the view starts over, ends or closes, so that answers to earlier requests are ignored. */
   epoch: 0,
   status: 'idle' as Status,
-  /** Time at which the picture last changed. */
+  /** When a new picture last came. An answer with the same picture doesn't count. */
   lastOkAt: 0,
   lastData: '',
   pulling: false,

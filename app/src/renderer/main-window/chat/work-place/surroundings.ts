@@ -1,4 +1,4 @@
-// What the platform knows about the open conversation's work, read only while the whole-work pane is visible.
+// What the platform knows about the open conversation's work, read only while the pane about this work is visible.
 import type { ConnectionInstance } from '../../../../shared/records/connection.ts';
 import type { Artifact } from '../../../../shared/records/media.ts';
 import type { RunSummary } from '../../../../shared/run-events.ts';
