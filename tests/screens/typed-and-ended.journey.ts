@@ -1,5 +1,5 @@
-// What the owner has begun in a screen's forms is still there after the app has ended. Each screen takes a minute or two,
-// so only five are tested, or those named in `QV_SCREENS=phone,brain`.
+// What the owner has begun in a screen's forms is still there after the app has ended. Each screen takes a minute or
+// two, so only five are tested, or those named in `QV_SCREENS=phone,brain`.
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { SCREENS, type ScreenName } from '../../app/src/renderer/screens/registry.ts';

@@ -10,7 +10,7 @@ export interface Written {
   toDisk: number;
 }
 
-/** The total of all programs that have ended. Undefined on other systems than Linux. */
+/** How much all programs that have ended wrote together. Undefined on other systems than Linux. */
 function writtenByEnded(): Written | undefined {
   try {
     const threads = readdirSync('/proc/self/task').map((id) => writtenAt(`self/task/${id}`));

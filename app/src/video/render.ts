@@ -129,7 +129,7 @@ function needsHearing({ captions, voiceover }: VideoPlan): boolean {
   return captions?.from === 'voiceover' && voiceover?.words.length === 0;
 }
 
-/** The real path of a file when the owner saw it on the approval card. A link may lead elsewhere by now. */
+/** The real path that a file had on the approval card: a link may lead elsewhere by now. Throws for an unlisted file. */
 async function listedFile(path: string, approved: Approved, outcome: string): Promise<string> {
   const place = approved.placeOf(path);
   if (!place)

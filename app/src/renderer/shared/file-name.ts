@@ -1,4 +1,4 @@
-/** The last part of the address's path. */
+/** The last part of an address's path, decoded if possible. */
 export function fileNameOf(url: string): string {
   const last = url.replace(/[?#].*/s, '').replace(/.*\//s, '');
   try {

@@ -55,7 +55,7 @@ export async function orIsSo(change: () => Promise<unknown>, isSo: () => Promise
   }
 }
 
-/** Whether a record has the values that were sent. Fields that the record doesn't have aren't compared. */
+/** Whether a record has the values that were sent. Compares only fields that both have; false if there are none. */
 export function isAsSent(record: unknown, sent: object): boolean {
   const held = Object(record) as Record<string, unknown>;
   const names = Object.keys(sent).filter((name) => name in held);

@@ -8,7 +8,7 @@ import type { KeyPress } from '../shortcut-keys.ts';
 import { asks, tells, type Nothing } from './row.ts';
 
 export const requests = {
-  /** Changes the text size and returns it, as a level from -3 to 5. */
+  /** Returns the text size as a level from -3 to 5, after changing it unless `action` is "get". */
   zoom: asks<[action: 'in' | 'out' | 'reset' | 'get'], number>().on('app:zoom'),
 
   /** Tells that the owner has left a screen, or a part of it. Changes that the screen was sending go on. */

@@ -34,7 +34,7 @@ interface FurtherRow {
   open(typed: string): void;
 }
 
-/** Shown after the agents, except in the demo. */
+/** The rows that other features have added. They come after the agents, and not in the demo. */
 export const furtherRows: FurtherRow[] = [];
 
 const PAL = {

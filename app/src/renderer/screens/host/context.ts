@@ -61,7 +61,7 @@ export function makeCtx(opening: ScreenOpening, signal: AbortSignal) {
     toast(text: string, kind?: ToastKind, ms?: number) {
       toast(kind === 'error' && signal.aborted ? lateFailureText(t(title), text) : text, kind, ms);
     },
-    /** Shows the error that a call has thrown in a notice, unless the owner was already told of the same error. */
+    /** Shows a notice about an error that a call has thrown, unless the owner was already told of the same error. */
     toastFailure(failure: unknown, text = errorText(failure), ms?: number) {
       toastFailure(failure, signal.aborted ? lateFailureText(t(title), text) : text, ms);
     },

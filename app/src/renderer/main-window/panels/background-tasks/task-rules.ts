@@ -7,7 +7,7 @@ const BOOKKEEPING =
 /** Whether the platform made this task for itself. */
 export const isBookkeeping = ({ title }: AgentTask) => BOOKKEEPING.test(title?.trim() ?? '');
 
-/** The title without the ids that the platform adds. */
+/** The title without the ids that the platform adds, cut if it is very long. */
 export const taskTitle = ({ title }: AgentTask) =>
   (title ?? '').replace(/\s*\b[\da-f]{24,}\b/gi, '').slice(0, 220);
 

@@ -41,7 +41,7 @@ export function pricing(data: Discounts, annual: boolean) {
     annualIntroSavings,
     regularAnnual,
     hasOffer: (plan: PlanRecord) => !!plan.discount_active && base(plan) > (count(plan.price) ?? 0),
-    /** The price per month without the plan's offer, which is shown struck through. */
+    /** The price per month without an offer, shown struck through. Undefined if monthly payments have no offer. */
     compareMonthly(plan: PlanRecord): number | undefined {
       if (annual) return display(base(plan));
       return base(plan) > monthly(plan) ? Math.round(base(plan)) : undefined;

@@ -30,7 +30,7 @@ export function hintOf({ isOwn, posts, window }: Suggestion) {
   return isOwn ? t('gantt.recommendedOwn', { n: posts, w }) : t('gantt.recommendedGeneral');
 }
 
-/** The time of a new post in a cell: the suggested time, if there is one. */
+/** The time of a new post in a cell: the suggested one, else the cell's hour, or 10:00 for a whole day. */
 export function newTime(
   { platform, day, hour }: Target,
   suggestions: readonly Suggestion[],
