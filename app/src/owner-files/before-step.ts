@@ -41,7 +41,7 @@ export async function beforeStep(changedFolder: string, origin: ActionOrigin, re
   return watched.length ? () => Promise.all(watched.map((end) => end())) : undefined;
 }
 
-/** The files that the restore points of `beforeStep` will lack. The owner sees them before allowing the action. */
+/** The files, if any, that restore points of `beforeStep` will lack. The owner sees them before allowing the action. */
 export async function uncoveredBefore(
   changedFolder: string,
   origin: ActionOrigin,

@@ -49,7 +49,7 @@ export async function listBusinesses({ early = false } = {}): Promise<BusinessLi
   return { ...answer, selected: selection() };
 }
 
-/** Opens a business. Requests that are still running keep the business in which they began. */
+/** Opens one of the owner's businesses, or throws. Running requests keep the business in which they began. */
 export async function selectBusiness(id: string): Promise<{ id: string }> {
   const place = placeOfChoice();
   const { businesses } = place ? await listBusinesses() : {};

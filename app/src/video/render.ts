@@ -129,7 +129,7 @@ function needsHearing({ captions, voiceover }: VideoPlan): boolean {
   return captions?.from === 'voiceover' && voiceover?.words.length === 0;
 }
 
-/** The real path that a file had on the approval card: a link may lead elsewhere by now. Throws for an unlisted file. */
+/** A file's real path on the approval card: a link may lead elsewhere by now. Throws for a file that wasn't listed. */
 async function listedFile(path: string, approved: Approved, outcome: string): Promise<string> {
   const place = approved.placeOf(path);
   if (!place)

@@ -36,7 +36,7 @@ export function downloadTarget(payload: Payload): string {
   return namesFolder ? resolve(named, fileName(payload)) : targetPath(payload);
 }
 
-/** Turns an untrusted name into a plain file name without folders. */
+/** Turns an untrusted name into a plain file name without folders. If nothing is left of it, returns "download". */
 export function safeFileName(name: string): string {
   const last = name.split(/[\\/]/).findLast(Boolean) ?? '';
   const plain = cut(last, LONGEST_NAME).replace(/[<>:|?*"\x00-\x1f]/g, '_');

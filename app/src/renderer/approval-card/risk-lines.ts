@@ -8,7 +8,7 @@ import { fileNames } from '../words/file-names.ts';
 import { t, tf } from '../words/lookup.ts';
 import { codeNodes } from './text-blocks.ts';
 
-/** Lists all risks found in a command. A single dangerous one turns the whole block red. */
+/** Lists the risks found in a command, if any. A single dangerous one turns the whole block red. */
 export function riskLines(findings: Finding[] = []): HTMLElement | undefined {
   if (!findings.length) return undefined;
   const list = el('ul', 'ask-risks');

@@ -180,7 +180,7 @@ function drawRow({ kind, text, at, meta, waits }: ThreadRow): HTMLElement {
   return h('.cv-row.ag', picture, answerMedia(meta, words), words, time);
 }
 
-/** The picture of a message. Only pictures on the platform are loaded; other pictures stay links. */
+/** A message's picture, if it has one. Only pictures on the platform are loaded; other pictures stay links. */
 function messagePicture({ image, image_url }: Fields): HTMLElement | null {
   const address = str(image) || str(image_url);
   if (!/^(\/api\/|https:\/\/)/.test(address)) return null;

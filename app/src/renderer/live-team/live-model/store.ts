@@ -69,7 +69,7 @@ export const agentOfKey = (key: NodeKey) => (key.startsWith('a:') ? S.byId.get(k
 export const isManager = (agent: Agent) => agent.meta.is_agent_manager === true;
 export const managerAgent = () => S.agents.find(isManager);
 
-/** The agent manager's id, which identifies the business, because each business has its own manager. */
+/** The agent manager's id, which identifies the business: each has its own manager. Empty until the agents are read. */
 export const teamId = () => managerAgent()?.id ?? '';
 
 /** True if the agent is paused or archived, and so accepts no commands. */

@@ -18,7 +18,7 @@ export const DESKTOP_DEVICE = fromAddress('desktop_device', /^[\w-]{4,80}$/);
 
 export const IS_LOCAL = ['localhost', '127.0.0.1', '[::1]', '::1'].includes(hostname);
 
-/** Name of a stored data file that replaces the platform. */
+/** Name of a stored data file that replaces the platform. Always empty unless the page is served by this computer. */
 export const FIXTURE = IS_LOCAL ? fromAddress('fixture', /^[\w-][\w.-]{0,79}\.json$/) : '';
 
 /** True in the demo, which shows scripted commands to the owner's real agents and sends nothing. */

@@ -35,7 +35,7 @@ export function day(value: string | null | undefined, clock?: Intl.DateTimeForma
 export const dayTime = (value: string | null | undefined) =>
   day(value, { hour: '2-digit', minute: '2-digit' });
 
-/** A time as text such as "in 3 days" or "yesterday", in whole units only. */
+/** A time as text such as "in 3 days" or "yesterday", in whole units only. Empty without a valid time. */
 export function relative(value: string | null | undefined): string {
   const time = moment(value);
   if (!time) return '';

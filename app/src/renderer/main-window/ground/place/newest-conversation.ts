@@ -11,6 +11,6 @@ export function seekNewest(agentId: string, newest: Promise<string>) {
   newest.then(isKnown, isKnown);
 }
 
-/** The newest conversation of the open agent, for a message that is sent before the request is answered. */
+/** The open agent's newest conversation while it is being looked up, for a message that is sent meanwhile. */
 export const newestSought = (): Promise<string> | undefined =>
   seeking?.agentId === place.agentId && !conversationKey() ? seeking.newest : undefined;

@@ -48,7 +48,7 @@ export default function CampaignsWorkspace({ numbersVersion, onGetNumber, onClos
   });
   useEffect(() => readNumbers(), [numbersVersion]);
 
-  /** Asks about unsaved changes before another view replaces the form. */
+  /** Whether another view may replace the form. If the form has unsaved changes, this asks the owner. */
   async function leaveForm() {
     return view !== 'editor' || !guard.current || guard.current.mayLeave();
   }

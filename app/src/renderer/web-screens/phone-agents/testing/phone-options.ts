@@ -37,7 +37,7 @@ export const firstEngine = ({ conversation_engine, conversation_engines: offered
 
 export type Blocker = 'unsaved' | 'paused' | 'unpublished' | 'phone_off' | 'no_owner_phone' | 'no_line';
 
-/** The first reason that prevents a test call. Until `options` are loaded, only the agent is checked. */
+/** The first reason that prevents a test call, if any. Until `options` are loaded, only the agent is checked. */
 export function testCallBlocker(
   { enabled, published_id }: Pick<VoiceAgentProfile, 'enabled' | 'published_id'>,
   isDirty: boolean,
