@@ -42,7 +42,10 @@ export function textsOfFolders(root = webScreens) {
     });
 }
 
-/** @returns {{ texts: string[], unclear: string[] }} */
+/**
+ * `unclear` are the places where `say` gets something else than a written-out text.
+ * @returns {{ texts: string[], unclear: string[] }}
+ */
 export function textsIn(code, file) {
   const source = ts.createSourceFile(file, code, ts.ScriptTarget.Latest, true);
   const [texts, unclear] = [[], []];

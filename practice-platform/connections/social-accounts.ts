@@ -89,7 +89,7 @@ export function tikTokAccount({ accounts }: OwnedAccounts) {
   return account;
 }
 
-/** How many accounts the plan allows. */
+/** How many accounts the plan allows, and whether another one can be connected. */
 export function entitlement({ used, slots: { purchased, pending } }: OwnedAccounts) {
   const allowance = INCLUDED + purchased;
   return {

@@ -38,7 +38,7 @@ const download = (name: string, body: Uint8Array): Reply => ({
   body,
 });
 
-/** An avatar's public page: it asks for devices and contains links to other pages. */
+/** An avatar's public page: it asks for the camera and the microphone, and contains links to other pages. */
 export const avatarPage = ({ headers }: Call, content = '') =>
   raw(`<title>Avatar</title><meta name="viewport" content="width=device-width">
     <style>:root { color-scheme: dark; font: 16px/1.5 system-ui; } body { max-width: 720px; margin: 32px auto; padding: 0 24px; }</style>

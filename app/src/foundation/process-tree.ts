@@ -23,7 +23,7 @@ export interface TreeOptions {
 }
 
 export interface ProcessTree {
-  /** Resolves once the program has ended and all its output was read. Never fails. */
+  /** Resolves once the program has ended and all its output was read. Never rejects. */
   ended: Promise<TreeEnd>;
   /** Stops the program and all that it has started. `ended` resolves soon after `graceMs` in any case. */
   killTree(): void;

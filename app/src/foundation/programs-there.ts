@@ -1,4 +1,4 @@
-// Finds programs that use the owner's files or folders. Works on Linux only, and for programs of this account.
+// Finds programs that use the owner's files or folders, on Linux only. Other accounts' programs can hardly be examined.
 import { readdirSync, readFileSync, readlinkSync, statSync } from 'node:fs';
 import { dirname, resolve, sep } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
@@ -304,7 +304,7 @@ const bytesOf = (written = 'write_bytes: 0') => /write_bytes: \d+/.exec(written)
 /** A text that is the same for all processes of an app that were started together. */
 const appOf = (pid: string) => `${readQuietly(`/proc/${pid}/cgroup`)} ${statOf(pid)[2]}`;
 
-/** The ids of programs that have written since `before`. Other accounts' programs count if they have run. */
+/** The ids of programs that have written since `before`, and of other accounts' programs that have run since then. */
 export async function activeSince(before: WrittenSoFar): Promise<string[]> {
   const active: string[] = [];
   for await (const pid of runningPrograms()) if (before.get(pid) !== writtenBy(pid)) active.push(pid);

@@ -5,7 +5,7 @@ import { shell } from '../shell/index.ts';
 import { samePlatform } from './platform-address.ts';
 
 export const partitions = {
-  /** The team canvas. Contains a secret of this launch for its origin, but not the session. */
+  /** The team canvas. Contains this launch's cookie for the app's own pages, but not the session. */
   team: 'persist:team',
   /** Viewer windows, and platform pages in the preview and in pictures. Contains the session cookie. */
   platform: 'persist:platform',

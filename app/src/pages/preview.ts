@@ -178,7 +178,7 @@ function makePreview(host: ShellWindow) {
     tellWindow('preview:failed', { url, description });
   }
 
-  /** Opens a link or redirect that leads from the platform to another site, or back, in the other view. */
+  /** Opens a link or redirect from the platform to another site, or back. Each side has a view of its own. */
   function cross(from: Visit, address: string) {
     const crossings = from.stage === 'ready' ? 1 : from.crossings + 1;
     if (crossings > mostCrossings) return fail(from, address, 'ERR_TOO_MANY_REDIRECTS');

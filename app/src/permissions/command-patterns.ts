@@ -100,8 +100,8 @@ export function commandPrefix(line: string): string {
 }
 
 /**
- * The pattern for "always allow": like `commandPrefix`, but empty unless every continuation of the line is harmless.
- * With `isBoundToFolder`, that is so only in the folder where the line runs.
+ * The pattern for "always allow": the line up to its program or subcommand. Empty unless all that may follow there is
+ * harmless. With `isBoundToFolder`, it is harmless only in the folder where the line runs.
  */
 export function harmlessPrefix(line: string): { prefix: string; isBoundToFolder: boolean } {
   const [{ words, input, output } = { words: [], input: [], output: [] }, ...others] = readLine(line);

@@ -50,7 +50,7 @@ export interface Change {
   lookUp?(): Promise<object | undefined>;
 }
 
-/** A change that is about to be sent. `printFor` makes its digest with another change's id, to compare the two. */
+/** A change that is about to be sent. `printFor` makes a digest to compare with that of the change with this id. */
 export interface NewChange extends Change {
   printFor(id: string): string;
 }

@@ -90,8 +90,8 @@ export async function answeredBefore(next: NewChange, caller: Caller): Promise<R
 }
 
 /**
- * Whether a request with the same content counts as another try of this change, not as a new one: for some minutes, or
- * for as long as it is stored if it was sent before a restart of the app and doesn't start a run.
+ * Whether the same request, sent again, counts as another try of this change. After some minutes it is a new change,
+ * unless this one was sent before a restart of the app and doesn't start a run.
  */
 const isStillMeant = ({ sentAt, isInherited, sent }: Underway) =>
   Date.now() - sentAt < ALIKE_MS || (isInherited && !isRun(sent.path));

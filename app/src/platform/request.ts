@@ -42,7 +42,7 @@ export interface RequestOptions extends Content {
   id?: string;
   /** For a change that got no answer: finds out whether the change was done. See `Change`. */
   lookUp?: Change['lookUp'];
-  /** Whether the request is made ahead of time, see `early-answers.ts`. */
+  /** Whether the request is made before anything needs its answer, to start faster, see `early-answers.ts`. */
   early?: boolean;
 }
 

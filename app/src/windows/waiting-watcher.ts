@@ -144,7 +144,7 @@ async function watchOpenBusiness(run: Watch) {
   tellWindow('attention:changed', { ...attention, approvals: approvals.length, total });
 }
 
-/** Whether an item was over `LOOK_MS` old when the check at `lookedAt`, a time of `performance.now()`, began. */
+/** Whether an item was made over `LOOK_MS` before the check that began at `lookedAt`, by `performance.now()`. */
 const isBefore = (lookedAt: number, createdAt = '') =>
   Date.parse(createdAt) < platformNow() - (performance.now() - lookedAt) - LOOK_MS;
 

@@ -27,5 +27,5 @@ export const sitePages: SitePage[] = [
 
 export const liesAt = (start: string, path: string) => path === start || path.startsWith(`${start}/`);
 
-/** `path` has to come without its query. */
+/** The page that stands for a path. Give the path without its query. */
 export const sitePageAt = (path: string) => sitePages.find((page) => liesAt(page.path, path));

@@ -18,7 +18,7 @@ export function* bareAddresses(text: string): Iterable<{ start: number; end: num
   }
 }
 
-/** The length of an address without what follows it: punctuation, or a bracket that was opened before the address. */
+/** The length of an address without punctuation at its end, and without closing brackets that were opened before it. */
 function ownLength(found: string): number {
   const spare = { ')': 0, ']': 0, '}': 0 };
   for (const letter of found)

@@ -15,7 +15,7 @@ export interface Late<Module> {
   useIfRequested(run: (module: Module) => unknown): Promise<void>;
 }
 
-/** The latest opening that still waits for its module. */
+/** The latest call of `open` that still waits for its module. */
 let opening: Promise<unknown> | undefined;
 const wantedAtIdle: Late<unknown>[] = [];
 const wantedAtRest: Late<unknown>[] = [];

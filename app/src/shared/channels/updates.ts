@@ -18,7 +18,7 @@ export const requests = {
 
   /** Answers the event `onUnanswered`: with "heard" at once, then with the owner's decision. */
   answerRepetition: asks<[answer: 'heard' | 'again' | 'check'], void>().on('platform:repeat'),
-  /** A change without an answer was done after all, so a similar one may be sent without asking. */
+  /** Tells that an unanswered change sent to `path` was done after all. A similar one then needs no question. */
   settleWrite: asks<[path: string], void>().on('platform:settle'),
 
   updateStatus: asks<[], UpdateStatus>().on('update:status'),

@@ -37,7 +37,7 @@ export interface BusinessReview {
   conversation_id?: string;
 }
 
-/** The changed fields of a review. The platform keeps all other fields. */
+/** The changed settings of a business's regular review. The platform keeps all others. */
 export interface ReviewChanges extends Pick<BusinessReview, 'on' | 'autonomous'> {
   timezone?: string;
   language?: string;

@@ -6,7 +6,7 @@ import { bytesPath, textHeader, type Long } from '../../shared/wire.ts';
 
 const kept = new Map<string, { bytes: Long; timer: NodeJS.Timeout }>();
 
-/** How long a value waits to be fetched. */
+/** A value that wasn't fetched within this time is dropped. */
 const keepFor = 60_000;
 const lettersAtOnce = 256 * 1024;
 

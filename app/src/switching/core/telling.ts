@@ -63,7 +63,7 @@ export function makeTelling(
       clearTimeout(timer);
       timer = crawl.record?.untold && setTimeout(again, ms);
     },
-    /** Stops telling the platform, because another capture or another owner replaces this one. */
+    /** Stops sending the capture's status, because another capture or another owner replaces this one. */
     end() {
       clearTimeout(timer);
       timer = undefined;

@@ -36,7 +36,7 @@ export function scheduleLayout() {
   layoutTimer ??= setTimeout(layoutNow, 24);
 }
 
-/** Animations that only the map has. Other views get `still` instead. */
+/** Animations that only the map has. While another view is shown, these functions draw nothing. */
 export interface Motion {
   /** Shows a command on its way from the owner to its agent. */
   sendPulse(mission: Mission, arrived: () => void): void;

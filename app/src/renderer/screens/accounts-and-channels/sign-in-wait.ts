@@ -6,8 +6,8 @@ import { status } from '../kits/account/index.ts';
 import { t } from './words.ts';
 
 /**
- * Each tab calls this once. All tabs share `awaited`, which holds the sign-in or payment begun last: when the owner
- * returns to the window, only that one is checked.
+ * Makes a tab's row for the sign-in or payment that it waits for. All tabs share `awaited`, the one begun last: only
+ * that one is checked when the owner returns to the window.
  */
 export function signInWait(
   ctx: ScreenContext,

@@ -3,7 +3,7 @@ import type { ScreenName } from '../names.ts';
 
 /** The website's paths that a screen can show itself, one for each of its places. */
 export interface ScreenPaths {
-  /** The path with which the screen opens. */
+  /** The path that the screen shows at first, unless a link leads to another one. */
   home: string;
   /** ":section" stands for any one part: "/audiences/:section" matches "/audiences/lists". */
   routes: string[];

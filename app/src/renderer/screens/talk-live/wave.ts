@@ -5,7 +5,7 @@ import type { Status } from './call/index.ts';
 const BARS = 36;
 const MIDDLE = (BARS - 1) / 2;
 
-/** The height of bar `at` in a frame, from 0.05 to 1. `pitches` are the levels of the owner's voice, low to high. */
+/** The height of bar `at` in a frame, from 0.05 to 1. `pitches`: how loud the owner's voice is at each pitch. */
 function barHeight(at: number, frame: number, isSpeaking: boolean, pitches?: Uint8Array): number {
   const away = Math.abs(at - MIDDLE);
   const shape = 0.55 + 0.45 * Math.cos((away / MIDDLE) * 1.45);

@@ -15,7 +15,7 @@ import { blankWhatsAppDraft } from './whatsapp-draft.ts';
 
 interface Props<Form extends MessageForm> extends MessageProps<Form> {
   templates: MessageTemplate[];
-  /** If missing, no new WhatsApp message can be written, and nothing is asked of the platform. */
+  /** If missing, the owner can only choose among `templates` on WhatsApp, and the editor sends no requests. */
   messageAuthoring?: MessageAuthoringOptions;
   showPreview?: boolean;
   inline?: boolean;

@@ -102,8 +102,8 @@ function act(press: KeyPress): Promise<void> | undefined {
 }
 
 /**
- * Runs a shortcut pressed in a separate page. If the owner closes the dialog or menu that opened without choosing
- * anything there, the focus returns to that page.
+ * Runs a shortcut pressed in a separate page. If it opens a dialog or menu, and the owner closes this without choosing
+ * anything, the focus returns to the page.
  */
 async function pressedElsewhere(press: KeyPress, from: PlacedPageName | '') {
   const focused = document.activeElement;

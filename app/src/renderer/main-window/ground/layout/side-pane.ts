@@ -94,7 +94,7 @@ export const sidePane = {
     return body;
   },
 
-  /** Call this when the live view of the agent's browser changes: its tab comes to the front, or the pane closes. */
+  /** Call this when the agent's live browser appears or disappears: its tab comes to the front, or the pane closes. */
   adoptLive(view: HTMLElement) {
     const { browserNote } = build();
     const visible = !view.classList.contains('hidden');

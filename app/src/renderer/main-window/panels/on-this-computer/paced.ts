@@ -1,4 +1,4 @@
-/** Returns `soon`, which runs the work at once. Calls in the pause after that run the work once, after the pause. */
+/** `soon` runs the work at once, but if it has just run, only after the pause, and once for all calls until then. */
 export function paced(work: () => unknown, pauseMs: number) {
   let pause: ReturnType<typeof setTimeout> | undefined;
   let isWanted = false;

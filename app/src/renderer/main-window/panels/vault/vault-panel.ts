@@ -100,7 +100,7 @@ function loginForm(readAgain: () => Promise<void>) {
   return form;
 }
 
-/** Asks before saving replaces the login of another site with the same namespace, whose password would be lost. */
+/** Whether a login may be saved. Asks if another site's login has, or may have, the same name: it would be replaced. */
 async function mayBeWritten(own: BusinessCalls, namespace: string, signal: AbortSignal) {
   const logins = await readLogins(own).catch(() => undefined);
   const known = logins?.find(({ id }) => id === namespace);

@@ -26,7 +26,7 @@ const underWay = stateOfVisit('business', () => ({
   answers: new Set<string>(),
 }));
 
-/** The row for requests on this computer. The row leads to the card in which the requests are answered. */
+/** One row for all approval cards that wait on this computer. It leads to the first of them. */
 export function localItem(): Item<ReturnType<typeof localWaiting>> {
   const { element, text } = itemFrame('display', 'waiting-local');
   const row = waitingRow(() => qv2.approvalFocus());

@@ -24,7 +24,7 @@ export function daysOf({ view, anchor, isFree }: Window, zone: string, weekStart
   return dayList(anchor, zone, DAYS[view], isFree || view === 'day' ? undefined : weekStart);
 }
 
-/** Moves by days, or by months in the month view, when the owner drags the calendar, or a post to its edge. */
+/** Moves the shown days by `steps` days, or months in the month view: the owner drags the calendar or a post. */
 export function shifted(window: Window, steps: number, zone: string, weekStart: WeekStart): Window {
   const { view, anchor } = window;
   if (!steps) return window;

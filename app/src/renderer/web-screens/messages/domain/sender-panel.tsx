@@ -33,7 +33,7 @@ interface Props {
   api: DomainSetup;
   /** The sender's id. */
   appId: string;
-  /** The domain that the owner has picked among those bought through the platform. Each pick is a new object. */
+  /** The bought domain that the owner has picked. Each pick is a new object, so that the same one can be picked again. */
   selected: { domain: string } | undefined;
   bought: string[];
   /** Whether campaigns already send from the domain. */

@@ -68,7 +68,7 @@ export function openPlanner(ctx: MakingContext) {
   /** Stores the owner's unsaved changes to the form, so that they outlast the window. */
   function keep() {
     const { draft, stored } = begun;
-    if (!state.readiness && !state.loadFailure) return; // otherwise proposed values would count as the owner's changes
+    if (!state.readiness && !state.loadFailure) return; // before the first load, proposed values would count as changes
     if (copy.place.id !== ctx.host.copyOf('automation', draft.id).id) {
       copy.end();
       copy.leave();

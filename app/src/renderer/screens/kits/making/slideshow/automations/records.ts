@@ -69,9 +69,9 @@ export const USUAL_QUIET_HOURS: QuietHours = {
 };
 
 /**
- * The options are sent back as they were read, including fields that aren't listed here. An option that the owner can
- * change by itself, such as the quiet hours, needs its own field in `fieldsOf` and `draftIn` of `draft.ts`, and a row
- * in the `CARDS` of that file.
+ * The options are sent back as they were read, including fields that aren't listed here. An option with controls
+ * of its own, such as the quiet hours, needs its own field in `fieldsOf` and `draftIn` of `draft.ts`, and a row in the
+ * `CARDS` of that file.
  */
 export interface PublishOptions {
   auto_add_music: boolean;
