@@ -24,7 +24,7 @@ const KINDS: [RegExp, string][] = [
   [/page/i, 'site'],
   [/post/i, 'social'],
 ];
-/** After this time, the code that confirms the owner's number counts as typed on the phone, even without a test's help. */
+/** When the code that confirms the owner's number counts as typed on the phone, unless a test does that before. */
 const KEYED_IN_MS = 9000;
 
 const customersAtStart = (): Customer[] => [

@@ -273,7 +273,7 @@ async function stillHolds(claim: Claim, row: KindRow, { asked, isOwners }: Permi
   return factsOf(now) === factsOf(asked) && mayRun(claim, { asked: now, isOwners });
 }
 
-/** Whether the request may run by the owner's present rules. */
+/** Whether the owner's present rules allow the request, or ask about it and the owner has agreed to it already. */
 function mayRun(claim: Claim, { asked, isOwners }: Pick<Permission, 'asked' | 'isOwners'>) {
   const { decision } = verdictOn(claim, asked);
   return decision === 'allow' || (isOwners && decision === 'ask');

@@ -406,7 +406,7 @@ async function lostOutsideGit(repository: Repository): Promise<string[]> {
   return isOnlySent ? [] : lost;
 }
 
-/** Files of a merge or similar operation that began after the restore point was taken. */
+/** Files of a merge or the like in a Mercurial repository, if it began after the restore point was taken. */
 async function begunOutsideGit(repository: Repository): Promise<string[]> {
   if (isGit(repository) || repository.files[0] === '') return [];
   const had = new Set(repository.files.map((file) => file.split('/')[0]));

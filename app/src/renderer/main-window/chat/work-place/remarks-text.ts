@@ -3,7 +3,7 @@ import type { DiffLine } from '../../../../shared/line-diff.ts';
 /** The owner's remark on a line of a shown change. `side` tells whether the line was added, removed or is unchanged. */
 export interface Remark {
   path: string;
-  /** The file's name as it is listed. */
+  /** The file's name as the list of changes shows it. */
   name: string;
   line: number;
   side: DiffLine['t'];
