@@ -33,7 +33,7 @@ interface Props {
   api: DomainSetup;
   /** The sender's id. */
   appId: string;
-  /** The bought domain that the owner has picked. Each pick is a new object, so that the same one can be picked again. */
+  /** The bought domain that the owner has picked. Each pick is a new object, so that it can be picked again. */
   selected: { domain: string } | undefined;
   bought: string[];
   /** Whether campaigns already send from the domain. */
