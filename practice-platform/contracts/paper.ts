@@ -18,7 +18,7 @@ export const isRtlText = (text: string) => /[\u0590-\u06ff]/.test(text);
 
 export const fontOf = (size: number, isBold = false) => `${isBold ? 600 : 400} ${size}px Inter, Heebo`;
 
-/** `pageSize` is in points; A4 if missing. */
+/** Writes the paragraphs into a PDF file. The size of its pages is in points; A4 if missing. */
 export async function setText(
   paragraphs: Paragraph[],
   [width, height]: [number, number] = [595, 842],

@@ -21,7 +21,7 @@ import { samePlatform } from './platform-address.ts';
 import { requireSession } from './session-cookie.ts';
 import { answerOfFile, dropFile, readTeamFile } from './team-files.ts';
 
-/** The canvas's path, the same on this origin and on the platform's website. */
+/** The path of the live team's page, the same on this origin and on the platform's website. */
 export const canvasPath = '/agents-live';
 
 /** A header with the time after which the page no longer waits for a change. Then the change counts as unanswered. */

@@ -22,7 +22,7 @@ export function firstStep(form: CampaignForm, openedFor = ''): StepId {
 
 const isBlank = (text = '') => !text.trim();
 
-/** Returns the first thing that is missing, as a sentence. */
+/** Says what is missing or wrong in a step, one thing at a time; undefined if the step is complete. */
 export function checkComposerStep(
   step: StepId,
   form: CampaignForm,
