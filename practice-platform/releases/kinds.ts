@@ -1,4 +1,4 @@
-/** Kinds of releases, with the texts of their buttons. Those that fail at the start are signed like a good one. */
+/** Kinds of releases, each with its button's text. Those that fail at the start are signed like a good one. */
 export const releaseKinds = {
   good: 'A good version',
   'other-key': 'Signed by another key',

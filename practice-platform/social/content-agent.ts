@@ -121,7 +121,7 @@ export function answerOf(work: Omit<Work, 'rest'>): Answer | undefined {
   return newIdea(work);
 }
 
-/** Any other message is a new idea. An attached picture or video becomes its first version. */
+/** A message that none of the `answers` fits is a new idea. An attached picture or video becomes its first version. */
 function newIdea({ hub, message, attached }: Omit<Work, 'rest'>): Answer {
   const title =
     message.body.replace(/^.*?(idea|רעיון):?\s*/i, '').trim() || (attached[0]?.name ?? 'New idea');

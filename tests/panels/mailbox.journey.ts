@@ -55,7 +55,7 @@ test('the inbox is walked, searched and archived from; mail is only ever text, a
   await choose('Inbox');
   await search('umbrella');
   await app.texts('.mail-subject').toEqual(['Left my umbrella']);
-  // the app knows Leo's name only from his own mail, which this search doesn't find
+  // the app knows Leo's name only from his own mail; the name stays, though this search doesn't find that mail
   await app.texts('.mail-boxes bdi').toContain('Leo');
   await page.getByRole('searchbox', { name: 'Search mail' }).fill('');
   await choose('נועה');

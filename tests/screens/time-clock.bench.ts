@@ -54,7 +54,7 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/** Opens the time clock; the time runs until the end of the first frame with its rows. */
+/** Opens the time clock, and returns the milliseconds until the end of the first frame with its rows. */
 async function comeBack(rows: string) {
   const start = performance.now();
   void Reflect.get(window, 'openEmbed')('timeclock');

@@ -270,7 +270,7 @@ async function begin(folder: string, step: Step, pointAt = Infinity): Promise<Fo
   return younger;
 }
 
-/** Returns a test: whether a file was moved in after the restore point, which had room for such a file but lacks it. */
+/** Returns a test: whether the restore point lacks a file that it had room for, which was thus moved in later. */
 async function lackedBy(point: string): Promise<(rel: string) => boolean> {
   const { manifest, excluded = [] } = (await readPoint(point)) ?? {};
   const known = new Set([...(manifest ?? []), ...excluded]);

@@ -48,7 +48,7 @@ const NOT_FORWARDED = [
 ];
 /** The `sec-fetch-mode` of requests by the page's script. The browser's own requests, as for a picture, have others. */
 const readModes = ['cors', 'same-origin'];
-/** Headers of answers that aren't passed to the page. */
+/** The headers of an answer that the page doesn't get. */
 const KEPT_BACK = [
   'set-cookie',
   'connection',

@@ -32,9 +32,7 @@ export function onSheetEvent(event: SheetEvent) {
   }
 }
 
-/**
- * Tells the owner of a card in the main window. One in the corner window needs no notice, which would only cover it.
- */
+/** Notifies the owner about a card in the main window. In the corner window, the notice would only cover the card. */
 export function announceHostedCard() {
   const card = unannounced;
   if (!card || !hosted()) return;

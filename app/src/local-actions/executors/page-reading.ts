@@ -13,7 +13,7 @@ export interface PageReading {
 }
 
 const MOST_TEXT = 20_000;
-/** The most characters of a name. An image's address may contain the whole picture. */
+/** The most characters of a title, an element's name or an image's address, which may contain the whole picture. */
 const LONGEST_NAME = 300;
 
 const script = `(() => {

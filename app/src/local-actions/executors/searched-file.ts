@@ -4,7 +4,7 @@ import { promisify } from 'node:util';
 import { MAX_TEXT_BYTES } from '../../foundation/text-file.ts';
 import { decoded, encodingOf, wideEncodingOf } from '../../shared/table-text.ts';
 
-/** Files up to this size are read ahead. Longer files are searched in parts of this size. */
+/** Files up to this size are read whole before the search. Longer files are searched in parts of this size. */
 export const PIECE_BYTES = 256 * 1024;
 const LINE_FEED = 10;
 const CARRIAGE_RETURN = 13;

@@ -5,7 +5,7 @@ import { t } from '../../../words/lookup.ts';
 import { place } from '../../ground/place/index.ts';
 import { policy } from '../../ground/policy/index.ts';
 
-/** Returns "the whole computer", unless the owner keeps this agent inside its work folders. */
+/** The whole computer, or only the agent's work folders if the owner keeps it inside them. */
 export function openReach() {
   const { confine, folders = [] } = policy() ?? {};
   const own = folders.filter(({ agent_id }) => [EVERY_AGENT, place.agentId].includes(agent_id));

@@ -21,7 +21,7 @@ const NEWS = new Set([
 
 const REOPEN_MS = 3000;
 
-/** Runs until the conversation is left or the platform refuses the stream. */
+/** Reads the conversation again at each news, until the owner leaves it or the platform refuses the stream. */
 export async function followNews(core: Core, runs: RunFollower) {
   let after = '';
 

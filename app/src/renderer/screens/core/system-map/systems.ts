@@ -130,7 +130,7 @@ export function openSystems(
     of: (id: string) => records.get(id),
     all: () => [...records.values()],
     failure: () => failure,
-    /** The system that the current request builds. */
+    /** The id of the system that the current request builds; empty if there is none. */
     current: () => list.find(({ id }) => mission.runs().has(id))?.id ?? '',
     worksOf: (part: SystemPart | undefined) => works.get(part?.handoff ?? '')?.products ?? [],
     hasNews: () => Date.now() - newsAt < NEWS_MS,

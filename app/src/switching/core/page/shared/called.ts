@@ -176,7 +176,10 @@ export function isSecretField(field: HTMLElement): boolean {
 
 const NAMING = 'a, button, label, th, dt, h1, h2, h3, h4, h5, h6, legend, summary, option, [role=button]';
 
-/** Whether an element's text is a secret. Names of elements around it count if it is their only content. */
+/**
+ * Whether an element's text is a secret, by its name, its label or its column. The names and labels of the elements
+ * around it count too, as long as these contain nothing else.
+ */
 export function isSecretText(element: Element): boolean {
   if (deepClosest(element, NAMING)) return false;
   for (let at: Element | null = element, steps = 0; at && steps < 4; at = at.parentElement, steps++) {

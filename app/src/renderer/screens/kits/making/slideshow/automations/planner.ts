@@ -380,7 +380,7 @@ export function openPlanner(ctx: MakingContext) {
     return true;
   }
 
-  /** Reads the list in the background. A failure is ignored. */
+  /** Reads the list of automations again in the background. A failure is ignored. */
   async function poll() {
     const isFirstRead = !state.readiness && !state.loadFailure;
     if (state.isBusy || isFirstRead) return;
