@@ -2,8 +2,8 @@
 // folder's name here, in alphabetical order. An area is loaded at the first request to one of its paths.
 //
 // An area provides routes, controls for tests (`await platform.area(name)`) and a section of the control page. Its
-// state lives inside `open`, so that `platform.reset()` renews it. `ground.shared(openStore)` is for a store that several
-// areas need, a `library` from `libraries/` for a list that is the same for all owners.
+// state lives inside `open`, so that `platform.reset()` renews it. `ground.shared(openStore)` is for a store that
+// several areas need, a `library` from `libraries/` for a list that is the same for all owners.
 import type { Ground } from './ground.ts';
 import type { AreaRow } from './server/area.ts';
 

@@ -133,7 +133,7 @@ export interface LoggedEvent {
 
 /** What a step of a run has changed. */
 export interface ChangeSummary {
-  /** `file`, `record`, `records` or `settings`. */
+  /** What was changed: a `file`, one `record`, several `records` or `settings`. */
   kind?: string;
   target?: string;
   /** The number of changed records. */

@@ -132,7 +132,7 @@ export interface Budgets {
 export interface Trigger {
   id: string;
   name?: string;
-  /** `webhook`, `watch` or another value. */
+  /** What sets it off: `webhook` for a request from another system, `watch` for a regular check, or another value. */
   trigger_type?: string;
   status?: string;
   instructions?: string;

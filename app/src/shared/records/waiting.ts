@@ -63,7 +63,7 @@ export interface Attention {
 
 /** Something that waits for the owner, or an agent's message, from any of the owner's businesses. */
 export interface BusinessItem extends FromAgent {
-  /** `approval`, `access`, `question` or another value. */
+  /** What it is: `approval`, `access` for a request for an account, `question`, or another value. */
   type?: string;
   business_id?: string;
   business_name?: string;

@@ -117,7 +117,7 @@ const onlyPdf = /^application\/pdf *(;[^,]*)?$/i;
 
 /**
  * Keeps a page from opening windows at all. Even one that is closed at once would give the page unprotected functions
- * of the browser. Such a page can't show a PDF in a frame, so a link to it is shown instead.
+ * of the browser. A page that is kept from it can't show a PDF in a frame, so the frame gets a link to the PDF.
  */
 function keepInItsPlace(frame) {
   const documents = frame.request.createWebRequestInterceptor({
