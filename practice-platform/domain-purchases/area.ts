@@ -13,7 +13,7 @@ interface Order {
   owner: string;
   domain: string;
   status: string;
-  /** Undefined until the owner has paid. */
+  /** When the owner paid, in milliseconds since 1970. */
   paid?: number;
 }
 

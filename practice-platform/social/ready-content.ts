@@ -1,4 +1,4 @@
-// The practice bakery's hub: two content businesses, items in every stage and of every kind, and published posts.
+// The practice bakery's hub: content for the bakery and a café, in every stage and of every kind, and published posts.
 import { timeIn } from '../server/routes.ts';
 import { addReadyAudience } from './audience.ts';
 import { LONG_CLIP } from './pictures.ts';

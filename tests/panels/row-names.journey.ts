@@ -1,4 +1,4 @@
-// Checks the names of buttons in the panels, the list of agents and the settings. `walk.journey.ts` checks the screens.
+// Checks that buttons outside the screens have names that tell them apart. `walk.journey.ts` checks the screens.
 import { expect, test } from 'vitest';
 import { sharedApp } from '../support/journey.ts';
 import { namesakes } from '../support/namesakes.ts';

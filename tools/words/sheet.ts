@@ -17,7 +17,7 @@ import {
 } from './families.ts';
 import { faultOf } from './word-check.ts';
 
-/** A line's number is its place in this list, from 1. It is valid until the next `out` or `read` of the same texts. */
+/** The texts behind a sheet's numbered lines, from line 1. The next `words out` or `words read` replaces this list. */
 type Sheet = { family: string; key: string; english: string }[];
 
 const sheetFile = (root: string, selector: string, language: string) =>

@@ -111,13 +111,13 @@ async function isUntouched({ rel, files, present, saved }: Repository, point: Sa
 }
 
 /**
- * Whether the path stands for a git repository's commits, or is a large file of a repository. Restoring these only adds
- * to the repository, so nothing is lost.
+ * Whether the path is a git repository's folder, which stands for its commits, or a large file of a repository.
+ * Restoring these only adds to the repository, so nothing is lost.
  */
 export const isOfCommits = ({ history = [] }: Saved['point'], rel: string) =>
   history.includes(join(rel, 'HEAD')) || (LARGE_FILE.test(rel) && history.includes(rel));
 
-/** Whether the path stands for a repository's checkout. */
+/** Whether the path is that of a repository's `HEAD`, which stands for its checkout. */
 export const isCheckout = ({ history = [] }: Saved['point'], rel: string) =>
   basename(rel) === CHECKOUT && history.includes(join(dirname(rel), 'config'));
 

@@ -34,7 +34,7 @@ import {
 import { openWindow, type OpenWindow } from './windows.ts';
 
 interface ShellOptions {
-  /** The built app: pages, the windows' page, assets. */
+  /** The folder of the built app. */
   buildFolder: string;
   /** The name of the profile folder. */
   name: string;

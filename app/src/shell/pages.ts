@@ -207,7 +207,7 @@ export function openPage(
       const child = connection.session(sessionId);
       if (!child) return;
       events.emit('lives-beside');
-      // a frame that is running already can't get the first scripts, so it is replaced by an empty page
+      // the guards (`firstScripts`) can't be added to a frame that already runs, so an empty page replaces it
       if (targetInfo.type === 'iframe' && !waitingForDebugger && isGuarded)
         unheard(child.send('Page.navigate', { url: 'about:blank' }));
       if (targetInfo.type === 'worker' && options.barrier) removeWebTransport(child);

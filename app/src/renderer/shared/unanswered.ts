@@ -64,7 +64,7 @@ export function isAsSent(record: unknown, sent: object): boolean {
 
 const isEqual = (one: unknown, other: unknown) => JSON.stringify(one ?? '') === JSON.stringify(other ?? '');
 
-/** For `orFound`: returns a `look` that finds an item that `fits` and that the list didn't have `before`. */
+/** Makes the `look` of `orFound` for a new item: finds one that `fits` and that the list didn't have `before`. */
 export const newIn =
   <Item extends { id: string }>(
     before: Item[] | undefined,

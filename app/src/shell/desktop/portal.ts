@@ -33,7 +33,7 @@ export function openPortal(session: Promise<Bus | null>, title: string) {
       }),
     ]);
 
-  /** Sends a request to the portal. Resolves when the owner has decided; empty if the owner cancels. */
+  /** Asks the owner through the portal. The answer is empty if the owner cancels or the portal ends. */
   async function request(bus: Bus, face: string, member: string, texts: string[], options: Values) {
     await (listening ??= listen(bus));
     const token = `qv${randomUUID().replaceAll('-', '')}`;

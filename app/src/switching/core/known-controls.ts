@@ -48,7 +48,7 @@ export function makeKnownControls({ pressed }: Crawl) {
     `${hashString(control.selector.replace(ROW_PLACE, '$1'))} column ${make}`,
   ];
 
-  /** The keys that were stored for the control that was clicked last on the page itself. */
+  /** The keys stored since the last click outside menus and dialogs, for `forgetLast`. */
   let added: string[] = [];
   function keep(key: string, effect: string) {
     if (!pressed.has(key)) added.push(key);

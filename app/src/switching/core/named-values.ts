@@ -29,7 +29,7 @@ const isOneOf = (keys: RegExp, key: string) => keys.test(splitJoined(key));
 const MOST_WORDS = 8;
 const isShort = (text: string) =>
   text.length < 200 && text.trim().split(/\s+/, MOST_WORDS + 1).length <= MOST_WORDS;
-/** Whether the text is a private key, which has several lines. */
+/** Whether the text comes from a key file. Such a text may be secret although it is long. */
 const isKeyFile = (text: string) => /^\s*-----BEGIN/.test(text);
 const isName = (text: string) => text.length < 80 && isShort(text) && isNameAlone(text);
 

@@ -167,7 +167,7 @@ export function errorWords(failure: unknown): string {
 
 const tryAgain = () => t('The action could not be completed. ') + t('Retry');
 
-/** Whether a failed request may have been carried out: only a refusal has a status below 500. */
+/** Whether a failed request may have been carried out: without an answer, or if the platform itself failed. */
 export const mayHaveBeenDone = (failure: unknown) => {
   const { status } = readFailure(failure);
   return !status || status >= 500;

@@ -43,7 +43,7 @@ export function startState() {
     loading: true,
     listError: undefined as unknown,
     view: storedChoice(LAYOUT) === 'cards' ? 'cards' : 'table',
-    /** `selecting` says what contracts are being selected for, and `chosen` has the ids of the selected ones. */
+    /** The purpose for which the owner is selecting contracts. `chosen` has the ids of the selected ones. */
     selecting: '' as '' | 'bulk' | 'evidence',
     chosen: new Set<string>(),
 

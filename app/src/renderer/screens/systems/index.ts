@@ -1,4 +1,4 @@
-// All systems of the account: their state, their visitors, and who else may use them.
+// All systems (apps) of the account: their state, their visitors, and who else may use them.
 import './systems.css';
 import { route } from '../../../shared/platform-path.ts';
 import { tabBar } from '../../controls/tabs.ts';

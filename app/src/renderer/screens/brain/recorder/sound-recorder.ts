@@ -59,7 +59,7 @@ export function soundRecorder({ onState, onPiece, onEnd }: Listeners) {
         onState();
         onEnd();
       };
-      // fails if the system can't keep the screen awake, or if an old profile lacks the permission
+      // refused while the page is hidden; the recording goes on, but the screen may then turn off
       awake = navigator.wakeLock?.request('screen').catch(() => undefined);
       begunAt = performance.now();
       pausedMs = pausedAt = 0;

@@ -1,4 +1,4 @@
-// Draws what surrounds the light: dust, the orbit of the agents, and a line with sparks to each of them.
+// Draws what surrounds the agent manager's light: dust, the orbit of the agents, and a line with sparks to each agent.
 import type { Place } from '../team.ts';
 
 export interface Orbit {

@@ -1,4 +1,4 @@
-// The fields for what to post: an item, or a new text with its files.
+// The fields for what to post: content that the owner has already made in the hub, or a new text with its files.
 import { labelled } from '../../../controls/fields.ts';
 import { button } from '../../../shared/element.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';

@@ -29,7 +29,7 @@ interface Spoken {
   id: string;
   /** Whether the model was told to name the request and to ask for a decision. */
   isQuestion: boolean;
-  /** Whether the owner has spoken since the model said it. */
+  /** Whether the owner has spoken since the model said what it was told to say. */
   isHeard: boolean;
 }
 

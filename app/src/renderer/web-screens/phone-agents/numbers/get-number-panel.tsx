@@ -113,7 +113,8 @@ export function GetNumberPanel(props: Props) {
         if (bought.status === 'failed') setError(purchaseFailureText(bought.reason, say));
         else onBought(bought);
       } catch (failure) {
-        // only a refusal proves that nothing was bought; otherwise another try needs the same request id
+        // Only a refusal proves that nothing was bought, and a 429 (too many requests) isn't one. Otherwise another
+        // try needs the same request id.
         const { status } = Object(failure) as { status?: number };
         if (status && status < 500 && status !== 429) unanswered.delete(key);
         throw failure;
