@@ -14,7 +14,10 @@ const mostLate = 10;
 const ranOutOfTime = ({ what }) => outOfTime.some((words) => words.test(what));
 const same = (one, other) => one.file === other.file && one.title === other.title;
 
-/** `first` comes from tools/test-reporter.mjs. `runAlone(file, titles)` runs tests again; the new results count. */
+/**
+ * Runs the tests that ran out of time again, by `runAlone(file, titles)`. Their new results replace those in `first`,
+ * which come from tools/test-reporter.mjs.
+ */
 export async function withSecondRun(first, runAlone) {
   const late = first.failures.filter((failure) => failure.file && ranOutOfTime(failure));
   if (late.length > mostLate) return first;

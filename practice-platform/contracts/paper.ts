@@ -1,4 +1,4 @@
-// Writes texts as PDF pages, with the app's own fonts, for Hebrew. Nothing is loaded before the first use.
+// Writes texts as PDF pages. The app's own fonts are used, since they have Hebrew. Loads nothing before the first use.
 import { openCanvas } from '../media/drawn-pictures.ts';
 
 /** One paragraph. "___" at its end leaves a line to write on. */

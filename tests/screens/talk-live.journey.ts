@@ -11,7 +11,7 @@ import { leaveScreen, openScreen } from '../support/screens.ts';
 
 const APPROVE = 'POST /api/agents/approvals/{id}/approve';
 
-/** A microphone that speaks one sentence each time it is opened, then stays silent. */
+/** A computer whose microphone speaks one sentence each time it is opened, then stays silent. */
 const microphone = makePracticeComputer();
 afterAll(microphone.remove);
 const sentence = join(microphone.home, 'sentence.wav');

@@ -72,8 +72,8 @@ export async function giveTo(
     const list = listWith({ accounts, groups }, owned.mode, attributes[ACCESS_LIST]);
     await giveAttributes(path, { ...attributes, [ACCESS_LIST]: list });
   }
-  // the mode is set last, because the calls above remove bits from it. On disks without access lists, the mode gives
-  // the group the rights instead
+  // the mode is set last, because the calls above remove bits from it. On disks without access lists, the mode at least
+  // gives the group the rights of the former account
   await setMode(modeBack(owned, present));
 }
 

@@ -52,7 +52,7 @@ export function liveUrl(target: string, base: string): string {
   throw Object.assign(new Error('not an avatar page'), { status: 403 });
 }
 
-/** The address without query and fragment. */
+/** The address without query and fragment; empty if it is invalid. */
 function pageOf(address: string): string {
   if (!URL.canParse(address)) return '';
   const { origin, pathname } = new URL(address);

@@ -1,4 +1,4 @@
-/** Sends all requests of the main process. Only the platform gets the owner's session and the business. */
+/** Sends all requests of the main process. The owner's session and the business's id go only to the platform. */
 import Agent from 'undici/lib/dispatcher/agent.js'; // the whole package takes four times as much time and memory
 import { tellWindow } from '../foundation/event-hub.ts';
 import { asFields } from '../foundation/outside-values.ts';

@@ -119,7 +119,7 @@ export function unpin(layout: SidebarLayout, agentId: string) {
   layout.pinned = without(layout.pinned, agentId);
 }
 
-/** Moves an agent to a list. A pinned agent keeps its section, and returns there when it is unpinned. */
+/** Moves an agent to a section, or pins it. After a pinned agent is unpinned, it is in its section again. */
 export function moveAgent(layout: SidebarLayout, agentId: string, list: string) {
   if (list === SIDE_PINNED) {
     if (!layout.pinned.includes(agentId)) layout.pinned.push(agentId);

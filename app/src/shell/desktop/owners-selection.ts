@@ -51,7 +51,7 @@ async function makeKeeper(display: Display) {
   let kept: Buffer = Buffer.alloc(0);
   let answered: (property: number) => void = () => {};
   let last = Promise.resolve();
-  /** The windows that `watch` was called for. `elsewhere` is the last selection in any other window. */
+  /** The windows that `watch` was called for. `elsewhere` is the text that was last selected outside them. */
   const watched = new Set<number>();
   let elsewhere: Awaited<ReturnType<typeof look>> | undefined;
   let changes = 0;

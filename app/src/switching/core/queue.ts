@@ -336,7 +336,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
       const { visited, queue } = crawl.now;
       const known = new Set([...Object.keys(visited), ...queue.map(({ url }) => url)].map(pathOf));
       const added = [...found].filter((url) => queueRoute(url, item, key, { label: '', kind: 'link' }));
-      // menus and dialogs say nothing about the kind of page; nor does one that is captured again after a pause
+      // a menu or dialog says nothing about the kind of page, and a page captured again after a pause says nothing new
       if (meta.state !== 'page' || counted.has(key)) return added.length;
       counted.add(key);
       noteLinks(meta, found, item);

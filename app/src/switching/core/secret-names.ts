@@ -70,7 +70,7 @@ export const isSecretMark = (name: string) => isSecretName(name) && !OTHER_MARK.
 /** Whether a name stands for a key or a secret, so that a value beside it is hidden if the value looks random. */
 export const isKeyName = (name: string) => CALLED_KEY.test(splitJoined(name)) || isSecretName(name);
 
-/** A password that itself contains the word "password" or a similar one, such as "Password2024!". */
+/** Among texts with a word such as "password", matches a password itself: "Password2024!", not "SMTP password". */
 const CONTAINS_NAME = /^\S*(?:\p{L}\d{2}|[\p{L}\d][!@#$%^&+])\S*$/u;
 /** Whether a value isn't a secret but the name of one, as in { label: "SMTP password" }. */
 export const isNameAlone = (text: string) => isSecretKey(text) && !CONTAINS_NAME.test(text);

@@ -38,7 +38,7 @@ export const brollInput = (
   ...[...asPlainMedia, '-i', fileOf(source)],
 ];
 
-/** The last encoding's filter graph and inputs: scenes, sound, the layer's pictures (standard input), each b-roll. */
+/** The last encoding's inputs (scenes, sound, pictures of the caption layer, each b-roll) and its filter graph. */
 export function finalPicture(timeline: Timeline, sound: string, hasLayer: boolean) {
   const { base, frame } = timeline;
   const inputs = ['-i', base, '-i', sound, ...(hasLayer ? picturesInput(frame) : [])];

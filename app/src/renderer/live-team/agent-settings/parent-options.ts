@@ -6,7 +6,7 @@ import { shortName } from '../page/text.ts';
 import { collator } from '../words/language.ts';
 import { t } from '../words/words.ts';
 
-/** Options for an agent's parent: none, or any agent that doesn't report to this agent. */
+/** Options for an agent's parent: none, or any other agent that isn't somewhere below this one. */
 export function parentOptions(agentId = '') {
   const below = agentsBelow(agentId);
   const agents = S.vis

@@ -41,7 +41,7 @@ async function hear(outcome: TeamOutcome) {
 
 const told = new Set<string>();
 
-/** Shows an error only once, because many messages may fail for the same reason. */
+/** Shows the same error only once within two seconds, because many messages may fail for the same reason. */
 function tellOnce(words: string) {
   if (told.has(words)) return;
   told.add(words);

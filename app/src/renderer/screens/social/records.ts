@@ -1,4 +1,4 @@
-// Readers for the platform's records of content.
+// Reads the platform's records for the social hub: items with their versions and posts, accounts, and settings.
 import { asList, asNumber, asRecord, asText, listIn, textList } from '../host/index.ts';
 import type { SocialAccount } from '../kits/social/index.ts';
 import { readUpdates, type Updates } from './audience-records.ts';

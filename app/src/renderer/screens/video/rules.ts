@@ -105,7 +105,7 @@ export interface Texts {
   voiceStyle: string;
 }
 
-/** Clips that are written one by one must all have text. Any other video needs a prompt or a story. */
+/** Clips written one by one must all have text. Other long videos need a prompt or a story, short ones a prompt. */
 export function hasText({ prompt, story, clips }: Texts, choices: Choices): boolean {
   if (!choices.isLong) return !!prompt.trim();
   if (!choices.isManual) return !!(prompt.trim() || story.trim());

@@ -24,7 +24,7 @@ export function answersOfRuns(
   };
 }
 
-/** Whether a message can be the reply to these steps. A message of another run can't if it is older than the steps. */
+/** Whether a message can be the reply to these steps: not the owner's, nor what another run wrote before them. */
 export function canAnswer(
   { id, role, run_id, created_at }: ChatMessage,
   { runId, startedAt }: StepGroup,

@@ -42,7 +42,7 @@ const rowsById = () =>
     .rows()
     .map(({ message, element }) => [idOf(message), element] as const);
 
-/** The topic of each request that begins a chapter, by id. A conversation's first request has no divider. */
+/** The topics for the dividers, by the id of the request below each. A conversation's first request gets none. */
 function topicsByRequest() {
   const messages = transcript().messages();
   const topics = new Map<string, string>();

@@ -4,7 +4,7 @@ import type { ChatMessage, NextStep } from '../../../../shared/records/chat.ts';
 const mostRemembered = 200;
 const told = new Map<string, NextStep>();
 
-/** Stores the platform's summary of a turn. False if the value has no recap, or the message no id. */
+/** Stores the platform's summary of a turn. False if the value isn't a summary, or the message has no id. */
 export function rememberNextStep(messageId: unknown, value: unknown): boolean {
   const step = readNextStep(value);
   if (!step || !messageId) return false;

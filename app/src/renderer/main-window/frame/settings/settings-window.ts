@@ -28,7 +28,7 @@ interface BuiltSection extends Section {
 let built: BuiltSection[] = [];
 let current: string | null = null;
 let isScrolled = false;
-/** Repaints when a row appears or disappears with its value, since that may change the search results. */
+/** Repaints the window when a row was hidden, shown or read, since that may change the search results. */
 let rowChanges: MutationObserver | undefined;
 
 /** Builds the window while the app is idle, and lays it out once, so that it opens faster later. */

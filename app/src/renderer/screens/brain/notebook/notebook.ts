@@ -92,7 +92,7 @@ export function notebookView(brain: Brain, changes: Changes, link: NotebookLink,
     start(update),
   );
 
-  /** Tells the owner's agents what the owner is looking at, such as "Notebook: Office / Price list (Sources)". */
+  /** What the owner is looking at, in words for the agents, such as "Notebook: Office / Price list (Sources)". */
   function placeOf() {
     const tab = notebookTabs.find(({ id }) => id === bar?.current());
     const source = views.get('sources')?.place?.();

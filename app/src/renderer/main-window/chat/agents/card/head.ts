@@ -42,7 +42,7 @@ export function headSection(agent: Agent): HTMLElement {
   return top;
 }
 
-/** Pauses or resumes the agent. Redraws only button and badge: a persona that is being typed would get lost. */
+/** A button that pauses or resumes the agent. Redraws only itself and `badge`, so that typed text in the card stays. */
 function runControl(agent: Agent, badge: HTMLElement) {
   const own = qv2OfOpenBusiness();
   const isPaused = () => agent.status === 'paused';
