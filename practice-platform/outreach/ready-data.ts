@@ -284,7 +284,7 @@ function addConversations(audience: Audience, past: Campaign[], senders: string[
         ...(at % 29 === 11 && index === count - 1 && { failed: 'The customer’s phone can’t be reached.' }),
       };
     });
-    if (at % 13 === 5) messages.splice(1); // the business hasn't answered this customer
+    if (at % 13 === 5) messages.splice(1); // this customer hasn't replied to the campaign
     if (at === 1) messages.splice(-8, 8, ...everyKind(messages.at(-8)!.at));
     audience.conversations.push({
       key: `conversation-${at + 1}`,

@@ -287,7 +287,7 @@ async function lostAnswer(one: Underway, end: unknown): Promise<Response> {
   throw failed;
 }
 
-/** Whether there is no connection: then `fetch` throws a `TypeError`. */
+/** Whether the connection failed or broke off: then `fetch` throws a `TypeError`. */
 const isAway = (thrown: unknown) => thrown instanceof TypeError;
 
 const hasNeverLeft = (thrown: unknown) => unconnected.has(Object((Object(thrown) as Error).cause));

@@ -1,4 +1,4 @@
-// The owner's tenders, and the proposals they have sent.
+// The owner's tenders, and the owner's proposals for the tenders of others.
 import { busyButton } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
 import { rowsAnew } from '../../shared/long-list.ts';

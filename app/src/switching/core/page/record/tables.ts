@@ -9,7 +9,7 @@ import { cssPath, cuts, labelOf, rectOf } from './common.ts';
 
 const CONTROLS = 'a, button, [role=button]';
 
-/** The elements that `discoverGrids` has checked, tables or not. No other part of the record lists them. */
+/** The elements that `discoverGrids` has checked, tables or not. `collections` leaves them out. */
 export const seenTables = new Set<Element>();
 
 export function collectTables(mostRows: number) {
