@@ -309,7 +309,7 @@ export function open(ground: Ground) {
         });
     },
     connectNumber: (owner = FIRST_OWNER) => numbers.connect(owner),
-    /** WhatsApp doesn't answer the next submission of a template for this account. */
+    /** Given a WhatsApp account's id: WhatsApp doesn't answer the next submission of a template there. */
     failNextSubmission: sends.failNextSubmission,
     /** WhatsApp pauses a template in one account. */
     pauseTemplate(name: string, account: string) {

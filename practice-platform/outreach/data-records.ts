@@ -1,4 +1,4 @@
-// Merge fields with their earlier revisions.
+// The merge fields, which messages fill with values, and their earlier revisions.
 import { timeNow } from '../server/routes.ts';
 
 export interface Definition {

@@ -53,7 +53,7 @@ function exactStartOf(pid: number): string | undefined {
   }
 }
 
-/** The fields after the program's name, which may itself contain blanks and brackets. */
+/** Reads a process's `/proc/<pid>/stat` from behind the program's name, which may contain blanks and brackets. */
 function statFields(stat: string) {
   const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
   return { group: Number(fields[2]), startTick: fields[19] };

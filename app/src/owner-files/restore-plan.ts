@@ -83,7 +83,7 @@ export async function planRestore(target: Restorable) {
   const besides = await otherDifferences(target);
   const belongsTo = fileSetOf(point.manifest);
   const dated: Difference[] = [];
-  /** Finds the link that now stands where a saved file's folder was, and that the restore removes. */
+  /** Finds what the restore removes from a saved folder's place, such as a link that has replaced the folder. */
   const goneWithFolder = repositoryAmong(remove);
   const behindLinks: Difference[] = [];
   await fewAtOnce(MOST_AT_ONCE, point.manifest, async (rel) => {

@@ -48,7 +48,7 @@ function speak(path: string, json: object, words: { label: string; tooLarge: str
   });
 }
 
-/** A ticket with which the page opens the socket itself. The ticket is valid for one minute and one connection. */
+/** A ticket with which the page itself opens the socket for live talk. Valid for one minute and one connection. */
 export async function coreLive(): Promise<CoreLiveTicket> {
   const { protocol, hostname, host } = new URL(apiBase());
   const isSecure = protocol === 'https:';

@@ -12,7 +12,7 @@ const unseen = new RegExp(
   'gu',
 );
 
-/** Replaces invisible characters by their codes, such as "‹202E›". */
+/** Replaces invisible characters by their codes, such as "‹202E›", except those that emoji and some scripts need. */
 export function withUnseenSpelled(text: string): string {
   return text.replace(unseen, (needed: string, mark?: string) =>
     mark ? `‹${mark.codePointAt(0)?.toString(16).toUpperCase().padStart(4, '0')}›` : needed,

@@ -142,7 +142,8 @@ export function makeCaptureService(options: CaptureServiceOptions) {
     const assertInReach = async () => {
       if (await own.renewal.isNeeded()) throw new Error(source.hindrance);
     };
-    await assertInReach(); // this check comes first, because the address itself may contain the session
+    // first, since `originToCapture` also refuses an address that contains the session, but doesn't say why
+    await assertInReach();
     if (originToCapture(current, apiBase(), crawl()) !== source.origin) {
       source.bindSource(current);
       pages.forgetFrames();

@@ -95,7 +95,7 @@ export function failedBecause(claim: string, failure: unknown): string {
 export const failureTitle = (claim: string, failure: unknown) =>
   [NO_ANSWER, CHECK_FIRST].includes(readFailure(failure).code) ? t('repeat_title') : claim;
 
-/** The text for a code in `shared/no-answer.ts`, else undefined. The change may be done: don't say that it failed. */
+/** For a change that got no answer: its code and text, which leave open whether the change was done. Else undefined. */
 export function unansweredText(failure: unknown): { code: string; text: string } | undefined {
   const code = noAnswerIn(readFailure(failure));
   return code && { code, text: friendlyError(failure) };

@@ -141,7 +141,7 @@ async function renderScenes(context: ExportContext): Promise<Scenes> {
   return { base, total: (await probe(ff.ffprobe, base)).duration, sounds, notes };
 }
 
-/** Whether a page's sound file can be read and has sound. */
+/** Whether the file of an <audio> element can be read and has sound. */
 const isHeard = (ffprobe: string, file: string) =>
   probe(ffprobe, file).then(
     ({ has_audio }) => has_audio,

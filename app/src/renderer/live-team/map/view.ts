@@ -233,7 +233,10 @@ const reportsOf = (key: NodeKey) =>
 export const focusSubtree = (key: NodeKey) =>
   V.mode === 'scroll' ? ensureVisible(key) : focusKeys([key, ...reportsOf(key)]);
 
-/** Keeps a command's agent, the agents below it and its helpers in sight, unless the owner has just moved the map. */
+/**
+ * Keeps a command's agent, the agents below it and its helpers in sight, unless the owner has just moved the map. In a
+ * narrow window, where the map scrolls, only the agent.
+ */
 export function followMission({ agentId, dels }: Mission, onlyIfHidden = true) {
   const own = agentKey(agentId);
   if (!NODES.has(own)) return;

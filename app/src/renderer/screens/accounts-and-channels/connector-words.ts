@@ -7,7 +7,7 @@ const REFUSALS = {
   "Make isn't connected yet — connect it on this page first.": 'connectorsCard.errMakeNotConnected',
 } as const;
 
-/** The refusals in `REFUSALS` have sentences here. The platform's own error text isn't shown: it may quote a token. */
+/** Why a change failed, or `fallback`. Never the platform's own words, which may quote a token. */
 export function connectorWhy(failure: unknown, fallback: string): string {
   const refusal = refusalOf(failure);
   if (Object.hasOwn(REFUSALS, refusal)) return t(REFUSALS[refusal as keyof typeof REFUSALS]);

@@ -94,7 +94,8 @@ export function connectionEditor(tab: Tab, { one, latest, isMcp, onSaved }: Edit
       },
       write(value) {
         const label = String(value.name).trim() || 'Facebook';
-        const isKept = isMcp || isNone(); // `saveOver` has already put the merged choice into `covered`
+        // `covered` holds the merged choice by now. If nothing is chosen, the old scope stays: "[]" means all.
+        const isKept = isMcp || isNone();
         const scope = isKept ? (now?.scope ?? {}) : { ad_account_ids: [...covered] };
         return ctx.api('PUT', route`/api/connections/instances/${own}`, { label, scope });
       },

@@ -1,4 +1,4 @@
-// The plans side by side, and the ways to change the plan: cards, finder, credit packs, email and WhatsApp.
+// Tabs for what the owner can buy: plans, a finder for the right plan, credit packs, email and WhatsApp; and questions.
 import './upgrade.css';
 import { loadingNote } from '../../controls/load-notes.ts';
 import { button } from '../../shared/element.ts';

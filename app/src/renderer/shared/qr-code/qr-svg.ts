@@ -1,7 +1,7 @@
 import { shape } from '../svg-shape.ts';
 import { qrMatrix } from './qr-matrix.ts';
 
-/** The width of the light border, which readers need to find the code. */
+/** The width of the light border, in squares of the code. Scanners need the border to find the code. */
 const QUIET = 4;
 
 /** Draws the code dark on white in both themes. Throws as `qrMatrix` does. */

@@ -45,7 +45,7 @@ export function campaignApi(request: Request) {
     /** How many contacts the campaign would reach now. */
     countAudience: (form: CampaignForm) =>
       countRecipients(request, campaignAudienceFilters(form), form.channel),
-    /** Confirms the campaign, which then goes out at its time. A draft can be published only once. */
+    /** Confirms the campaign, which then goes out at its time. The platform accepts this only once for each draft. */
     confirm: (form: CampaignForm, { id, revision }: Pick<CampaignDraft, 'id' | 'revision'>) =>
       request(newCampaign[form.channel as keyof typeof newCampaign], {
         method: 'SET',

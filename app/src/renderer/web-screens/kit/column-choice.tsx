@@ -77,7 +77,7 @@ interface PickerProps {
   columns: ChosenColumn[];
   /** Columns that this table lacks while it lists other rows, such as drafts. The owner's choice of these is kept. */
   absentColumns?: string[];
-  /** The same as the table's `columnsFrom`. */
+  /** The screen's width in pixels from which the table has columns: the same as the table's own `columnsFrom`. */
   columnsFrom?: number;
 }
 

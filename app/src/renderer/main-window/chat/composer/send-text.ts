@@ -187,7 +187,7 @@ async function joinNewest(one: Outgoing, asked: Promise<string> | undefined) {
   if (wasHere) void openConversation(one.agentId, newest);
 }
 
-/** Call this when a message has arrived. `isFollowed` tells whether the main process already follows its run. */
+/** Call this when the platform has accepted a message. `isFollowed`: the main process already follows the run. */
 export function hasArrived(
   one: Outgoing,
   { conversationId, runId }: Omit<SentMessage, 'arrived'>,

@@ -1,4 +1,4 @@
-// The approvals above the conversation. Approvals that the board shows are left out.
+// The approvals above the conversation, without those that a tile of the board of running work already shows.
 import { iconEl } from '../../../look/icons.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { fill, h } from '../../host/index.ts';

@@ -9,7 +9,7 @@ export interface MediaFacts {
   size: number;
   ending: string;
   media: MediaKind;
-  /** The length and the size of the picture or video, as far as they could be read. */
+  /** How long a video plays, and the width and height in pixels, as far as they could be read. */
   seconds?: number;
   width?: number;
   height?: number;

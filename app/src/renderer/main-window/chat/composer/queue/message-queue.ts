@@ -118,7 +118,7 @@ function queueNote(writtenIn: DraftPlace, text: string, business: string): boole
     paintQueue();
     sayAside(() => t('composer_queued'));
   }
-  // continues the queue if the run may have ended before the note was queued: its end is reported only once
+  // the run may have ended before the message was queued, and a run's end is reported only once
   if (!here || !state.run.busy) void continueQueue(writtenIn);
   return true;
 }
