@@ -1,4 +1,4 @@
-// The agents' email. Sent mail is only stored in the folder of sent mail.
+// The agents' email. Sent mail isn't delivered: it only appears in the folder of sent mail.
 import { randomUUID } from 'node:crypto';
 import type { MailFolder } from '../../app/src/shared/records/panel.ts';
 import { perBusiness, staff } from '../businesses/collection.ts';

@@ -1,4 +1,4 @@
-// Reads contacts from a spreadsheet or a pasted text. Skips rows without an address, and merges known contacts.
+// Reads contacts from a spreadsheet or a text. Skips rows with neither email nor phone, and merges known contacts.
 import Papa from 'papaparse';
 import { textOfFile } from '../../app/src/shared/table-text.ts';
 import { readWorkbook } from '../documents/read-workbook.ts';

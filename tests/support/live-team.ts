@@ -17,13 +17,13 @@ export async function openSchool(app: App) {
   await agentRow(app, director).waitFor();
 }
 
-/** Opens the canvas beside the chat; resolves once it has loaded. */
+/** Opens the live team beside the chat; resolves once it has loaded. */
 export async function openLiveTeam(app: App): Promise<Page> {
   await app.page.locator('#btn-team-live').click();
   return loaded(await pageFrom(app, teamOrigin));
 }
 
-/** Opens the canvas on the platform's site, where it also shows conversations. */
+/** Opens the live team on the platform's site, where it also shows conversations. */
 export async function openTeamOnSite(app: App, query: Record<string, string> = {}): Promise<Page> {
   await app.qv2.openTeam();
   const page = await pageFrom(app, `${app.platform.address}/agents-live`);

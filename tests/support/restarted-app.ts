@@ -10,7 +10,7 @@ import { lockHolder } from '../../app/src/shell/instance-lock.ts';
 /** The socket lies beside the profile folder, whose path both the app and its driver know. */
 const socketOf = (profile: string) => `${profile}.driver`;
 
-/** Called in the app. Does nothing in an app that its driver has started. */
+/** Called in the app. If the app has restarted itself, connects it to the test that drove it before. */
 export function callDriverBack(profile: string) {
   if (process.send) return;
   const socket = connect(socketOf(profile));

@@ -65,7 +65,7 @@ export function prepareStartingOver(connection: Connection) {
       main.show();
       return fillScreen(connection, main);
     },
-    /** Starts again with the same profile folder, which was emptied and signed in meanwhile. */
+    /** Starts the services and the main window again, after the next test has filled the profile folder anew. */
     async begin() {
       const profile = shell.app.folder('profile');
       openWorkPlaces(profile);

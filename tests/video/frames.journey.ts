@@ -72,7 +72,7 @@ test(
       );
     expect(first.pictures).toHaveLength(15);
     shows(0, 0.1, 0.2, [255, 0, 0]);
-    // the page shows this colour only in its first 50 ms, but its clock doesn't run while it loads
+    // a blue box covers the green page here after 50 ms, but the page's clock doesn't run while it loads
     shows(0, 0.1, 0.8, [0, 176, 80]);
     shows(1, 0.1, 0.8, [0, 0, 255]);
     shows(11, 0.05, 0.2, [0, 176, 80]);

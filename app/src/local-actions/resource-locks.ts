@@ -22,7 +22,7 @@ export interface PlaceInLine {
   leave(): void;
 }
 
-/** Adds an action to its conversation's queue, so that later actions don't overtake it while the owner is asked. */
+/** Queues an action for its resources: the conversation's later actions can't overtake it while the owner is asked. */
 export function joinLine(conversation: string, keys: ResourceKey[]): PlaceInLine {
   const names = keys.map((key) => `${conversation} ${key}`);
   let leave = () => {};

@@ -18,7 +18,7 @@ export type Marks = Map<string, string>;
 
 /** Folders of repositories that hold commits. Restoring these folders only adds commits, so the owner loses nothing. */
 const COMMITS = /^(objects|refs|store|pristine|w?cache|tmp)$/;
-/** Files with one of these modes get no mark, since most files have one of them. */
+/** Outside repositories, files with these usual modes get no mark, unless they belong to another account. */
 const USUAL = [0o644, 0o664, 0o666];
 /** In a repository, the mark of a file also depends on its content, except for files larger than this. */
 const SMALL = 64 * 1024;

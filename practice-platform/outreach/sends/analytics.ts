@@ -1,4 +1,4 @@
-// The seven reports. Each request computes them from the messages, events, runs and contacts.
+// The reports on sent messages and what came of them. Each request computes its report anew.
 import Papa from 'papaparse';
 import { DAY_MS } from '../../../app/src/shared/durations.ts';
 import { timeAt, type Call } from '../../server/routes.ts';

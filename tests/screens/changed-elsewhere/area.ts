@@ -1,5 +1,6 @@
-// What the owner may have open while somebody else changes it. Each area has a file here. The journey goes through its
-// places, and checks that every change which the platform accepts is listed.
+// What the owner may have open while somebody else changes it. Each area has a file here, with its places and the
+// changes that need none. The journey tries each place, and checks that these files list every change that the platform
+// accepts.
 import type { Method } from '../../../app/src/shared/records/screen.ts';
 import type { Journey } from '../../support/journey.ts';
 

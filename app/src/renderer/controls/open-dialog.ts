@@ -149,7 +149,7 @@ export function guardLeave(node: HTMLDialogElement, mayClose?: DialogContent['ma
   return leave;
 }
 
-/** A dialog at the side of the window. Unless it has `over`, a click outside closes the dialog too. */
+/** A dialog at the side of the window. A click outside closes it too; with `over`, only a click on the covered box. */
 export function openSideSheet(content: DialogContent): OpenDialog {
   const sheet = openDialog({ ...content, class: `side-sheet ${content.class ?? ''}` });
   sheet.node.setAttribute('closedby', content.over ? 'closerequest' : 'any');

@@ -75,7 +75,7 @@ const kinds: [WordKey, (failure: Failure) => boolean][] = [
 export function friendlyError(err: unknown, fallbackKey: WordKey = 'err_generic'): string {
   const { status, code, message, sentence } = readFailure(err);
 
-  // a firewall that refuses a connection causes the same codes
+  // a connection that a firewall refuses fails with the same codes as a file without permission
   const fileCode = status || message.includes('fetch failed') ? '' : (SYSTEM_CODE.exec(message)?.[1] ?? code);
   const ofFile = fileFailures.find(([, codes]) => codes.includes(fileCode));
   if (ofFile) return t(ofFile[0]);

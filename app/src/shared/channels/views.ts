@@ -11,7 +11,7 @@ export const requests = {
   /** Returns the text size as a level from -3 to 5, after changing it unless `action` is "get". */
   zoom: asks<[action: 'in' | 'out' | 'reset' | 'get'], number>().on('app:zoom'),
 
-  /** Tells that the owner has left a screen, or a part of it. Changes that the screen was sending go on. */
+  /** Tells the main process that the owner has left a screen, or a part of it. Changes being sent from there go on. */
   leaveVisit: asks<[visit: string], void>().on('window:leave-visit'),
   /** Gives the keyboard focus to the named page. */
   focusPage: asks<[page: PlacedPageName | 'window'], void>().on('window:focus-page'),

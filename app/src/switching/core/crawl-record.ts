@@ -218,7 +218,7 @@ export function openCrawl({ storage }: CaptureHost) {
       crawl.record = undefined;
       crawl.pressed.clear();
       crawl.rowsRead.clear();
-      await storage.local.remove([KEY]).catch(() => {}); // if removing fails, the next write removes it
+      await storage.local.remove([KEY]).catch(() => {}); // if removing fails, the next capture overwrites it
     },
     count(name: Counter, by = 1) {
       const { record } = crawl;

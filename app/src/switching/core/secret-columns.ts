@@ -59,7 +59,7 @@ export function withoutSecretColumns(
   { isForeign, hide }: { isForeign: boolean; hide: Hide },
 ): [string, unknown][] {
   const lists = fields.flatMap(([, own]) => (isRecord(own) ? Object.values(own) : [own])).filter(areHeads);
-  // lists of records that the crawler made describe controls, not headings
+  // in the crawler's own data, a list that contains records describes controls, not headings
   const heads = lists.find((list) => isForeign || !list.some(isRecord));
   if (!heads) return fields;
   const hideCells = under(heads, hide);

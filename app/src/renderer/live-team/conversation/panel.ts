@@ -323,7 +323,7 @@ async function readThread() {
   paint();
 }
 
-/** When a run began, as far as this page knows. */
+/** When a run began; the present time if this page doesn't know. */
 const beganAt = (runId: string) =>
   (RS.active?.id === runId && RS.active.at) ||
   panelMissions().find((mission) => mission.runId === runId)?.at ||

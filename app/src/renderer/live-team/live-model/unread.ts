@@ -60,7 +60,7 @@ function storedMarks(): [string, ReadMark][] {
   });
 }
 
-/** Marks a conversation as read until `at`, by default until now. */
+/** Marks a conversation as read until `at`, by default until now. `n` is its number of messages, if known. */
 export function unrRead(convId: string, at = Date.now(), n: number | null = null) {
   if (!convId) return;
   const unread = UNR.list.get(convId);

@@ -36,7 +36,7 @@ export function blankSymbol(version: number): Symbol {
   return symbol;
 }
 
-/** Draws the format information, error correction level and mask, in its two places. */
+/** Draws the format information (error correction level and mask) in its two places. */
 export function drawFormat(symbol: Symbol, mask: number) {
   const size = symbol.dark.length;
   const bits = ((mask << 10) | checkBits(mask, 10, 0x537)) ^ 0x5412; // bits 00 stand for level M

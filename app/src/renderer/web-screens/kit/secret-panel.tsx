@@ -20,7 +20,7 @@ export function useSecretPanel(key: string, title: string) {
   }, [box, panel]);
   return {
     secrets: <div ref={setBox} />,
-    /** Runs a call that makes a secret, or may return one. */
+    /** Runs a call that may return a new secret. Until it has ended, closing the window asks first. */
     makeSecret: <Answer,>(make: () => Promise<Answer>) => guardNewSecret(ctx, make),
     showSecret: (...secret: Parameters<Panel['show']>) => latest.current?.show(...secret),
   };

@@ -8,7 +8,7 @@ import { qv2 } from '../../shared/qv2.ts';
 interface Asked extends Pick<RequestInit, 'method' | 'headers' | 'body'> {
   /** Stops waiting for the answer. The request itself isn't stopped. */
   signal?: AbortSignal | null;
-  /** After this time a change counts as unanswered, and the owner is asked before it is repeated. */
+  /** After this time the request counts as unanswered. If it is a change, the owner is asked before it is repeated. */
   timeoutMs?: number;
   /** For routes of agents: the business that the agent belongs to; "" for the whole account. */
   business?: string;

@@ -54,7 +54,7 @@ function setQueue(state: ApprovalState) {
   paint();
 }
 
-/** Shows the first pending request. An unchanged card isn't redrawn, because the owner may be reading it. */
+/** Shows the first pending request if it belongs here. A shown card isn't redrawn: the owner may be reading it. */
 function paint() {
   const { item, waiting } = queue;
   const wanted = item && belongsHere(item) ? item : undefined;

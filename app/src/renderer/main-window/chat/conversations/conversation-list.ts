@@ -22,7 +22,7 @@ const changed = listeners();
 /** Adds a listener, called after every read and every change. */
 export const onConversationsChanged = changed.add;
 
-/** The conversations of the open agent, newest first, with the `moves` that the platform hasn't answered yet. */
+/** The open agent's conversations, newest first. Moves to other sections show before the platform has answered. */
 export function listedConversations(): ConversationSummary[] {
   return state.openAgent.conversations.map((conv) => ({
     ...conv,

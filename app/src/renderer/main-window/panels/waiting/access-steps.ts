@@ -19,7 +19,7 @@ interface AccessStep {
   /** True while a request to the platform is under way. */
   busy: boolean;
   attemptId: string;
-  /** The id of the connected account; empty for a service that is connected for the whole account. */
+  /** The id of the new connection; empty for a service that can have only one. */
   instanceId: string;
   note?: Note;
 }

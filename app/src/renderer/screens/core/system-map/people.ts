@@ -1,4 +1,5 @@
-// The customers who came in through a system: what was done with each, and where they stand.
+// The customers whom a business system (its page, posts and phone agent) brought: what was done with each, and where
+// they stand.
 import { initialOf } from '../../../controls/avatar.ts';
 import { h, type ScreenContext } from '../../host/index.ts';
 import type { WorkKind } from '../board/card.ts';

@@ -73,7 +73,7 @@ export function ConversationReview({ run, backLabel, onClose }: Props) {
   );
 }
 
-/** The steps that the conversation went through, in reading direction. */
+/** The steps that the conversation went through in one turn, in reading direction. */
 function Path({ turn: { trace }, titleOf }: { turn: TurnAnswer; titleOf(id: string): string }) {
   const { isRTL } = useI18n();
   if (!trace) return null;
