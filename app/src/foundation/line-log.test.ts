@@ -19,3 +19,12 @@ test.runIf(process.platform === 'linux')(
     expect([...newestFirst(await log.read())]).toHaveLength(2);
   },
 );
+
+test('a full log drops old lines, but none of the last week', async () => {
+  const folder = makeFolder();
+  fillFolder(folder, { log: '{"at":1}\n{"at":2}\n' });
+  const log = openLineLog(join(folder, 'log'), 100);
+  const young = Array.from({ length: 10 }, (_, row) => ({ at: Date.now(), row }));
+  for (const each of young) await log.append(each);
+  expect([...newestFirst(await log.read())].reverse()).toEqual(young);
+});

@@ -1,17 +1,26 @@
-/** A log file with one JSON record a line. Past its largest size the file keeps the newer half of its lines. */
+/**
+ * A log file with one JSON record a line, which says in `at` when it was written. Past its largest size the file drops
+ * the older half of its lines, but none of the last week: undo and restore need those.
+ */
 import { mkdir, open, readFile, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { DAY_MS } from '../shared/durations.ts';
 import { parsed } from '../shared/json-text.ts';
 import { atomicWrite } from './atomic-write.ts';
 import { isDiskFull, unlessMissing } from './file-errors.ts';
 import { makeTurns } from './turns.ts';
 
 const MOST_WAITING = 1000;
+const NEEDED_MS = 7 * DAY_MS;
+/** Past this size even lines that may be needed are dropped, because reading the log would take seconds. */
+const MOST_BYTES = 100 * 1024 * 1024;
 
 export function openLineLog(file: string, largest: number) {
   const turns = makeTurns<'log'>();
   /** Lines that didn't fit on a full disk, and are written with the next record that fits. */
   let waiting: string[] = [];
+  /** The size at which old lines are dropped. */
+  let fullAt = largest;
 
   async function append(line: string) {
     waiting = [...waiting, line].slice(-MOST_WAITING);
@@ -28,7 +37,7 @@ export function openLineLog(file: string, largest: number) {
   async function write(line: string) {
     await mkdir(dirname(file), { recursive: true, mode: 0o700 });
     // a failure is ignored: there is no log yet, or the log just stays long
-    await keepNewerHalf().catch(() => {});
+    await dropOldLines().catch(() => {});
     const log = await open(file, 'a+', 0o600);
     try {
       // if a crash has cut off the last line, the new record needs a line of its own
@@ -40,10 +49,15 @@ export function openLineLog(file: string, largest: number) {
     }
   }
 
-  async function keepNewerHalf() {
-    if ((await stat(file)).size < largest) return;
+  async function dropOldLines() {
+    const { size } = await stat(file);
+    if (size < fullAt) return;
     const lines = (await readFile(file, 'utf8')).split('\n').filter(Boolean);
-    await atomicWrite(file, `${lines.slice(Math.floor(lines.length / 2)).join('\n')}\n`, { overwrite: true });
+    const half = lines.slice(0, Math.floor(lines.length / 2));
+    const needed = size < MOST_BYTES ? half.findIndex(isNeeded) : -1;
+    const kept = `${lines.slice(needed < 0 ? half.length : needed).join('\n')}\n`;
+    if (needed) await atomicWrite(file, kept, { overwrite: true });
+    fullAt = Math.max(largest, Buffer.byteLength(kept) + largest / 2);
   }
 
   return {
@@ -54,6 +68,11 @@ export function openLineLog(file: string, largest: number) {
       return waiting.length ? Buffer.concat([written, Buffer.from(`\n${waiting.join('\n')}\n`)]) : written;
     },
   };
+}
+
+function isNeeded(line: string): boolean {
+  const { at } = Object(parsed(line));
+  return new Date(at).getTime() > Date.now() - NEEDED_MS;
 }
 
 /** Reads from the end and parses each record only when asked for it. Skips lines that a crash has cut off. */

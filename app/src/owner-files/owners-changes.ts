@@ -19,7 +19,6 @@ import { markAt, modeIn, savedMark } from './marks.ts';
 import type { Saved } from './point-store.ts';
 import { catchUp } from './step-watch.ts';
 
-const MOST_ROWS = 5000;
 /** The clock by which the system notes when a file was made may be this much behind. */
 const CLOCK_STEP_MS = 20;
 const MODE = 0o7777;
@@ -95,7 +94,7 @@ export async function includesOthersWork(folder: string, files: FileChange[], si
   const present = files.filter(({ now }) => now);
   if (!present.length) return false;
   const isWrite = (row: ActivityRow) => Date.parse(row.at) >= since && Boolean(row.resolved_path);
-  const rows = (await newestRows(MOST_ROWS, isWrite)).reverse();
+  const rows = (await newestRows(Infinity, isWrite)).reverse();
   const written = new Map(rows.map(({ resolved_path, sha256_after }) => [resolved_path, sha256_after]));
   for (const { rel } of present) {
     const digest = written.get(join(folder, rel));
@@ -173,7 +172,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     }
   }
   const isWrite = (row: ActivityRow) => Date.parse(row.at) >= since && isBelow(row.resolved_path ?? '');
-  for (const row of await newestRows(MOST_ROWS, isWrite)) {
+  for (const row of await newestRows(Infinity, isWrite)) {
     const { resolved_path = '', sha256_before, sha256_after = '', backup_path, created_new, answer } = row;
     const was = created_new ? { state: null } : { digest: sha256_before, copy: backup_path };
     const how = { beside: false, isBack: answer === 'undo' };
