@@ -1,11 +1,13 @@
 /** Brings the changes made in a private copy into the owner's folder. If one file fails, the others still come. */
-import { join, sep } from 'node:path';
+import { dirname, join, sep } from 'node:path';
+import { chmod, mkdir, rmdir, stat } from '../foundation/exact-names.ts';
+import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { exactPlace, pathBelow } from '../foundation/real-path.ts';
 import { openIn, ownersWriters, refuseWhileOpen, writersBelow } from '../foundation/programs-there.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { protectionOf } from '../permissions/protected-places.ts';
 import type { BroughtBack, Discarded } from '../shared/records/work.ts';
-import { compareCopy, versionAt, type CopyChange } from './copy-comparison.ts';
+import { compareCopy, isEmptyFolder, versionAt, versionOfOne, type CopyChange } from './copy-comparison.ts';
 import { foldJournals, isDatabase } from './databases.ts';
 import { discard } from './discard.ts';
 import { CHANGED_MEANWHILE, writeAsOwner } from './owners-write.ts';
@@ -88,7 +90,7 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
   return answer;
 }
 
-async function removeOne({ whose, folder }: Bringing, change: CopyChange): Promise<Discarded> {
+async function removeOne({ whose, copy, folder }: Bringing, change: CopyChange): Promise<Discarded> {
   const target = await targetOf(folder, change);
   const was = await stateNow(target);
   // recorded before the file is deleted, in case the app is killed: without the record, a later restore would believe
@@ -97,22 +99,58 @@ async function removeOne({ whose, folder }: Bringing, change: CopyChange): Promi
   await noteChanges({ folder, owner_id: whose.owner, files });
   const discarded = await discard(target);
   await sawWrite(target);
+  await removeEmptied(copy.path, folder, dirname(change.rel));
   return discarded;
+}
+
+/** Removes a folder, and those above it, if it is empty now and the copy doesn't have it any more. */
+async function removeEmptied(copy: string, folder: string, rel: string) {
+  if (await isThere(join(copy, rel))) return;
+  const isRemoved = await rmdir(join(folder, rel)).then(
+    () => true,
+    () => false,
+  );
+  if (isRemoved) await removeEmptied(copy, folder, dirname(rel));
 }
 
 /** Copies one changed file into the folder. Returns the version that the file then has in both places. */
 async function bringOne({ whose, copy, folder }: Bringing, change: CopyChange, inCopy: string) {
-  const target = await targetOf(folder, change);
+  if (isEmptyFolder(change.rel)) {
+    await targetOf(folder, change);
+    await makeFoldersLike(copy.path, folder, change.rel);
+    return inCopy;
+  }
   const source = join(copy.path, change.rel);
+  const isOne = await isDatabase(source);
+  // read before the version is compared, so that what the owner saves from now on is found by the one or the other
+  const replaces = isOne ? undefined : await unlessMissing(versionOfOne(join(folder, change.rel)));
+  const target = await targetOf(folder, change);
   if ((await versionAt(source)) !== inCopy) throw new Error(CHANGED_MEANWHILE);
   let digest = inCopy;
-  if (await isDatabase(source)) {
+  if (isOne) {
     for (const path of [source, target]) await foldJournals(path);
     digest = (await versionAt(source)) ?? '';
   }
   const row = { owner_id: whose.owner, agent_id: whose.agent, answer: 'brought from a copy' };
-  await writeAsOwner({ source, digest, target, row });
+  const isNew = change.list === 'bring' && change.inFolder === undefined;
+  if (isNew) {
+    await makeFoldersLike(copy.path, folder, dirname(change.rel));
+    // the file keeps its time, and a later restore would take an old file for the owner's. The conversation isn't
+    // named, because its changes are listed where it made them: in the copy
+    const files = [{ rel: change.rel.replaceAll('/', sep), was: null, now: await stateNow(source) }];
+    await noteChanges({ folder, owner_id: whose.owner, conversation_id: '', files });
+  }
+  await writeAsOwner({ source, digest, target, replaces, keepsTime: isNew, row });
   return digest;
+}
+
+/** Makes the missing folders of a path with the modes that they have in the copy. */
+async function makeFoldersLike(copy: string, folder: string, rel: string) {
+  const path = join(folder, rel);
+  if (await isThere(path)) return;
+  await makeFoldersLike(copy, folder, dirname(rel));
+  await mkdir(path, { mode: 0o700 });
+  await chmod(path, (await stat(join(copy, rel))).mode & 0o7777);
 }
 
 /** A changed file's path in the owner's folder. Throws if it may not be changed, or has changed meanwhile. */

@@ -72,7 +72,7 @@ const COMMANDS = [
 async function ownersPlace() {
   const made = await makePlace();
   fillFolder(made.folder, OWNERS);
-  run(made.folder, 'chmod 700 Photos/2026 Accounts; chmod 2775 Suppliers/mill; chmod 600 Accounts/*.csv');
+  run(made.folder, 'chmod 700 Photos/202? Accounts; chmod 2775 Suppliers/mill; chmod 600 Accounts/*.csv');
   if (process.getuid?.() === 0) run(made.folder, 'chgrp -R 1 Suppliers; chgrp 1 Vendor');
   run(made.folder, 'find Suppliers -type f -exec chmod 2755 {} +');
   fillGitFolder(made.at('Website'), {
@@ -114,6 +114,12 @@ function filesOf(folder: string) {
   return Object.fromEntries(files.map(([rel, seen]) => [rel, seen.split(' ')[0]]));
 }
 
+/** The paths of all folders, including empty ones, without those of repositories. */
+const foldersOf = (folder: string) =>
+  Object.keys(owned(look(folder)))
+    .filter((rel) => rel.endsWith('/') && !rel.includes('/.git/'))
+    .sort();
+
 function run(folder: string, command: string) {
   execFileSync('sh', ['-c', command], { cwd: folder });
 }
@@ -147,6 +153,9 @@ test('the same commands in a separate copy reach the folder, and one restore tak
 
   expect(await bringBack(talk)).toMatchObject({ failed: [], both: [] });
   expect(filesOf(folder)).toEqual(filesOf(path));
+  expect(foldersOf(folder)).toEqual([...foldersOf(path), 'Photos/2026/'].sort());
+  expect(look(folder)['Photos/old/שלום.jpg']).toBe(before['Photos/2025/שלום.jpg']);
+  expect(lstatSync(join(folder, 'Photos/old')).mode & 0o777).toBe(0o700);
   expect(await closeCopy(talk)).toMatchObject({
     ok: false,
     bring: [],

@@ -5,22 +5,23 @@ import { join, sep } from 'node:path';
 import { lstat, mkdir, readlink, rm } from '../foundation/exact-names.ts';
 import { sha256, sha256File } from '../foundation/file-digest.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
-import { unlessMissing } from '../foundation/file-errors.ts';
+import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import type { CopyComparison } from '../shared/records/work.ts';
 import { LARGEST_BACKUP } from './backups.ts';
 import { besideJournal, filledJournals, haveSameContent, isDatabase } from './databases.ts';
 import { fileSetOf } from './file-sets.ts';
-import { survey } from './folder-survey.ts';
+import { repositoryAmong, survey } from './folder-survey.ts';
 import { refuse, type WorkCopy } from './place-record.ts';
 import { realFolder } from './deleted-folder.ts';
 
 const LINK = 'leads to ';
+const EMPTY_FOLDER = 'empty folder';
 
-/** A file's digest, a large file's size and time, or a link's target. Empty if unreadable, undefined if missing. */
+/** A file's digest, a large file's size and time, a link's target, or `EMPTY_FOLDER`. Empty if unreadable, undefined if missing. */
 export type Version = string | undefined;
 
 export interface CopyChange {
-  /** The relative path, with "/" on every system. */
+  /** The relative path, with "/" on every system, and at the end of an empty folder. */
   rel: string;
   list: keyof CopyComparison;
   inCopy?: Version;
@@ -39,6 +40,8 @@ export async function fingerprint(folder: string, start: Record<string, string> 
     if (await isDatabase(besideJournal(join(folder, rel)))) return; // a journal counts as part of its database
     versions.set(asName(rel), (await versionAt(join(folder, rel))) ?? '');
   });
+  const repositoryOf = repositoryAmong(found.repositories);
+  for (const rel of found.emptyFolders) if (!repositoryOf(rel)) versions.set(`${asName(rel)}/`, EMPTY_FOLDER);
   return { versions: Object.fromEntries(versions), repositories: found.repositories.map(asName) };
 }
 
@@ -58,6 +61,11 @@ export async function compareCopy(copy: WorkCopy, folder: string): Promise<CopyC
   const changes: CopyChange[] = [];
   for (const rel of new Set([...present.keys(), ...start.keys()])) {
     const inCopy = present.get(rel);
+    if (isEmptyFolder(rel)) {
+      const isNew = inCopy !== undefined && !start.has(rel) && !(await isThere(join(folder, rel)));
+      if (isNew) changes.push({ rel, list: 'bring', inCopy });
+      continue;
+    }
     const database = besideJournal(rel);
     if (inCopy === start.get(rel) || (database && (await isDatabase(join(folder, database))))) continue;
     // a file that `fingerprint` doesn't list may still exist, as a database's journal or in another letter case
@@ -87,7 +95,7 @@ async function joinFileSets(
   changes: CopyChange[],
   { folder, present, start }: { folder: string; present: Map<string, Version>; start: Map<string, Version> },
 ) {
-  const names = [...present.keys(), ...start.keys()];
+  const names = [...present.keys(), ...start.keys()].filter((name) => !isEmptyFolder(name));
   const belongsTo = fileSetOf(names.map(asPath));
   const touched = new Set(changes.flatMap(({ rel }) => belongsTo(asPath(rel)) ?? []));
   if (!touched.size || !(await realFolder(folder))) return;
@@ -129,7 +137,8 @@ export async function versionAt(path: string): Promise<Version> {
   return versionOfOne(path);
 }
 
-async function versionOfOne(path: string): Promise<string> {
+/** Like `versionAt`, but without a database's journals, and follows a link. */
+export async function versionOfOne(path: string): Promise<string> {
   const { size, mtimeMs } = await lstat(path);
   return size > LARGEST_BACKUP ? `${size} bytes of ${Math.round(mtimeMs / 100)}` : sha256File(path);
 }
@@ -157,6 +166,9 @@ function isGone(path: string): Promise<boolean> {
     () => false,
   );
 }
+
+/** Whether a name stands for an empty folder. */
+export const isEmptyFolder = (name: string) => name.endsWith('/');
 
 const asName = (rel: string) => rel.replaceAll(sep, '/');
 const asPath = (name: string) => name.replaceAll('/', sep);

@@ -21,12 +21,14 @@ import { addRule } from '../permissions/policy-changes.ts';
 import { setPrivateCopies } from '../permissions/private-copies.ts';
 import * as log from './activity-log.ts';
 import { bringBack } from './bring-back.ts';
+import * as writing from './owners-write.ts';
 import { openWorkPlaces, placeOf } from './place-record.ts';
 import { clearUnfinishedCopies, closeCopy, copyState, openCopy } from './private-copy.ts';
 import * as points from './restore-points.ts';
 import { choose } from './work-places.ts';
 
 vi.mock('node:fs/promises', { spy: true });
+vi.mock('./owners-write.ts', { spy: true });
 vi.mock('./restore-points.ts', { spy: true });
 
 const LARGE = 50 * 1024 * 1024 + 1;
@@ -218,9 +220,9 @@ test('a copy that is gone deletes nothing, and the copy of a folder that is gone
 });
 
 test('nothing is brought through a link, over a folder, or over what changed after the comparison', async () => {
-  const { computer, folder } = await makePlace({ saved: '0', swapped: '0' });
+  const { computer, folder } = await makePlace({ saved: '0', swapped: '0', 'y raced': '0' });
   const { path } = await openCopy(talk);
-  fillFolder(path, { 'away/x': 'A', saved: 'A', swapped: 'A', taken: 'A', 'z fine': 'A' });
+  fillFolder(path, { 'away/x': 'A', saved: 'A', swapped: 'A', taken: 'A', 'y raced': 'A', 'z fine': 'A' });
   const owners = { away: { link: computer.folder('MY WORK') }, 'taken/inner': 'O' };
   fillFolder(folder, owners);
   vi.mocked(points.before).mockImplementationOnce(async () => {
@@ -228,12 +230,23 @@ test('nothing is brought through a link, over a folder, or over what changed aft
     fillFolder(path, { swapped: 'later' });
     return undefined;
   });
+  const { writeAsOwner: write } = await vi.importActual<typeof writing>('./owners-write.ts');
+  vi.mocked(writing.writeAsOwner).mockImplementationOnce((change) => {
+    fillFolder(folder, { 'y raced': 'O' });
+    return write(change);
+  });
 
   const { done, failed } = await bringBack(talk, { take: ['taken'] });
   expect(done).toEqual(['z fine']);
-  expect(failed.map((line) => line.split(':')[0])).toEqual(['away/x', 'saved', 'swapped', 'taken']);
+  expect(failed.map((line) => line.split(':')[0])).toEqual([
+    'away/x',
+    'saved',
+    'swapped',
+    'y raced',
+    'taken',
+  ]);
   expect(failed[0]).toBe('away/x: outside the folder');
-  expect(readFolder(folder)).toEqual({ ...owners, saved: 'O', swapped: '0', 'z fine': 'A' });
+  expect(readFolder(folder)).toEqual({ ...owners, saved: 'O', swapped: '0', 'y raced': 'O', 'z fine': 'A' });
   expect(readFolder(computer.at('MY WORK'))).toEqual({});
 });
 

@@ -6,7 +6,7 @@ import { randomUUID } from 'node:crypto';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, sep } from 'node:path';
 import { copyWithTime } from '../foundation/atomic-write.ts';
-import { existsSync, isTextName, lstat, mkdir, rm, symlink } from '../foundation/exact-names.ts';
+import { chmod, existsSync, isTextName, lstat, mkdir, rm, symlink } from '../foundation/exact-names.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
 import { protectionOf } from '../permissions/protected-places.ts';
@@ -52,6 +52,7 @@ export function openCopy(whose: Whose): Promise<WorkCopy> {
       if (branch) await makeWayFor(files, uncovered, path);
       const closed = [...found.closed, ...(await copyFiles(files, folder, path))];
       await copyLinksAndEmptyFolders(found, folder, path);
+      await closeFoldersAsBefore(found, path);
       const start = (await fingerprint(path)).versions;
       const left_out = await leftOut([...closed, ...uncovered.map(({ rel }) => rel)], path);
       const copy = { path, branch, start, ...(left_out && { left_out }), at: Date.now() };
@@ -221,6 +222,14 @@ async function copyLinksAndEmptyFolders(found: FolderSurvey, folder: string, pat
     await mkdir(dirname(join(path, rel)), { recursive: true });
     await rm(join(path, rel), { force: true });
     await symlink(target, join(path, rel));
+  }
+}
+
+/** Gives the copy's folders the modes of the owner's: a folder that an agent renames there stays closed to others. */
+async function closeFoldersAsBefore({ folders }: FolderSurvey, path: string) {
+  for (const { rel, mode } of folders) {
+    const present = rel ? await unlessMissing(lstat(join(path, rel))) : undefined;
+    if (present?.isDirectory()) await chmod(join(path, rel), (mode & 0o7777) | 0o700);
   }
 }
 
