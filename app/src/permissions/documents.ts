@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path';
 import { entriesOf } from '../foundation/folder-entries.ts';
 import { isInside, realPath } from '../foundation/real-path.ts';
 
-/** File types that can't contain macros or scripts. */
+/** Types of documents, pictures, sounds and films. Types that are made for macros, such as ".docm", are missing. */
 const DOCUMENTS =
   /\.(txt|md|markdown|rtf|docx|odt|pages|pdf|epub|csv|tsv|xlsx|ods|numbers|pptx|odp|ics|vcf|eml|png|jpe?g|gif|webp|bmp|tiff?|heic|avif|mp3|wav|ogg|opus|m4a|flac|aac|mp4|m4v|mov|webm|mkv|avi|srt|vtt)$/i;
 

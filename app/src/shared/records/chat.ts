@@ -199,7 +199,10 @@ export interface StoredDraft {
 
 /** A message that was sent but not accepted yet. Stored on the disk, in case the page or the app is closed. */
 export interface LeavingMessage extends Pick<StoredDraft, 'text' | 'files'> {
-  /** The message's id, made when the owner pressed "Send". Empty for an unsent draft, also in `messagesLeaving`. */
+  /**
+   * The message's id, made when the owner pressed "Send". `messagesLeaving` also lists drafts of conversations that
+   * were never begun: for these it is empty.
+   */
   id: string;
   agentId: string;
   /** The conversation's id. For a new conversation its temporary id, see `BEGUN`. */

@@ -77,7 +77,7 @@ export function schedText({ schedule, next }: Pick<StandingTask, 'schedule' | 'n
   }
 }
 
-/** When a one-time task runs, in this computer's time. Without `next`, a time of another zone stays as it was entered. */
+/** When a one-time task runs, in this computer's time. Without `next`, a time with a zone stays as it was entered. */
 function onceAt({ run_at, timezone }: Fields, next: string): string {
   if (next) return clockTime(next);
   const at = str(run_at);

@@ -85,7 +85,10 @@ function show(role: 'dialog' | 'alertdialog', title: string, body: HTMLElement[]
   sheet.open();
 }
 
-/** Says that the number belongs to another account. `again(true)` moves one of its WhatsApp lines to this agent. */
+/**
+ * Says that another account uses the owner's number on all WhatsApp lines. `again` tries to connect the agent once more,
+ * with true by taking one of these lines from the other account.
+ */
 export function waOtherAccount(
   { phone, canMove, moveNeedsCode }: Extract<LinkAnswer, { kind: 'other-account' }>,
   again: (move?: boolean) => void,

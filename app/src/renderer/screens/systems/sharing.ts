@@ -1,4 +1,4 @@
-// Who may use a system. The list is read when its dialog opens, and changed by one call at a time.
+// Who may use a system (an app). The list is read when its dialog opens, and changed by one call at a time.
 import { route } from '../../../shared/platform-path.ts';
 import { orFound } from '../../shared/unanswered.ts';
 import { asRecord, asText, listIn, type ScreenContext } from '../host/index.ts';

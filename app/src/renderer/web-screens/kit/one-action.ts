@@ -7,7 +7,7 @@ import { markUnderWay, isUnderWay } from '../../shared/under-way.ts';
 import { ScreenStage } from '../runtime/screen.ts';
 import { useFocusBack } from './focus-back.ts';
 
-/** Runs an action unless another is running. True if it succeeded; a failure, or the text it returns, is shown. */
+/** Runs an action unless another is running, and shows its error or the text that it returns. True if it succeeded. */
 export type RunAction = (action: Action, name?: string) => Promise<boolean>;
 type Action = () => Promise<string | void>;
 
