@@ -1,4 +1,4 @@
-// Pages of the platform's site that the canvas links to.
+// Pages of the platform's site that the live team's page links to.
 import type { Accounts } from '../accounts/accounts.ts';
 import type { Connections } from '../connections/connections.ts';
 import { html, page } from '../server/page.ts';

@@ -1,4 +1,4 @@
-// Applications that never stop changing: their pages are captured all the same, and nothing reaches the server.
+// Applications that never stop changing: their pages are captured all the same, and none of their data changes.
 import { expect, test } from 'vitest';
 import { mailSecrets } from '../../practice-platform/old-app/mail-pages.ts';
 import { startCrawl } from './crawl.ts';

@@ -64,7 +64,7 @@ interface Change extends Omit<ChangedFile, 'rowIds' | 'byProgram'> {
   by: { row: string } | 'program' | 'owner';
   /** The version that the change replaced: its digest, or what a comparison of the folder found. */
   was: string | FileState;
-  /** All earlier changes to the file are undone. */
+  /** Set if this change has undone all earlier changes to the file. */
   undone?: true | undefined;
 }
 

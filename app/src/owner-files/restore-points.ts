@@ -35,7 +35,7 @@ export function openRestorePoints(profileFolder: string): Promise<void> {
   return store.sweepPoints();
 }
 
-/** Takes the restore point of a folder before an action. `isOther`: not a work folder, and perhaps too large. */
+/** Takes the restore point of a folder before an action. `isOther`: no work folder, saved only if it has few files. */
 export function saveFolder(
   folder: string,
   origin: ActionOrigin,

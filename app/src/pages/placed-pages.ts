@@ -63,7 +63,7 @@ export function hidePlacedPage() {
   canvas?.tellVisibility();
 }
 
-/** Removes the page. The next show creates a new one. */
+/** Removes the live team's page. It is created anew when it is next shown. */
 export function resetPlacedPages() {
   turn++;
   const ending = canvas;

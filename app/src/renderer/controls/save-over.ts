@@ -47,7 +47,7 @@ export async function saveOver<Value extends object, Saved>(
   });
 }
 
-/** The merged record to save, or nothing if the owner goes on editing. Use it for a save that needs more steps. */
+/** The merged record to save, or nothing if the owner goes on editing. The caller saves it. */
 export async function mergeBeforeSave<Value extends object>(
   copy: Changes<Value>,
   { read, ...question }: Reading<Value>,

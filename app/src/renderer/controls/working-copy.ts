@@ -229,7 +229,7 @@ export function openCopy<Value extends object>(
         setTimeout(() => changedIn(own).length && draftsAt(id).includes(own) && returned.tell(id));
       }
     },
-    /** Like `send`, for a form that is emptied at once, such as a message box. `send` returns whether it was sent. */
+    /** Like `send`, for a form that is emptied at once, such as a message box. Returns whether the text was sent. */
     async sendAway(send: () => Promise<boolean>): Promise<boolean> {
       const own = draft;
       own.isSending = true;

@@ -221,8 +221,8 @@ export function makeQueue(crawl: Crawl, report: Report) {
   }
 
   /**
-   * The position in the queue of the first item to open, or of the last one. `isWanted` gets how much an item's rank is
-   * above the best rank until then.
+   * The position in the queue of the item to open next, which has the lowest rank, or of the one to open last.
+   * `isWanted` gets the difference between an item's rank and that of the item found so far.
    */
   function placeOf(isWanted: (difference: number) => boolean): number {
     let [found, best] = [0, [] as number[]];

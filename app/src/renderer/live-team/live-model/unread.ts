@@ -35,7 +35,7 @@ const MOST_AT_ONCE = 3;
 export const UNR = {
   list: new Map<string, Unread>(),
   seen: new Map<string, ReadMark>(),
-  /** Time of the first visit. Anything older counts as read. */
+  /** When the owner first opened this page. Anything older counts as read. */
   since: 0,
   checked: new Map<string, number>(),
   busy: false,

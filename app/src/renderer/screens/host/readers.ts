@@ -1,4 +1,4 @@
-// Readers for records from the platform, which may have any shape.
+// Functions that read records from the platform, which may have any shape.
 
 export const asRecord = (value: unknown): Record<string, unknown> =>
   typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};

@@ -105,7 +105,7 @@ export interface ScreenOpening {
   business: string;
   /** What `openScreen` or `buildAnew` has passed. Undefined after a rebuild for another language or business. */
   argument: unknown;
-  /** From the screen's row in the registry. */
+  /** The paths of the platform's website that this screen shows. */
   paths?: ScreenPaths;
   /** The platform's public origin, for addresses that the owner sees or passes on. */
   webBase: string;

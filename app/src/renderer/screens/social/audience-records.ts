@@ -1,4 +1,4 @@
-// Readers for comments, private messages and automatic replies, whose shape depends on the network.
+// Reads the platform's records of comments, private messages and automatic replies. Their shape depends on the network.
 import { serverMs } from '../../shared/platform-time.ts';
 import { asList, asNumber, asRecord, asText, listIn } from '../host/index.ts';
 import { personName, type Person } from './rules/post-text.ts';

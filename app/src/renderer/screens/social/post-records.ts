@@ -1,4 +1,4 @@
-// Readers for planned posts, and for the accounts on which they are published.
+// Reads the platform's records of planned posts, and of the accounts on which they are published.
 import { serverMs } from '../../shared/platform-time.ts';
 import { asList, asNumber, asRecord, asText, listIn } from '../host/index.ts';
 import type { SocialAccount } from '../kits/social/index.ts';

@@ -21,7 +21,7 @@ const states = ['login', 'running', 'paused', 'finishing', 'completed', 'stopped
 /** Reads the status again; set while the panel is open. */
 let readAgain: (() => Promise<void>) | undefined;
 
-/** Opens the panel, also when a capture ends. If the panel is already open, only its status is read again. */
+/** Opens the panel. If it is already open, only its status is read again, since a capture may have ended. */
 export const openSwitching = () => readAgain?.() ?? showPanel();
 
 function showPanel() {

@@ -1,4 +1,4 @@
-// Readers for the answers and refusals of everything that costs credits.
+// Reads the answers and refusals of everything that costs credits.
 import { asRecord, asText } from '../../host/index.ts';
 
 interface Refused {

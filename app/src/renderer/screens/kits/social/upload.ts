@@ -43,7 +43,7 @@ export async function uploadVersion(
     const { status, data } = await ctx
       .send(`PUT ${path}`, ctx.qv2.screen.putChunk(path, bytes, range))
       .catch((failure: unknown) => {
-        // sending a piece twice does no harm: the platform tells where to go on
+        // a lost answer counts as incomplete, not as unknown: sending the file again does no harm
         throw isUnanswered(failure) ? failureOf(0, {}, 'incomplete', failure) : failure;
       });
     const answer = asRecord(data);

@@ -170,7 +170,7 @@ function reviewBar(review: Review) {
     version || (await isTextAsSeen())
       ? review.change(() => hub.calls.approve(id, version))
       : hub.ctx.toast(tOfWindow('seen_changed'), 'error');
-  /** Whether the text is still as shown. Unlike a version, a post's text may change before it is approved. */
+  /** Whether the text is still as shown: unlike a version of the file, it may have been edited since. */
   function isTextAsSeen() {
     let now = state.detail!;
     function textIn(detail: ItemDetail) {

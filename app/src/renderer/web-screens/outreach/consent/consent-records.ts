@@ -1,4 +1,4 @@
-// Readers for contacts' consent records, and the words in which they are shown.
+// Reads contacts' consent records, and puts them into words.
 import { asList, asNumber, asRecord, asText, texts } from '../../../screens/host/index.ts';
 import { formatPlatformTime } from '../../kit/index.ts';
 import type { Speech } from '../../runtime/index.ts';

@@ -1,4 +1,4 @@
-// Readers for conversations and messages, and the labels of their status.
+// Reads the platform's records of conversations and messages, and labels their status.
 import { asList, asNumber, asRecord, texts } from '../../../screens/host/index.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
 import type { Tone } from '../../kit/index.ts';

@@ -1,4 +1,4 @@
-// Readers for the platform's log of attempts to change or send something.
+// Reads the platform's log of attempts to change or send something.
 import { asList, asNumber, asRecord, asText, texts } from '../../../screens/host/index.ts';
 
 export type ActivityAttempt = ReturnType<typeof readAttempt>;

@@ -31,7 +31,7 @@ interface Props {
   onOpen(id: string): unknown;
 }
 
-/** The leads, with queues for what is due and a filter by stage. */
+/** The leads, which the owner can narrow by the date of the next follow-up and by stage. */
 export function LeadList(props: Props) {
   const { list, filters, tz, busy, isLoading, isWholeBusiness, onNarrow, onSearch, onExport, onOpen } = props;
   const speech = useI18n();

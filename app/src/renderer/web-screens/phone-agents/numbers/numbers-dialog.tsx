@@ -61,7 +61,7 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
     sentWith.current = arrived;
     setNotice(say('Continue in your browser. What you pay or save there appears here when you come back.'));
   }
-  /** Reads the balance again each time the owner comes back to the app, since they may have paid in the browser. */
+  /** Reads the balance again when the owner comes back to the app from a payment page in the browser. */
   function noticeReturn(hasReturned: boolean) {
     if (!hasReturned || sentWith.current === undefined) return;
     setNotice(say('What you paid or saved appears here once it’s confirmed.'));
