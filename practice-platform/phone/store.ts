@@ -103,7 +103,7 @@ export function openPhone() {
       ),
     );
 
-  /** Charges a month for a number. False if the balance is too low. */
+  /** Charges a month for a number and activates it. Returns false, and does neither, if the balance is too low. */
   function payMonth({ ledger }: PhoneAccount, number: OwnedNumber) {
     const hold = ledger.hold(number.monthly_cents);
     hold?.settle(number.monthly_cents);

@@ -51,7 +51,7 @@ function paint(seed: number, isWide: boolean) {
 /** Length in seconds of a clip that is too long for a reel. */
 export const LONG_CLIP = 95;
 
-/** The picture of this number as a clip, with a running clock. Without an encoder it is short and has no clock. */
+/** The picture drawn for `seed` as a clip, with a running clock. Without an encoder it is short and has no clock. */
 export async function clockClip(seed: number, seconds = 20): Promise<string | Buffer> {
   const clock = "drawtext=text='%{pts\\:hms}':fontsize=40:fontcolor=white:borderw=3:x=(w-text_w)/2:y=56";
   const args = async () => {

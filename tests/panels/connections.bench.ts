@@ -1,4 +1,4 @@
-// How fast typing is in the searches of the catalogue and of My Apps.
+// How fast typing is in the search for outside services and in the search of My Apps.
 import { median, type Figure } from '../support/figure.ts';
 import { framesAfterKey } from '../support/frames.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';

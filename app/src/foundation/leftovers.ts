@@ -18,7 +18,7 @@ let folder = '';
 let launch = '';
 let count = 0;
 
-/** Sets the folder for notes of leftovers. Call it before the first `note`. Touches no file. */
+/** Sets the folder for the notes. Call it before the first `note`. Touches no file. */
 export function openLeftovers(profileFolder: string) {
   folder = join(profileFolder, 'leftovers');
   launch = randomUUID();

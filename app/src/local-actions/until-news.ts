@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { news } from '../foundation/event-hub.ts';
 
-/** Waits until `holds()` is true, at most `ms`. Calls `holds` again at every change. Never rejects. */
+/** Waits until `holds()` is true or `signal` is aborted, at most `ms`. Calls `holds` at every change. Never rejects. */
 export async function untilNews(
   changed: ReturnType<typeof news<[]>>,
   holds: () => boolean,

@@ -46,7 +46,7 @@ export async function bringBackFoldersAbove(saved: Saved, rel: string) {
       await bringBackFolder(saved, parent);
 }
 
-/** Makes a folder and those above it. Until `settleFolders` sets saved permissions, only this account may enter them. */
+/** Makes a folder and those above it. Until `settleFolders` sets their permissions, only this account has access. */
 export function makeFolder({ folders }: Checkpoint, path: string) {
   return mkdir(path, { recursive: true, ...(folders && { mode: 0o700 }) });
 }

@@ -66,7 +66,7 @@ interface FetchedBytes {
   lastModified: string;
 }
 
-/** Loads at most `limit` bytes from a full address. The session is only sent to the platform. */
+/** Loads a file from a full address, unless it has more than `limit` bytes. Only the platform gets the session. */
 export async function fetchBytes(address: string, limit: number): Promise<FetchedBytes | NotFetched> {
   try {
     const answer = await requestAddress(address, { business: false });

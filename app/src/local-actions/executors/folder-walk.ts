@@ -51,7 +51,7 @@ export function approvedWalk(allowed: Allowed): Walk {
   return { root: request.path ?? place, place, signal, ...withinApproval(request, place) };
 }
 
-/** Yields all entries below a folder in groups, level by level, without following links. */
+/** Yields the entries below a folder in groups, level by level, and why folders were skipped. Follows no links. */
 export async function* stepsBelow(walk: Walk, neverEntered: ReadonlySet<string>): AsyncGenerator<Step[]> {
   const pace = makePace(walk.signal);
   const folders = [{ path: walk.root, place: walk.place }];

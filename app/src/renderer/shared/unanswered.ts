@@ -46,7 +46,7 @@ export async function orFound<Answer>(
  */
 export const PAUSE_LIMIT_MS = 20_000;
 
-/** Like `orFound`, for a change that is safe to repeat, such as a pause: one check is enough. */
+/** Makes a change that is safe to repeat, such as a pause. If no answer comes, `isSo` checks once if it was made. */
 export async function orIsSo(change: () => Promise<unknown>, isSo: () => Promise<boolean>): Promise<void> {
   try {
     await change();

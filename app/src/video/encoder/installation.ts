@@ -1,4 +1,4 @@
-/** Downloads the encoder's archive, checks its digest and keeps the two programs. */
+/** Downloads the encoder's archive, checks its digest, and keeps only the programs `ffmpeg` and `ffprobe`. */
 import { createHash } from 'node:crypto';
 import { chmod, copyFile, mkdir, mkdtemp, readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';

@@ -16,7 +16,7 @@ import { canConverse, convOpen, showResult } from './conversation.ts';
 
 interface OpenAgentOptions {
   keyboard?: boolean;
-  /** True if the answer chip was pressed. */
+  /** True if the owner pressed the card's note that the agent has answered. */
   answer?: boolean;
 }
 

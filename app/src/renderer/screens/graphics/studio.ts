@@ -19,7 +19,7 @@ export type Studio = ReturnType<typeof openStudio>;
 const newStatus = () => ({
   notice: '',
   error: '',
-  /** Set if the last failure was about credits. Decides which ways out the owner is offered. */
+  /** Set if the last failure was about credits: whether the owner lacks credits or a subscription. */
   creditIssue: '' as '' | 'credits' | 'subscription',
   credits: undefined as number | undefined,
   usage: undefined as { limit: number; remaining: number } | undefined,

@@ -9,7 +9,7 @@ import { campaignSavePayload, isWhatsApp, type CampaignForm } from './campaign-f
 
 export type StepId = 'delivery' | 'message' | 'audience' | 'reply' | 'timing' | 'review';
 
-/** The steps of a campaign. Only WhatsApp replies can be handled, so other channels, once chosen, have no such step. */
+/** The steps of a campaign. Only WhatsApp replies can be handled, so another chosen channel has no "reply". */
 export const stepsOf = (form: CampaignForm): StepId[] => [
   ...(['delivery', 'message', 'audience'] as const),
   ...(isWhatsApp(form) || !form.channel ? (['reply'] as const) : []),

@@ -43,7 +43,7 @@ interface TakenBack {
   agentId: string;
   conversationId: string;
   rewindId: string;
-  /** The first hidden message. */
+  /** The id of the first message that was taken back. `hidden` is the number of these messages. */
   messageId: string;
   hidden: number;
   name?: string;

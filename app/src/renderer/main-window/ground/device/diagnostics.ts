@@ -12,7 +12,7 @@ import { diagnosticRows } from './diagnostic-rows.ts';
 import { problemsSection } from './problems.ts';
 import { sectionWith } from './section.ts';
 
-/** Opens the diagnostics. `unknownEvents` are events of runs that the chat doesn't know. */
+/** Opens the diagnostics. `unknownEvents` are events of runs whose type the chat doesn't know. */
 export async function openDiagnostics(unknownEvents: readonly object[]) {
   const openAgain = () => openDiagnostics(unknownEvents);
   const body = openPanel('diagnostics');

@@ -1,4 +1,4 @@
-// The plan for the owner's request, which exists until agents are at work on the request.
+// The plan for the owner's request. It is dropped as soon as the board shows work on the request.
 interface PlanPart {
   title: string;
   kind: string;
