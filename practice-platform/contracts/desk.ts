@@ -412,7 +412,7 @@ export function openDesk({ accounts, businesses, server, shared }: Ground) {
     isOn: () => isOn,
     switchOn: (on: boolean) => void (isOn = on),
     mailsComeTo: (next: string) => void (outcome = next),
-    /** The fields that `recipient` has to fill in. */
+    /** The contract's fields that this recipient has to fill in. */
     fieldsOf: ({ spec }: Contract, { id }: Recipient) => spec.fields.filter((one) => one.recipient_id === id),
     end: stop,
   };

@@ -301,5 +301,5 @@ export function startRun({
   };
 }
 
-/** Whether other text can be inserted here without breaking a table or a block of code. */
+/** Whether other text can follow this text without breaking a sentence or a block of code. */
 const isBetweenSentences = (text: string) => /(^|\. |\n\n)$/.test(text) && text.split('```').length % 2 === 1;

@@ -1,4 +1,4 @@
-// Tests how screens reach the platform: an echo, a route for the short-lived token, a large upload, and streams.
+// Routes for tests of how screens reach the platform: an echo, one for the short-lived token, a large upload, streams.
 import { createHash } from 'node:crypto';
 import { gzipSync } from 'node:zlib';
 import type { Accounts } from '../accounts/accounts.ts';

@@ -44,7 +44,7 @@ interface Known {
   repositories: string[];
 }
 
-/** The marks of everything in a folder, quick to make. Compare them with each other, not with `markAt`. */
+/** The marks in a folder, quick to make; most files need none. Compare them with each other, not with `markAt`. */
 export async function marksOf(folder: string, found: FolderSurvey): Promise<Marks> {
   const marks: Marks = new Map(found.links.map(({ rel, target }) => [rel, target]));
   const isInRepository = repositoryAmong(found.repositories);

@@ -21,7 +21,7 @@ import { deliver, endOfMessage, type OwnMessage } from './messages.ts';
 export interface WorkPlaces {
   /** The facts about the conversation's folder for the agent; null if the conversation has no folder. */
   brief(whose: Whose): Promise<object | null>;
-  /** Moves a new conversation's folder from its temporary id `from` to its real id. */
+  /** Lets a conversation that has just got its real id keep the folder chosen under its temporary id `from`. */
   adopt(whose: Whose, from: string): Promise<void>;
 }
 

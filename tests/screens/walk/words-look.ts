@@ -25,7 +25,7 @@ export async function prepareWordsLook(page: Page, language: string) {
   };
 }
 
-/** Saves the whole view, one picture for each screenful. */
+/** Saves the whole view, first in a narrow pane and then in a wide one, with one picture for each screenful. */
 async function savePictures(page: Page, place: string) {
   const pane = page.locator('#embed-pane');
   for (const style of [`flex: none; inline-size: ${NARROW}px`, '']) {

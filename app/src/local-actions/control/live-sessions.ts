@@ -131,7 +131,7 @@ export async function reconcileSessionsOnBoot(signal: AbortSignal): Promise<Flus
   return flushed;
 }
 
-/** Reads the file in which older versions of the app kept their sessions. */
+/** Notes the ends of the sessions in an older version's file, for the report to the platform, and deletes the file. */
 function takeOlderFile(file: string) {
   let rows: unknown;
   try {

@@ -7,7 +7,7 @@ import { convLocal, desktop } from '../page/environment.ts';
 
 /** How a message is sent. */
 export interface SendingRules {
-  /** True if the message continues the agent's conversation. */
+  /** True if the message continues a conversation with the agent, false if it begins a new one. */
   useConv: boolean;
   /** True if the message waits for earlier messages to the same agent. */
   waitsForEarlier: boolean;

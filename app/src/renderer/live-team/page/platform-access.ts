@@ -273,7 +273,7 @@ async function exchange(
   }
 }
 
-/** What to tell the owner about a failed call; empty if the sign-in page is about to open. */
+/** Why a call failed, or `network` if the failure doesn't say. Empty if the sign-in page is about to open. */
 export function failureWords(failure: unknown, network: string): string {
   if (!(failure instanceof HttpError)) return network;
   return failure.status === 401 ? '' : failure.detail || network;

@@ -17,7 +17,7 @@ export function defaultCurrency(settings: Settings, language: string): string {
   return languageOf(language)?.currency ?? 'USD';
 }
 
-/** The first day of the week: as set by the business, else Sunday in Israel and the United States, else Monday. */
+/** The week's first day, with 0 for Monday: as set, else Sunday (6) in Israel and the United States, else Monday. */
 export const weekStartOf = (settings: Settings) =>
   settings?.week_start ?? (isIsraeli(settings?.ruleset) || isAmerican(settings?.ruleset) ? 6 : 0);
 

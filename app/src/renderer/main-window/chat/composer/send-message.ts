@@ -89,7 +89,7 @@ export async function steerLiveRun(note: string, id: string = crypto.randomUUID(
   return steered === 'refused' && noteQueue.takes({ agentId, conversationId: conversation }, note, business);
 }
 
-/** Shows the correction in its conversation, and removes it if the run doesn't take it. */
+/** Sends a correction to the live run, and shows it in its conversation unless the run doesn't take it. */
 export async function steerInSight(note: string, id: string = crypto.randomUUID()) {
   const { agentId, conversationId: conversation } = openPlaceKeys();
   const one = trackSending({ id, agentId, conversation, message: note, words: note, kind: 'correction' });

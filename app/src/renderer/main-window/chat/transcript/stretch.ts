@@ -19,7 +19,7 @@ interface RemovedRow {
 
 /** Makes a stretch of these messages. Without `rows`, the messages aren't drawn at first. */
 export function stretchOf(messages: ChatMessage[], place: TranscriptPlace, rows?: MessageRow[]) {
-  /** The placeholder, as high as the rows it replaces. */
+  /** The placeholder, as high as the rows that it replaces. For rows that were never drawn, the height is estimated. */
   const room = el('div', 'rows-away');
   let removed: RemovedRow[] = [];
   /** Elements between the rows that belong to no row, such as the steps of a stopped run. */

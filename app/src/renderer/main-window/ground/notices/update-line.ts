@@ -18,7 +18,7 @@ export function startUpdateLine() {
   qv2.onUpdateChanged(takeUpdateState);
 }
 
-/** Reads the state of updates. If reading fails, the last state stays. */
+/** Reads the state of updates. Throws if that fails; the window then keeps the last state. */
 export async function refreshUpdateState(): Promise<UpdateStatus> {
   const next = await qv2.updateStatus();
   takeUpdateState(next);

@@ -19,7 +19,7 @@ export function deliveryStep(editing: Editing, saving: Saving): View {
   const { spec, wid } = editor;
   const options = (): SigningOptions =>
     (spec.signing_options ??= { authentication: 'link', email_invitation: false });
-  /** Whether invitations are sent by mail. A missing setting counts as on, as it does on the platform. */
+  /** Whether invitations are sent by mail. If the options lack this setting, it counts as on, as on the platform. */
   const isMailed = () => options().email_invitation !== false;
 
   function card(title: string, hint: string, isChosen: boolean, choose: () => void) {

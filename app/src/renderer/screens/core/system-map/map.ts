@@ -29,7 +29,7 @@ interface Events {
   open(product: Product, from: HTMLElement): void;
 }
 
-/** Makes the map of the system `id`. It is used as long as the large view shows this system. */
+/** Makes the map of the business system `id`. It is used as long as the large view shows this system. */
 export function systemMap(
   { ctx, systems, systemCalls, phone, views }: MapParts,
   id: string,

@@ -164,7 +164,7 @@ export function openVoice({ ctx, calls, thread, manager }: Parts, news: CoreNews
     if (!['delegating', 'thinking'].includes(thread.mode())) thread.setMode('idle');
   }
 
-  /** Runs `start`. Until `start` is done, presses of the button do nothing. */
+  /** Runs `start`. Until `start` is done, presses of the microphone button do nothing. */
   async function starting(start: () => Promise<unknown>) {
     isStarting = true;
     try {

@@ -29,7 +29,7 @@ import { SendCard, SendStatus, timeOf } from './send-card.tsx';
 import type { ScheduledQuery } from './sends-api.ts';
 import { usePages } from './use-pages.ts';
 
-/** In a narrower table the column with a send's actions would be out of sight. */
+/** On a narrower screen the table has no columns: the one with a send's actions would be out of sight. */
 const COLUMNS_FROM = 1000;
 
 /** The planned sends, each with the time in its own time zone. */
