@@ -169,8 +169,8 @@ interface Delivery extends Pick<CallOptions, 'timeoutMs'> {
 }
 
 /**
-   * Sends a message and returns the platform's answer. `isAgain`: a further try of the same message. `gathered`, the
-   * request's parts, may still be a promise, for which `endOfMessage` then waits too.
+ * Sends a message and returns the platform's answer. `isAgain`: a further try of the same message. `gathered`, the
+ * request's parts, may still be a promise, for which `endOfMessage` then waits too.
  */
 export async function deliver(
   message: OwnMessage,
