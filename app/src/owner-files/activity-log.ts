@@ -96,8 +96,11 @@ export function undo(id: string, { force = false } = {}): Promise<UndoAnswer> {
   });
 }
 
-const mayHaveWritten = ({ status, outcome_unknown }: ActivityRow) =>
-  status === 'completed' || outcome_unknown;
+/** Whether an action may have written its file. If the app was killed meanwhile, nobody knows. */
+export const mayHaveWritten = ({
+  status,
+  outcome_unknown,
+}: Pick<ActivityRow, 'status' | 'outcome_unknown'>) => status === 'completed' || outcome_unknown === true;
 
 async function hasWayBack(row: ActivityRow): Promise<boolean> {
   if (!mayHaveWritten(row)) return false;

@@ -82,17 +82,19 @@ test('each file is listed once, against what it was before the first change', as
   };
   for (const [name, text] of Object.entries(writes)) await agentWrites(at(name), text);
   rmSync(at('brief'));
+  await agentWrites(at('killed'), 'x', { status: 'failed', outcome_unknown: true });
   await agentWrites(computer.at('outside'), 'new');
   await agentWrites(at('of another owner'), 'x', { owner_id: 'noa' });
   await agentWrites(at('of no conversation'), 'x', { conversation_id: '' });
 
   expect(await changes(talk)).toMatchObject({
     folder,
-    added: 3,
+    added: 4,
     removed: 1,
     files: [
       { name: computer.at('outside'), status: 'added', added: 1 },
       { name: 'huge', unknown: true, added: 0 },
+      { name: 'killed', status: 'added', added: 1 },
       { name: 'picture', binary: true },
       { name: 'twice', path: at('twice'), status: 'changed', added: 2, removed: 1 },
     ],
@@ -395,6 +397,25 @@ test('undo brings a deleted file back as closed as it was, also where new files 
   expect(await undo(talk, at('pay'))).toMatchObject({ ok: true });
   const own = (await attributesOf([at('pay')])).get(at('pay'));
   expect([own, statSync(at('pay')).mode & 0o777]).toEqual([tags, 0o640]);
+});
+
+test('undo gives a file its mode back if a command has changed it, but not if the owner has', async () => {
+  const modes = { pay: 0o600, 'run.sh': 0o755, 'settings of the shop': 0o666, closed: 0o644 };
+  const names = Object.keys(modes);
+  const { folder, at } = await makePlace(Object.fromEntries(names.map((name) => [name, 'old'])));
+  for (const [name, mode] of Object.entries(modes)) chmodSync(at(name), mode);
+  await agentWrites(at('run.sh'), 'by the agent');
+  await agentRuns(folder, () => {
+    for (const name of names) {
+      fillFolder(folder, { scratch: 'new' });
+      chmodSync(at('scratch'), 0o644);
+      renameSync(at('scratch'), at(name));
+    }
+  });
+  chmodSync(at('closed'), 0o600);
+  for (const name of names) expect(await undo(talk, at(name))).toMatchObject({ ok: true });
+  const now = names.map((name) => [name, statSync(at(name)).mode & 0o777]);
+  expect(Object.fromEntries(now)).toEqual({ ...modes, closed: 0o600 });
 });
 
 test('in a folder with too many files to compare, anything may be the owner’s', async () => {

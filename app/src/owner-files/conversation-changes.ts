@@ -4,7 +4,7 @@
  */
 import { basename, dirname, join } from 'node:path';
 import { sha256File } from '../foundation/file-digest.ts';
-import { existsSync, onDisk } from '../foundation/exact-names.ts';
+import { chmod, existsSync, lstat, onDisk } from '../foundation/exact-names.ts';
 import { giveAttributes } from '../foundation/file-attributes.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import { ChangedSince } from '../foundation/known-replace.ts';
@@ -26,6 +26,7 @@ import { foldJournals, isDatabase } from './databases.ts';
 import { discard } from './discard.ts';
 import { fileSetOf } from './file-sets.ts';
 import { bringBackFoldersAbove } from './folder-permissions.ts';
+import { markAt, modeIn } from './marks.ts';
 import { writeAsOwner } from './owners-write.ts';
 import { inTurn, placeOf, workingFolder, type Whose } from './place-record.ts';
 import { isInClosedCopy } from './private-copy.ts';
@@ -37,7 +38,8 @@ import { catchUp } from './step-watch.ts';
 import { refusal } from './undoable-write.ts';
 import { NOTES } from './work-brief.ts';
 
-const MOST = { rows: 5000, files: 300, lines: 4000, lineLength: 2000 };
+const MODE = 0o7777;
+const MOST = { files: 300, lines: 4000, lineLength: 2000 };
 
 interface ChangedFile {
   /** The path as the agent named it. */
@@ -100,12 +102,30 @@ export function undo(whose: Whose, path: string, { force = false } = {}): Promis
   return inTurn(whose, async () => {
     const file = await changedFile(whose, path);
     if (!file) return refusal('not_found');
-    if (!file.byProgram) return undoRows(file, force);
-    return undoAtOnce(file, whose, force).catch((failure: unknown) => {
+    const undoing = file.byProgram ? undoAtOnce(file, whose, force) : undoRows(file, force);
+    const answer = await undoing.catch((failure: unknown) => {
       if (failure instanceof ChangedSince) return refusal('changed_since');
       throw failure;
     });
+    if (answer.ok) await takeBackMode(file, whose);
+    return answer;
   });
+}
+
+/** Gives a file its former mode, unless the owner has closed the file to others since. */
+async function takeBackMode({ place, before }: ChangedFile, { owner, conversation }: Whose) {
+  const earlier = before ? await unlessMissing(lstat(before)) : undefined;
+  const present = await unlessMissing(lstat(place));
+  if (!earlier || !present?.isFile() || earlier.mode === present.mode) return;
+  const steps = await changesSince(0, (step) => step.conversation_id === conversation);
+  const given = steps.flatMap(({ folder, marks = [] }) =>
+    marks.flatMap(([rel, mark]) => (join(folder, rel) === place ? (modeIn(mark) ?? []) : [])),
+  );
+  const isAgents = given.at(-1) === (present.mode & MODE);
+  if (!isAgents && (present.mode & earlier.mode) === present.mode) return;
+  await chmod(place, earlier.mode & MODE);
+  const [folder, rel] = [dirname(place), basename(place)];
+  await noteChanges({ folder, owner_id: owner, files: [], marks: [[rel, await markAt(folder, rel, false)]] });
 }
 
 /** Undoes the writes to a file, the newest first: a write can't be undone while a later one is in place. */
@@ -242,11 +262,11 @@ async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
 
 async function writes({ owner, conversation }: Whose): Promise<Change[]> {
   const rows = await log.newestRows(
-    MOST.rows,
-    ({ conversation_id, owner_id, status, saved_path }) =>
+    Infinity,
+    ({ conversation_id, owner_id, saved_path, ...row }) =>
       conversation_id === conversation &&
       (!owner_id || owner_id === owner) &&
-      status === 'completed' &&
+      log.mayHaveWritten(row) &&
       Boolean(saved_path),
   );
   return rows.flatMap((row) => {

@@ -3,7 +3,7 @@
  * command are recorded, so that a restore can tell them from the owner's changes.
  */
 import { basename, dirname, join, sep } from 'node:path';
-import { entriesOf, lstat, lstatSync, readlink } from '../foundation/exact-names.ts';
+import { entriesOf, lstat, lstatSync, readFile, readlink } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import { mapFewAtOnce } from '../shared/few-at-once.ts';
@@ -18,13 +18,14 @@ export type Marks = Map<string, string>;
 
 /** Folders of repositories that hold commits. Restoring these folders only adds commits, so the owner loses nothing. */
 const COMMITS = /^(objects|refs|store|pristine|w?cache|tmp)$/;
-/** Outside repositories, files with these usual modes get no mark, unless they belong to another account. */
-const USUAL = [0o644, 0o664, 0o666];
 /** In a repository, the mark of a file also depends on its content, except for files larger than this. */
 const SMALL = 64 * 1024;
 const MOST_AT_ONCE = 3;
 const OTHER_HISTORY = /^\.(hg|svn)$/i;
 const MODE = 0o7777;
+
+/** Outside repositories, files with the mode that new ones get have no mark, unless they belong to another account. */
+let modeOfNewFiles: number | undefined;
 
 interface Permissions {
   mode: number;
@@ -48,13 +49,22 @@ interface Known {
 export async function marksOf(folder: string, found: FolderSurvey): Promise<Marks> {
   const marks: Marks = new Map(found.links.map(({ rel, target }) => [rel, target]));
   const isInRepository = repositoryAmong(found.repositories);
+  modeOfNewFiles ??= 0o666 & ~(await umask());
   for (const each of found.folders)
     if (!isInRepository(each.rel)) marks.set(each.rel, permissionsOf(join(folder, each.rel), each));
   for (const each of found.files)
-    if (!USUAL.includes(each.mode & MODE) || each.uid !== (process.getuid?.() ?? each.uid))
+    if ((each.mode & MODE) !== modeOfNewFiles || each.uid !== (process.getuid?.() ?? each.uid))
       marks.set(each.rel, permissionsOf(join(folder, each.rel), each));
   for (const rel of found.repositories) await markFiles(folder, rel, marks);
   return marks;
+}
+
+/** The rights that new files don't get. `process.umask` would remove that limit for a moment, also for other threads. */
+async function umask(): Promise<number> {
+  if (process.platform === 'win32') return 0;
+  if (process.platform !== 'linux') return 0o022;
+  const status = String(await readFile('/proc/self/status'));
+  return parseInt(/^Umask:\s*(\d+)/m.exec(status)?.[1] ?? '022', 8);
 }
 
 async function markFiles(folder: string, rel: string, marks: Marks) {
