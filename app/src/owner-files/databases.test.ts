@@ -151,7 +151,6 @@ test.runIf(process.platform === 'linux')(
     await endStep();
 
     const in_use = { programs: ['sleep'], names: ['old data/orders'], count: 1 };
-    console.log(JSON.stringify(await points.preview(id)), folder);
     await expect.poll(() => points.preview(id), { timeout: 5000 }).toMatchObject({ in_use });
     const preview = await points.preview(id);
     const files = preview.ok ? preview.files : [];
