@@ -229,7 +229,7 @@ function addSessionServices() {
   );
 }
 
-/** Reacts to a second launch, to sleep and waking, and to quitting. */
+/** Reacts to what happens outside the pages: a second launch, shortcuts, sleep and quitting. */
 function followDesktop() {
   const { app } = shell;
   app.on('second-launch', showMain);

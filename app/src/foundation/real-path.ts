@@ -109,7 +109,7 @@ export function writtenForm(path: string): string {
   return slashed(resolve(spelledUsually(path))).toLowerCase();
 }
 
-/** Like `comparedForm`, but in the file system's own letter case. */
+/** The real path with "/", in the file system's own letter case. */
 export function exactForm(path: string): string {
   return slashed(realPath(path));
 }

@@ -38,7 +38,7 @@ interface Permissions {
 interface Known {
   folder: string;
   marks: Marks;
-  /** The known marks of repositories' `HEAD`s. */
+  /** The marks of repositories' `HEAD` files, which tell what is checked out, as far as they were read. */
   checkouts: Marks;
   /** The ids of restore points from which a missing mark of a `HEAD` can be read. */
   points: string[];

@@ -1,4 +1,4 @@
-/** The script of the layer page. The script is sent as source text, so it uses nothing from outside itself. */
+/** Draws captions and overlays in a page that is laid over the video. Sent as source text, so it uses nothing else. */
 import type { ClockedWindow } from '../pages/clock.ts';
 
 export interface LayerData {

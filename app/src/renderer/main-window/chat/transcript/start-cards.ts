@@ -10,7 +10,7 @@ const starters = [
   ['research', 'search'],
 ] as const;
 
-/** The cards with the requests. A card passes its request to `choose`; nothing is sent. */
+/** What an empty conversation shows. Each card passes its request to `choose` when pressed; nothing is sent. */
 export function openingCards(choose: (request: string) => void): HTMLElement {
   const grid = el('div', 'start-grid');
   for (const [key, icon] of starters) {

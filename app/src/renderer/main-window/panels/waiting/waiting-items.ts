@@ -1,4 +1,4 @@
-// The rows of the list: requests on this computer, approvals and questions.
+// The rows of all that waits for the owner: requests on this computer, approvals and questions.
 import type { PendingApproval, WaitingQuestion } from '../../../../shared/records/waiting.ts';
 import { plainAgentName } from '../../../shared/agent-name.ts';
 import { el } from '../../../shared/element.ts';

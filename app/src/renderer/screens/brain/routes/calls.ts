@@ -15,7 +15,7 @@ export function brainCalls(ctx: ScreenContext) {
   let asked: Promise<string> | undefined;
   let known = '';
 
-  /** Reads the id of the owner's brain once. After a failure, the next call reads it again. */
+  /** The id of the owner's brain, which each request names. Read once, and again after a failure. */
   function scope() {
     const own = (asked ??= readScope(ctx));
     own.then(

@@ -1,4 +1,4 @@
-// The filters and sort orders of the list.
+// The filters and sort orders of the list of contracts.
 
 /** How many contracts the platform sends at a time. If an answer has that many, there may be more. */
 export const PAGE = 100;

@@ -29,7 +29,7 @@ const arrows: Record<string, [x: number, y: number]> = {
   ArrowDown: [0, 1],
 };
 
-/** `shown` is the visible grid; the `box` also holds the hidden grids. */
+/** Lets keys move the focus and posts. `shown` returns the visible grid; the `box` also holds the hidden ones. */
 export function calendarKeys(hub: Hub, box: HTMLElement, shown: () => HTMLElement, ways: Ways) {
   const told = announcer();
   let lifted: { carried: Carried; target: Target; goBack(): void } | undefined;

@@ -57,7 +57,7 @@ export const changedIntegrations = (
 
 const emptyContact: IntegrationContact = { list_ids: [], fields: {}, custom_fields: {}, tags: [] };
 
-/** The document's settings, with defaults for missing ones. */
+/** The flow's settings for other services, with defaults for missing ones. */
 export function integrationsOf(document: Stored): VoiceFlowIntegrations {
   const stored = changedIntegrations(document, {}) as unknown as VoiceFlowIntegrations;
   return { ...stored, contact: stored.contact && { ...emptyContact, ...stored.contact } };
