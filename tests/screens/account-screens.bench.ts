@@ -1,5 +1,5 @@
-// How soon a list of a thousand systems reacts to a letter in its search, how smoothly it scrolls, and how soon the
-// cards of the plans change from monthly to yearly while all comparisons are open.
+// How soon a list of a thousand systems (apps) reacts to a letter in its search, how smoothly it scrolls, and how soon
+// the cards of the plans change from monthly to yearly while all comparisons are open.
 import { setTimeout as pause } from 'node:timers/promises';
 import { median, type Figure } from '../support/figure.ts';
 import { framesAfterClick, framesAfterKey } from '../support/frames.ts';

@@ -21,7 +21,7 @@ export const GROUP_MARK = 'QV_PROCESS_GROUP';
 const LEEWAY_MS = 2000;
 const onLinux = process.platform === 'linux';
 
-/** The identity of a group that has just been started. */
+/** The identity of a process group that has just been started. */
 export function identify(leader: number, mark: string): GroupIdentity {
   return { leader, mark, startedAt: Date.now(), exactStart: onLinux ? exactStartOf(leader) : undefined };
 }

@@ -34,7 +34,7 @@ export interface CardCorner extends CardPlace {
   /** Rejects when the window cannot be shown. */
   show(options: { focus: boolean }): Promise<void>;
   hide(): void;
-  /** Asks in a system dialog if the window can't be shown. True when the owner allows; `signal` closes the dialog. */
+  /** Asks in a system dialog instead of this window. True when the owner allows; `signal` closes the dialog. */
   askInDialog(view: ApprovalView, signal: AbortSignal): Promise<boolean>;
 }
 

@@ -15,7 +15,7 @@ const kept = new Map<string, { at: number; shot: PagePicture | null }>();
 const line = makeTurns();
 let owner = new AbortController();
 
-/** A cached picture younger than `age` milliseconds, or else a new one. Null if the page is empty. Never fails. */
+/** A cached picture younger than `age` milliseconds, else a new one. Null if none can be taken. Never fails. */
 export async function pagePicture(address: string, age?: number): Promise<PagePicture | null> {
   if (!isWebAddress(address)) return null;
   const accepted = Math.max(leastAgeMs, Number(age) || usualAgeMs);

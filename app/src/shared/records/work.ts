@@ -13,7 +13,7 @@ export type WorkRefusal =
   | 'too_large'
   | 'no_copy';
 
-/** The answer about a conversation's folder and files. Never throws: `error` is a `WorkRefusal` or a message. */
+/** What a call about a conversation's folder returns. It never throws: `error` is a `WorkRefusal` or a message. */
 export type WorkAnswer<Answer> = Answer | { error: string };
 
 export interface WorkView {

@@ -143,7 +143,7 @@ export function forgetFoundPlaces() {
   for (const circle of circles.values()) if (!circle.chosenIn) Object.assign(circle, { dx: 0, dy: 0 });
 }
 
-/** Room beside an agent; undefined if its card isn't shown. */
+/** A free place beside an agent, as the distance from its card's centre. Undefined if the card isn't shown. */
 export function freeOffset(agentId: string, sight = lookAround(), circleId = ''): Offset | undefined {
   const own = sight.cards.get(agentId);
   if (!own) return undefined;

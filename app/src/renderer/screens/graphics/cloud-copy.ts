@@ -129,7 +129,7 @@ export function cloudCopy({ write, read, snapshot, onStatus }: CopyDoor) {
       hasLeft = true;
       void flush();
     },
-    /** Waits for the write under way. If something is still unsaved after this write, returns what `takeOver` needs. */
+    /** Waits for the write under way. Undefined if all is saved then, else the state from which `takeOver` goes on. */
     async unsaved() {
       while (writing) await writing;
       return isReady && snapshot() !== saved ? { revision, saved, status } : undefined;

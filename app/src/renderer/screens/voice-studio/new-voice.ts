@@ -228,7 +228,7 @@ export function newVoice({ ctx, create, hearRefused, isCreating }: Studio) {
   if (waiting) void take(waiting);
   void opened.closed.then(() => {
     stopHearing();
-    // drops the recording, unless it is being sent and so may still be refused
+    // without a file, `keepSample` drops the kept recording; one that is being sent stays, since it may be refused
     if (!ctx.host.signal.aborted && !isCreating()) keepSample(ctx.host);
     leave();
   });

@@ -1,4 +1,4 @@
-// Ready-made journeys for people who write on Instagram and Facebook.
+// Ready-made journeys that answer people who write to the business on Instagram or Facebook.
 import type { Speech } from '../runtime/index.ts';
 import type { Translate } from './words.ts';
 import { defaultNodeData, type Data, type JourneyCondition, type JourneyGraph } from './model/graph.ts';

@@ -5,7 +5,7 @@ export function workingNow(row: AgentSummary): number {
   return Number(row.working_now_count ?? row.active_count) || 0;
 }
 
-/** When the agent was last active, as text that sorts by time. Empty if it never was. */
+/** When the agent was last active, else when its record was last changed, as text that sorts by time. */
 export function lastActivity({ last_event, agent }: AgentSummary): string {
   return last_event?.created_at || agent.updated_at || '';
 }

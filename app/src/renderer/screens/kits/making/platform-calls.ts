@@ -108,7 +108,7 @@ export function makingCalls(host: ScreenContext) {
   };
 }
 
-/** Escapes what the list of routes doesn't accept: a file name may be "photo (1).png". */
+/** Escapes characters that the main process refuses in a path: a file name may be "photo (1).png". */
 export function encodedPath(path: string): string {
   const [bare = '', ...query] = path.split('?');
   const encoded = bare.replace(/%(?![\da-f]{2})|[^\w/.:@%-]+/gi, (rest) =>

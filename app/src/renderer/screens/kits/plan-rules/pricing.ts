@@ -65,7 +65,7 @@ interface OfferFor {
   annualSavings: number;
 }
 
-/** The texts that describe an offer. */
+/** The texts that describe a plan's offer; undefined if it has none. */
 export function pricingOffer(plan: PlanRecord, { lang, annual, annualSavings }: OfferFor) {
   const { type, value: given, duration_months, message, messages } = plan.discount ?? {};
   const worth = count(given);

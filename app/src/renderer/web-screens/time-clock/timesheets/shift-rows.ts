@@ -31,7 +31,7 @@ const rowOf = (source: TimeEntry, zone: string): ShiftRow => ({
   source,
 });
 
-/** One request of a save, and the row that it saves. */
+/** One request of a save, and the row that it is about. */
 export interface EntryChange {
   kind: 'remove' | 'change' | 'add';
   row: ShiftRow;
