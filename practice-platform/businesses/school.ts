@@ -62,7 +62,7 @@ const departments: Record<string, string> = {
 };
 const scripts: Script[] = [workAlone, weekInNumbers, minuteOfResearch, fewSentences];
 
-/** The agents are `agent-school-1` and up; `agent-school-0` is the agent manager, which has no card on the canvas. */
+/** The agents are `agent-school-1` and up; `agent-school-0` is the agent manager, which has no card in the live team. */
 export function makeSchool(owner: string): Business {
   const manager: Agent = {
     id: 'agent-school-0',

@@ -73,9 +73,7 @@ async function until(holds: () => Promise<boolean>) {
     if (performance.now() > deadline) throw new Error('The page never came to its place');
 }
 
-/**
- * Counts timers after every pane was used and the canvas was closed. The page gets a simulated clock, so this is quick.
- */
+/** Counts timers after every pane was used and the live team was closed. A simulated clock makes this quick. */
 async function idleTimers(app: PracticeApp): Promise<Figure> {
   const { page } = app;
   await app.context.clock.install();

@@ -110,7 +110,7 @@ async function whilePanning(canvas: Page) {
   return value;
 }
 
-/** What the canvas's regular request for news costs the page when nothing has changed. */
+/** What the regular request for news costs the live team's page when nothing has changed. */
 async function quietPoll(canvas: Page): Promise<Figure[]> {
   await canvas.waitForTimeout(6000); // the map comes to rest after the drag
   const { writes, took } = await canvas.evaluate(async () => {

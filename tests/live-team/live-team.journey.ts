@@ -20,7 +20,7 @@ async function openBoard() {
   return { ...app, canvas: await openLiveTeam(app) };
 }
 
-/** The canvas's own requests for delegations. The `since` oldest requests for lists of any kind don't count. */
+/** The live team's own requests for delegations. The `since` oldest requests for lists of any kind don't count. */
 const asked = ({ platform }: Journey, since: number) =>
   platform
     .requests('GET /api/agents/{list}')

@@ -66,7 +66,7 @@ test('what waits is counted and listed; a double click decides once, and a read 
   await expect.poll(() => page.locator('#messages').innerText()).toContain('How is the newsletter?');
   await qv2.embedReload();
   await card(canvas, 'agent-school-4').waitFor();
-  await canvas.waitForTimeout(5000); // by now the canvas has looked for unread answers
+  await canvas.waitForTimeout(5000); // by now the live team's page has looked for unread answers
   await button.click();
   await rows.first().waitFor();
   await expect.poll(() => unread.count()).toBe(0);

@@ -76,7 +76,7 @@ test('the canvas reads the open business, hands over its feed, asks for an agent
     .toContain('Ruth');
   await names().not.toContain('Maya');
 
-  // the main window can still show private files, which come from the same origin as the canvas
+  // the main window can still show private files, which come from the same origin as the live team
   const picture = `${await qv2.screen.mediaReady()}/api/agent-media/shop-window.png`;
   await app.page.evaluate((src) => Object.assign(new Image(), { src }).decode(), picture);
 

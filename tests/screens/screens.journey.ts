@@ -127,7 +127,7 @@ test('the canvas keeps to its place and steps aside, and its feed leads to the a
   await app.text('.team-feed-names').toContain('←');
   await onItsPlace();
   const before = await widthOf(app, '#chat-pane');
-  await app.qv2.focusPage('window'); // the canvas had the keyboard focus, and the main window's page needs it now
+  await app.qv2.focusPage('window'); // takes the keyboard focus from the live team's page
   await page.locator('.column-grip').press('ArrowRight');
   expect(await widthOf(app, '#chat-pane')).toBe(before - 24);
   await onItsPlace();

@@ -5,12 +5,12 @@ import type { Page } from 'playwright-core';
 import { teamOrigin } from '../../app/src/shared/own-origin.ts';
 import type { PracticeApp } from './practice-app.ts';
 
-/** The environment in which the test page replaces the canvas: `sharedApp({ env: withTestCanvas() })`. */
+/** The environment in which the test page replaces the live team's: `sharedApp({ env: withTestCanvas() })`. */
 export const withTestCanvas = () => ({
   DRIVEN_CANVAS_PAGE: join(process.cwd(), 'tests', 'support', 'agents-live.html'),
 });
 
-/** Waits until the canvas's page lists its agents, each as a button with the agent's name. */
+/** Waits until the test page lists its agents, each as a button with the agent's name. */
 export async function canvasOf({ context }: Pick<PracticeApp, 'context'>): Promise<Page> {
   for (let attempt = 0; attempt < 750; attempt++) {
     const canvas = context.pages().find((page) => page.url().startsWith(teamOrigin));

@@ -4,7 +4,7 @@ import { median } from './figure.ts';
 
 declare global {
   interface Window {
-    /** Defined by `driven-page.ts`. */
+    /** Resolves when the next frame has been painted. Only pages with the test driver have this function. */
     framePainted(): Promise<void>;
   }
 }

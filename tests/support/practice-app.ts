@@ -25,7 +25,7 @@ export type PracticeApp = ReturnType<typeof asPracticeApp>;
 type EventMember = Exclude<keyof typeof events, 'screen' | 'create' | 'switching'>;
 type Heard<Member extends EventMember> = Parameters<Parameters<Qv2[Member]>[0]>[0];
 
-/** Resolves once the main window has its page; the first practice account is signed in. */
+/** Resolves once the main window has its page. The first practice account is signed in, unless `signedOut` is set. */
 export async function startPracticeApp(options: PracticeOptions = {}) {
   const { signedOut, args, env, loader } = options;
   const platform = options.platform ?? (await startPracticePlatform());

@@ -59,7 +59,7 @@ export function registerTeamChannels() {
   });
 }
 
-/** Listens to messages of the canvas page, and ignores those of other pages. */
+/** Listens to messages of the live team's page, and ignores those of other pages. */
 function hearCanvas(channel: string, listener: (sender: Sender, ...values: unknown[]) => void) {
   shell.channels.receive(channel, (sender, ...values) => {
     if (isCanvas(sender.address)) listener(sender, ...values);

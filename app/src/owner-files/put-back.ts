@@ -316,7 +316,7 @@ async function restoreBelowProgram(
   else await writeInPlace(copy, path);
   const [present, saved] = [await lstat(path), await stat(copy)];
   const owned = ownedWith(ownedAs(point, rel, saved), mode);
-  // only the file's owner may change its mode
+  // not called without need, since only the file's owner may change the mode
   if (!isOwnedSo(owned, present)) await chmod(path, modeBack(owned, present));
 }
 

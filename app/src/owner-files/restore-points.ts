@@ -108,7 +108,10 @@ async function planFor(target: Restorable): Promise<RestorePreview> {
   return { ok: true, id, folder, at, ...counts, total, files, ...(in_use && { in_use }), ...plan };
 }
 
-/** Takes a restore point for an undo, calls `begins`, then restores the folder. For `confirmed` see `putBack`. */
+/**
+ * Takes a restore point for an undo, calls `begins`, then restores the folder. `confirmed` are the owner's decisions in
+ * the preview. If they are given, only those present files are lost that the owner has agreed to lose.
+ */
 export function restore(
   id: string,
   confirmed?: ConfirmedFile[],

@@ -96,7 +96,7 @@ export function placedBounds(): Record<string, PlacedBounds> {
   return { team: { ...rect, native: rect, visible: canvas.view.place !== null } };
 }
 
-/** Opens an item of the canvas's feed that the owner has clicked. False if there is no canvas. */
+/** Opens an item of the live team's feed that the owner has clicked. False if the live team's page isn't open. */
 export function openFeedItem(key: string): boolean {
   canvas?.view.send(canvasChannels.feedOpen, cut(key, 300));
   return canvas !== undefined;

@@ -77,7 +77,7 @@ const COMMAND_NAMES = [
   ...(process.platform === 'win32'
     ? [
         /\.(exe|com|scr|dll|msi|bat|cmd|ps1|psm1|vbs|vbe|jse|wsf|wsh|msc|hta|jar)$/,
-        // only scripts that are named like these programs: other JavaScript files usually belong to a website
+        // only scripts named like a usual program, such as "npm.js": other JavaScript files usually belong to a website
         new RegExp(`^(${[...MULTIPLEXERS].join('|')})\\.js$`),
       ]
     : []),

@@ -274,7 +274,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
       return `/switching?${id ? `capture=${encodeURIComponent(id)}&` : ''}source=desktop`;
     },
     busy: () => crawl() !== undefined,
-    /** Whether the application's window is open. The window's page must be emptied before the window closes. */
+    /** Whether the application's window is open. If so, its page must be emptied before the app quits. */
     isOpen: () => Boolean(capture?.source.window),
     /** Pauses the crawl if it is running. A crawl that is already paused keeps the reason of its earlier pause. */
     async interrupt(reason: string) {

@@ -21,7 +21,7 @@ export function filesOf(list: Iterable<File>, field = 'file'): Promise<ScreenUpl
   );
 }
 
-/** Asks the owner where to save the file, in place of a `download` link. False if that failed. */
+/** Asks the owner where to save the file, in place of a `download` link. `saved` is false if the owner cancels. */
 export async function saveFile(name: string, content: Blob | Uint8Array | string) {
   const bytes = content instanceof Uint8Array ? content : await bytesOf(new Blob([content]));
   return qv2.screen.saveBytes(name, bytes);

@@ -92,7 +92,7 @@ interface Entry extends WaitItem {
   agent: Agent;
 }
 
-/** The agent's entries. If a command from this page led to a question, that is listed even before the platform does. */
+/** The agent's entries. A question that a command from this page led to is there even before the platform lists it. */
 function entriesOf(agent: Agent): Entry[] {
   const items = waitItems(agent.id).filter(({ key }) => !WAIT.dropped.has(key));
   if (items.length || statusOf(agentKey(agent.id)) !== 'input')

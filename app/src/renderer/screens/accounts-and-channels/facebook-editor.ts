@@ -1,4 +1,4 @@
-// The form of a named connection: its name, its ad accounts, and the agents that may use it.
+// The form of a connection to Facebook: its name, its ad accounts, and the agents that may use it.
 import { route } from '../../../shared/platform-path.ts';
 import { button } from '../../shared/element.ts';
 import { joined } from '../../words/figures.ts';

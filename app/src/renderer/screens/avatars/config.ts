@@ -99,7 +99,7 @@ export const tabKeys = [
 ] as const;
 export type TabKey = (typeof tabKeys)[number];
 
-/** The tab of a field. Fields are named by their path, such as "interaction.capture_fields.0.label". */
+/** The tab on which a field is, if any. Fields are named by path, such as "interaction.capture_fields.0.label". */
 export const fieldTab = (field: string): TabKey | undefined => {
   const [top = ''] = field.split('.');
   const isWhole = field === top || top === 'experience' || top === 'interaction';

@@ -26,7 +26,7 @@ function placeIn(business: string) {
 
 const told = new Set<string>();
 
-/** Shows a failure only once: a task for many agents fails once for each. */
+/** Shows the same failure only once in ten seconds: a task for many agents fails once for each. */
 function tellOnce(place: string, failure: object) {
   const why = friendlyError(failure);
   const words = place + why;

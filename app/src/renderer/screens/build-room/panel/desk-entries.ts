@@ -10,7 +10,7 @@ export interface Entry {
   revision: string;
 }
 
-/** The filter of the desk, which stays when another conversation is opened. */
+/** The filter of the list of results. It stays when another conversation is opened. */
 export interface DeskFilter {
   query: string;
   kind: string;

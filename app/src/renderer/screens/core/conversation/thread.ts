@@ -104,7 +104,7 @@ export function openThread(ctx: ScreenContext, { wanted, modeChanged, answered, 
     const outcome = log.add(kind, text, extra);
     if (outcome === 'empty') return;
     const isSaid = kind === 'answer' || kind === 'core';
-    // the log now holds what the bubble in progress said
+    // the answer replaces the text in progress, which an error ends
     if (isSaid || kind === 'error') say('');
     if (outcome === 'told') return;
     if (isSaid || kind === 'error') lastSaid = plain(text);
