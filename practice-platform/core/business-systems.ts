@@ -224,7 +224,7 @@ export function businessSystems({
   return {
     routes,
     controls: {
-      /** The owner enters the code on the phone. */
+      /** The owner enters the code that verifies their phone number, during the platform's call. */
       keyIn: () => void (attempt && (attempt.state = 'verified')),
     },
   };

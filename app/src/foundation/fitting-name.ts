@@ -1,4 +1,4 @@
-/** The limit of file systems, in bytes. Letters of many scripts take two or three bytes. */
+/** The longest file name that file systems accept, in bytes. Letters of many scripts take two or three bytes. */
 const LONGEST_BYTES = 255;
 
 /** The file name, shortened where the file system would refuse it. `room` bytes stay free, such as for a number. */

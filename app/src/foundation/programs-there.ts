@@ -118,7 +118,7 @@ export async function ownersWriters(
 /** Throws if a program is writing the file. For several files use `ownersWriters` once, and `refuseWhileOpen`. */
 export const refuseIfOpen = async (file: string) => refuseWhileOpen(file, await ownersWriters([file]));
 
-/** Throws if the file is among `writers`, which would go on writing into it after it has moved to the recycle bin. */
+/** Throws if `writers` has programs for the file: they would go on writing into it after it has moved to the bin. */
 export function refuseWhileOpen(file: string, writers: Map<string, string[]>) {
   const programs = writers.get(file);
   if (programs) throw openIn(programs.join(', '), file);

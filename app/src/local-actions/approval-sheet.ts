@@ -129,7 +129,7 @@ export function cancelAll(reason: CancelReason = 'app_stopped') {
   showHead();
 }
 
-/** Brings the waiting card to the front when the owner asks for it. Only then does the card take the keyboard focus. */
+/** Shows the waiting card when the owner asks for it. Only then does it take the keyboard focus. False if none waits. */
 export function focus(): boolean {
   const [head] = queue;
   if (!head) return false;

@@ -14,7 +14,7 @@ export function trackChild(stop: (reason: string) => void, actionId?: string): (
   return () => void children.delete(child);
 }
 
-/** Ends all processes, even if stopping one fails. */
+/** Ends all processes in the list, even if stopping one fails. */
 export function killChildren(reason: string) {
   for (const child of [...children]) {
     try {

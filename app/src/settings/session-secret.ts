@@ -32,7 +32,7 @@ export function openSessionSecret(
 export function saveSessionSecret(secret: string): SecretStorageMode {
   memorySecret = secret;
   if (secret && platform) {
-    // the old secret is removed first, so that a crash can't leave it with the new address
+    // the old platform's secret is removed first, so that after a crash it isn't taken for the new platform's
     if (wasSignedInElsewhere()) rmSync(file, { force: true });
     saveConfig({ session_platform: platform() });
   }

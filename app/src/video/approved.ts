@@ -4,7 +4,7 @@ import type { PolicyVerdict } from '../shared/records/permission.ts';
 export interface Approved {
   /** The real path that a file of the agent's request had when the request was judged. Undefined for other files. */
   placeOf(path: string): string | undefined;
-  /** Decides by the present policy. */
+  /** Whether the agent may read this file, or save a video there, by the policy as it is now. */
   decide(kind: 'read_file' | 'video_render', path: string): PolicyVerdict;
 }
 

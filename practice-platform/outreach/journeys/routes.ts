@@ -11,6 +11,7 @@ type Answer = (audience: Audience, call: Call) => unknown;
 type Handler = (call: Call) => Promise<Reply>;
 
 interface Given {
+  /** Makes a route that answers from the contacts and journeys of the caller's account. */
   read(answer: Answer): Handler;
   /** Like `read`, but also logs the attempt. */
   write(operation: string, change: Answer): Handler;

@@ -29,6 +29,7 @@ type Handler = (call: Call) => Promise<Reply>;
 
 interface Given {
   ground: Ground;
+  /** Makes a route that answers from the contacts and sends of the caller's account. */
   read(answer: Answer): Handler;
   /** Like `read`, but also logs the attempt. */
   write(operation: string, change: Answer): Handler;

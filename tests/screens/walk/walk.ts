@@ -53,7 +53,7 @@ export async function walkInLanguages(app: PracticeApp, name: ScreenName, langua
 /** Resolves with the faults of the open view, whose name is `place`. */
 type Look = (place: string) => Promise<string[]>;
 
-/** Returns the passes of a walk. They can be used until the page reloads. */
+/** Returns the `findings`, and functions that each visit all tabs of the screen once. They work until a reload. */
 export async function startWalk(app: PracticeApp, name: ScreenName, given?: Look) {
   const { page, platform } = app;
   await page.evaluate(`desktopTheme.set('light')`);

@@ -1,7 +1,6 @@
 // Loads a module only when it is needed, so that it doesn't slow down the start: `late(() =>
 // import('./the-panel.ts'))`. Its style sheets, which it must import itself, are in the page before it runs. No module
-// loaded at the start may import the module or the sheet. `late` reports a failed load itself. Use `loadAtIdle` only
-// for what must open within two frames.
+// loaded at the start may import the module or the sheet. `late` reports a failed load itself.
 import { holdKeys } from './held-keys.ts';
 import { listeners } from './listeners.ts';
 import { whenRested } from './when-idle.ts';

@@ -159,7 +159,7 @@ export interface PolicyRequest {
   is_started?: true;
   /** Further folders that another AI program gets access to. */
   dirs?: readonly string[];
-  /** Which folders of the job the agent has chosen. The owner or this app has chosen the job's other folders. */
+  /** Those folders of another AI program's job that the agent named. The owner or this app has chosen the others. */
   chosen?: readonly string[];
   session_mode?: 'browser' | 'computer';
 }

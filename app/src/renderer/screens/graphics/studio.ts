@@ -42,7 +42,7 @@ const newStatus = () => ({
   layout: 'grid' as 'grid' | 'list',
 });
 
-/** What the owner has written in both forms, as fields that are stored until something is made from them. */
+/** What the owner has written in the main form and the bulk form, to be stored until something is made from it. */
 const briefsOf = ({ form, batch }: Workspace, { landing }: ReturnType<typeof newStatus>) => ({
   ...form,
   ideas: batch.brief,

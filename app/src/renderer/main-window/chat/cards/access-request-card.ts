@@ -116,7 +116,7 @@ function standingNote({ request, stage }: RequestView): Note | undefined {
   return hasNoAccount ? { words: () => t('request_zero_instances') } : undefined;
 }
 
-/** The list of accounts. No account is preselected, because the owner has to choose. */
+/** The list of accounts. None is selected until the owner has chosen one, or has signed in to a new one. */
 function accountList(view: RequestView) {
   const list = localize(el('select'), () => t('request_choose_account'), 'ariaLabel');
   list.appendChild(el('option', '', () => t('request_choose_account'))).value = '';

@@ -55,7 +55,7 @@ export const shareWith = (ctx: Caller, id: string, agentId: string, isShared: bo
 export const readMailboxAgents = async (ctx: Caller, id: string) =>
   idsIn(asRecord(await ctx.get(mailboxRoute(id))).agent_ids);
 
-/** The platform has a separate route for the agents of a mailbox, without apps. */
+/** Like `shareWith`, for a mailbox: its route takes the whole list of agents. */
 export async function shareMailbox(ctx: Caller, id: string, agentId: string, isShared: boolean) {
   const agents = await readMailboxAgents(ctx, id);
   agents[isShared ? 'add' : 'delete'](agentId);
