@@ -20,7 +20,7 @@ async function openBoard() {
   return { ...app, canvas: await openLiveTeam(app) };
 }
 
-/** The live team's own requests for delegations. The `since` oldest requests for lists of any kind don't count. */
+/** The live team's own requests for delegations. Leaves out the first `since` requests for any of the agents' lists. */
 const asked = ({ platform }: Journey, since: number) =>
   platform
     .requests('GET /api/agents/{list}')

@@ -1,4 +1,4 @@
-// Opens what carries out agents' actions, on a computer whose only AI programs are the stand-ins.
+// Opens the part that carries out agents' actions, on a computer whose only AI programs are scripts in their place.
 import { realpathSync } from 'node:fs';
 import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';

@@ -13,7 +13,7 @@ export interface AgentChanges extends Partial<NewAgent>, Pick<Agent, 'status'> {
   tool_overrides?: Record<string, boolean>;
 }
 
-/** The answer to a new agent's description: further questions, or a proposal for the agent to create. */
+/** The platform's answer to the owner's description of a new agent: further questions, or the agent as proposed. */
 export type AgentProposal =
   | { mode: 'questions'; questions?: string[] }
   | { mode: 'ready'; agent?: Partial<NewAgent> & { description?: string } };
