@@ -79,7 +79,7 @@ export interface StoredFile {
 }
 
 export interface Delivery {
-  /** Set for a webhook: its current state, which changes with each attempt. */
+  /** Only for a call of a webhook: the state of its latest attempt. */
   sent?: { status: string; last_error: string };
   id: string;
   kind: string;

@@ -15,7 +15,7 @@ const bytes = new TextEncoder().encode('Flour, 25 kg');
 
 export const signIn = (qv2: AllCalls) => qv2.loginPassword(email, password);
 
-/** Calls the members that only pass a request on to the platform. */
+/** Calls the functions of `qv2` that only pass a request on to the platform. */
 export async function callThosePassedOn(qv2: AllCalls, app: PracticeApp) {
   for (const family of [agents, conversations, panels, standingWork, connections]) await family(qv2, app);
 }

@@ -25,11 +25,11 @@ const sheetFile = (root: string, selector: string, language: string) =>
 
 const onOneLine = (text: string) => text.replaceAll('\n', '\\n');
 
-/** Texts about the owner's computer, money or data, which a second reader gets first. */
+/** Texts about the owner's computer, money or data. Whoever reviews the translations gets these first. */
 const ofConsequence =
   /\b(allow|approv|den(y|ied)|never|always|delet|remov|eras|undo|undone|restor|replac|overwrit|without asking|password|protect|permission|sign out|stop)/i;
 
-/** `all` lists every text with its translation, for a second reader; otherwise only missing and stale ones. */
+/** `all` lists every text with its translation, for a review; otherwise only missing and stale ones. */
 export function sheetFor(root: string, selector: string, language: string, all: boolean): string[] {
   const size = ({ english }: Family) => Object.keys(english).length;
   // the largest family comes first, because the others follow its terms

@@ -1,4 +1,4 @@
-/** Checks of translations that don't depend on what they say. `npm test` runs them on every family and language. */
+/** Checks translations for faults other than a wrong meaning. `npm test` runs this for all tables and languages. */
 import { languageOf, type Script } from '../../app/src/shared/languages.ts';
 import { familiesOf, languages, textsOf, wordsOf, type Words } from './families.ts';
 import sameAsEnglish from './same-as-english.json' with { type: 'json' };

@@ -71,7 +71,7 @@ async function viewAfter(whose: Whose, change: Promise<unknown>) {
   return view(whose);
 }
 
-/** Calls `run` for the signed-in owner, whom a page can't choose, and returns errors as values. */
+/** Answers a page: `run` gets the signed-in owner, never one that the page names. Returns errors as values. */
 function workCall<Values extends unknown[], Answer>(
   run: (whose: Whose, ...values: Values) => Answer | Promise<Answer>,
 ) {

@@ -19,7 +19,7 @@ interface Job {
   action: OutboxAction;
   /** The latest output of stdout and stderr, in order of arrival. */
   output: string;
-  /** How many characters the command has printed in all. `from` and `next_from` count the same way. */
+  /** How many characters the command has printed in all. The agent's `from` and our `next_from` count the same way. */
   seen: number;
   startedAt: number;
   end?: { at: number; exitCode: number };

@@ -1,4 +1,4 @@
-// Opening, stopping and repeating the task of a circle.
+// What the owner can do with a task that shows as a circle: open, stop or repeat it.
 import { leaveLayers } from '../chrome/layers.ts';
 import { fieldsOf } from '../live-model/records.ts';
 import { isOff, S } from '../live-model/store.ts';

@@ -52,7 +52,7 @@ export interface SheetArguments {
   settings: undefined;
 }
 
-/** What each view of the hub offers to the hub, and so does the review of an item. */
+/** A view of the hub, or the review of an item, as the hub uses it. */
 export interface HubView {
   node: HTMLElement;
   /** Called when the lists, the filters or the settings may have changed. */

@@ -92,7 +92,7 @@ export function openStudio(
   let stopQuote = () => {};
   let stopCheckout = () => {};
 
-  /** Call this after each change of the form. */
+  /** Stores what is in the form. Call this after each change of it. */
   const keep = () => copy.change(written());
   function paint() {
     if (!ctx.alive) return;

@@ -12,7 +12,7 @@ export interface RoomEvent {
   id: string;
   type: string;
   status: Status;
-  /** The platform's own title. */
+  /** The title that the platform gave the event. */
   title: string;
   message: string;
   runId: string;

@@ -118,7 +118,8 @@ export function editorView(screen: Shell, editor: Editor): View {
     if (isOther) steps.node.scrollIntoView({ block: 'nearest' });
   }
 
-  if (editor.writing) void composeDialog(editing); // the owner left the screen while writing an agreement
+  // opens the agreement again that the owner was writing when they left the screen
+  if (editor.writing) void composeDialog(editing);
 
   return {
     node: h('.ct-editor.ns-stack', head.node, steps.node, field(t('Contract title'), title), body),

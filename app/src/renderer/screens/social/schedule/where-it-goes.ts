@@ -62,7 +62,7 @@ export function whereItGoes(wish: Wish, { kind, platforms, slot, catalog }: Fact
   };
 }
 
-/** The owner's choices after a change to `network`. If `slot` is planned there, its account and format come back. */
+/** The choices once the owner has picked `network`. If `slot` is planned there, its account and format come back. */
 export const onNetwork = (network: string, wish: Wish, slot: Slot | undefined): Wish =>
   network === slot?.platform
     ? { network, account: slot.account, format: slot.format }

@@ -82,7 +82,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
     earlier: undefined as EarlierCampaign[] | 'loading' | undefined,
     earlierFailure: undefined as unknown,
   };
-  /** Call this after each change of the message or the choices. */
+  /** Stores the unsent message and the choices as a draft. Call this after each change of them. */
   function keep() {
     const { text, count, work } = state;
     const channel = work.id ? '' : work.channel; // once the campaign exists, the platform stores its channel

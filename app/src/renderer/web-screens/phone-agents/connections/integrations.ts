@@ -11,7 +11,7 @@ export interface ListRoutingRule {
 export interface AgentHandoff {
   agent_id: string;
   instructions: string;
-  /** What the caller must have answered for this to happen; empty if it always happens. */
+  /** What the caller must have answered for this agent to get the work; empty if it always does. */
   when: RouteCondition[];
 }
 

@@ -67,7 +67,7 @@ export const callWallet = {
     };
     return checkoutIn(await voiceCallsRequest(route`/wallet/checkout`, ask(body)));
   },
-  /** Returns the address of the page where a card is saved. */
+  /** Returns the address of the page where the owner saves a payment card. */
   saveCard: async (topUp: TopUpAmounts, addresses: ReturnAddresses) =>
     checkoutIn(await voiceCallsRequest(route`/wallet/auto-recharge/setup`, ask({ ...topUp, ...addresses }))),
   /** Switches automatic top-up on with these amounts, or off without any. */

@@ -3,7 +3,7 @@ const CLOCK = /\d{1,3}(?::\d\d){1,2}/g;
 /** Removes clocks and a session's remaining time from a text: they change even if nothing else does. */
 export const withoutClock = (text: string) => text.replace(CLOCK, '');
 
-/** The times in a text that may be appointments, in minutes since midnight. Those with seconds are clocks. */
+/** The times in a text that may be appointments, in minutes since midnight. Leaves out clocks, which show seconds. */
 export const plannedTimes = (text: string) =>
   (text.match(CLOCK) ?? []).flatMap((time) => {
     const [hours = 0, minutes = 0, seconds] = time.split(':').map(Number);
