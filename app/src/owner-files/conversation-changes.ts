@@ -28,6 +28,7 @@ import { fileSetOf } from './file-sets.ts';
 import { bringBackFoldersAbove } from './folder-permissions.ts';
 import { markAt, modeIn } from './marks.ts';
 import { writeAsOwner } from './owners-write.ts';
+import { movedFromUnsaved } from './owners-changes.ts';
 import { inTurn, placeOf, workingFolder, type Whose } from './place-record.ts';
 import { isInClosedCopy } from './private-copy.ts';
 import { noted, pointHolding, savedAt } from './point-store.ts';
@@ -154,7 +155,9 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Prom
   const was = await stateNow(place);
   let discarded: Discarded | undefined;
   if (created) {
-    await refuseIfOpen(place); // the file may be one of the owner's that the agent only renamed
+    // the file may be one of the owner's that the agent only moved
+    if (await (await movedFromUnsaved(0))(place)) return refusal('nothing_to_undo');
+    await refuseIfOpen(place);
     discarded = await discard(place);
   } else if (!before) return refusal('nothing_to_undo');
   else if (!existsSync(before)) return refusal('backup_gone');

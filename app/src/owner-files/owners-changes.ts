@@ -2,7 +2,7 @@
 import { join } from 'node:path';
 import { lstat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
-import { isFolder } from '../foundation/file-errors.ts';
+import { isFolder, isThere } from '../foundation/file-errors.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import type { ActivityRow } from '../shared/records/activity.ts';
 import { newestRows } from './activity-log.ts';
@@ -65,19 +65,30 @@ export async function madeByAgents(
 }
 
 /**
- * Returns a test: whether a file was moved into the folder since the time `since`, from a place where no copy of the
- * file was kept. Removing such a file would destroy the only copy.
+ * Returns a test: whether a file was moved or copied here since the time `since`, from a place where it is gone and where
+ * no copy of it was kept. Removing such a file would destroy the only copy.
  */
 export async function movedFromUnsaved(since: number): Promise<(place: string) => Promise<boolean>> {
-  const kept = new Set<string>();
+  /** The kept copies of versions that agents' programs deleted; an empty path if there is none. */
+  const copies = new Map<string, string>();
+  /** The versions that agents made, by path. */
+  const made = new Map<string, string>();
   const versionOf = ({ size, mtimeMs }: NonNullable<FileState>) => `${size} ${Math.round(mtimeMs)}`;
-  for (const { files } of await changesSince(since, () => true))
-    for (const { was, now, earlier } of files) if (was && !now && earlier) kept.add(versionOf(was));
+  for (const step of await changesSince(since, (changes) => !isByOwner(changes))) {
+    for (const { rel, was, now, earlier = '', wasWritten } of step.files) {
+      const place = join(step.folder, rel);
+      const version = was && !now && !wasWritten ? versionOf(was) : undefined;
+      if (version && made.get(place) !== version) copies.set(version, copies.get(version) || earlier);
+      if (now && (!was || earlier) && !step.beside) made.set(place, versionOf(now));
+    }
+  }
   return async (place) => {
     const found = await lstat(place).catch(() => undefined);
-    // some disks don't tell when a file was made
-    const isOlder = found?.isFile() && found.birthtimeMs > 0 && found.birthtimeMs < since - CLOCK_STEP_MS;
-    return Boolean(isOlder && !kept.has(versionOf(found!)));
+    if (!found?.isFile()) return false;
+    const copy = copies.get(versionOf(found));
+    if (copy !== undefined) return !(copy && (await isThere(copy)));
+    // the file may also come from a folder that nobody watched; some disks don't tell when a file was made
+    return found.birthtimeMs > 0 && found.birthtimeMs < since - CLOCK_STEP_MS;
   };
 }
 

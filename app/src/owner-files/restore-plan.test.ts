@@ -1,5 +1,6 @@
 import {
   chmodSync,
+  cpSync,
   linkSync,
   lutimesSync,
   renameSync,
@@ -8,8 +9,9 @@ import {
   symlinkSync,
   truncateSync,
   utimesSync,
+  type StatsFs,
 } from 'node:fs';
-import { open } from 'node:fs/promises';
+import { open, statfs } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -22,6 +24,7 @@ import { openActivityLog, record, unwrittenRows } from './activity-log.ts';
 import { LARGEST_BACKUP } from './backups.ts';
 import { beforeStep } from './before-step.ts';
 import { bringBack } from './bring-back.ts';
+import { undo } from './conversation-changes.ts';
 import { openCopy } from './private-copy.ts';
 import { cutRestores, restoreForOwner } from './owners-restore.ts';
 import { before, list, preview, restore } from './restore-points.ts';
@@ -125,6 +128,26 @@ test('the only copy of a file that an agent moved in is asked about, and folders
     plan.map((file) => (file.yours ? { ...file, keep: true } : file)),
   );
   expect(readFolder(folder)).toEqual({ '2025/list': '25', '2026/list': '26', 'oven.jpg': 'oven' });
+});
+
+test('a film too large to save stays when the agent has moved it, also to another disk', async () => {
+  const { at, agentRuns, planOf, newest } = await setUp({ list: 'films', 'raw/film': 'f'.repeat(2000) });
+  utimesSync(at('raw/film'), 1000, 1000);
+  vi.mocked(statfs).mockResolvedValue({ bavail: 10_000, bsize: 1 } as StatsFs);
+  onTestFinished(() => void vi.mocked(statfs).mockReset());
+  await agentRuns(() => {
+    cpSync(at('raw/film'), at('film'), { preserveTimestamps: true });
+    rmSync(at('raw/film'));
+    renameSync(at('list'), at('films'));
+  });
+  const plan = await planOf(await newest());
+  expect(plan.map(({ does, rel, yours = '' }) => [does, rel, yours].join(' ').trim())).toEqual([
+    'remove film maybe',
+    'remove films',
+    'recreate list',
+  ]);
+  expect(await undo(talk, at('film'))).toEqual({ ok: false, reason: 'nothing_to_undo' });
+  expect(await undo(talk, at('films'))).toMatchObject({ ok: true });
 });
 
 test("what a restore did before it was cut off isn't the owner's own work", async () => {
