@@ -143,11 +143,18 @@ async function stashesBack(saved: string, present: string, hasNewest: boolean): 
 
 /** The stashes, the oldest first, each with its message. */
 async function stashesOf(repository: string): Promise<[commit: string, message: string][]> {
-  const log = await readFile(join(repository, 'logs', STASH)).catch(() => '');
-  return lines(String(log)).map((line) => {
+  return (await stashLog(repository)).map((line) => {
     const [, commit = ''] = line.split(' ');
     return [commit, line.slice(line.indexOf('\t') + 1)];
   });
+}
+
+async function stashLog(repository: string): Promise<string[]> {
+  if (!(await isThere(join(repository, 'reftable'))))
+    return lines(String(await readFile(join(repository, 'logs', STASH)).catch(() => '')));
+  // the newer "reftable" format has no file for this log, so git prints the same lines, the newest first
+  const asked = ['log', '-g', '--format=- %H -%x09%gs', STASH, '--'];
+  return lines(await gitIn(repository, asked).catch(() => '')).reverse();
 }
 
 async function refsOf(repository: string): Promise<Refs> {

@@ -185,6 +185,23 @@ test("an owner's merge, settings, links and permissions since an agent's command
   ).toBe('onenone\na\n644\n  early\n');
 }, 90_000);
 
+const hasReftable =
+  Number(/2\.(\d+)/.exec(execFileSync('git', ['version'], { encoding: 'utf8' }))?.[1]) >= 45;
+
+test.skipIf(!hasReftable)(
+  'a stash comes back with git’s newer format of refs, and nothing else differs',
+  async () => {
+    const { run, takePoint, restore } = await setUp();
+    run(`rm -rf .git && git init -q --ref-format=reftable && git add a b && git ${COMMIT} New
+    for text in one two; do echo $text > a && git stash -q -m $text; done`);
+    const id = await takePoint();
+    const stashes = run('git stash list');
+    run('git stash drop -q');
+    expect(await restore(id)).toEqual(['recreate .git']);
+    expect(run('git stash list')).toBe(stashes);
+  },
+);
+
 test('a shallow repository gets its boundary back, and the owner can still fetch the rest', async () => {
   const { run, takePoint, restore } = await setUp();
   run('git clone -q --depth 1 "file://$PWD" copy');

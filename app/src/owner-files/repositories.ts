@@ -340,7 +340,8 @@ async function unreadableRefs(repository: Repository, files = repository.files):
   const isKnown = await objectsOf(repository);
   const unreadable: string[] = [];
   for (const file of files) {
-    if (!/^(refs\/|packed-refs$)/.test(file)) continue;
+    // with the newer "reftable" format "refs/heads" is only a placeholder for older programs
+    if (!/^(refs\/|packed-refs$)/.test(file) || file === 'refs/heads') continue;
     const text = String(await readFile(join(present, file)).catch(() => ''));
     for (const line of text.split('\n').filter(Boolean)) {
       const said = REF_LINE.exec(line);
