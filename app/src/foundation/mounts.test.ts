@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isOnNetwork, knowsOwners, namesOf, readMounts } from './mounts.ts';
+import { changedAt, isOnNetwork, knowsOwners, namesOf, readMounts } from './mounts.ts';
 
 const mounts = readMounts(`22 27 0:21 / /sys rw,relatime - sysfs sysfs rw
 27 1 254:0 / / rw,relatime - ext4 /dev/vda rw
@@ -34,9 +34,12 @@ test('a program in a container calls the same files otherwise', () => {
   expect(namesOf('/etc/hosts', mounts, container)).toEqual([]);
 });
 
-test('other computers write to a disk in the network, and a memory stick knows no owners', () => {
+test('other computers write to a disk in the network; a memory stick knows no owners and no changes of old photos', () => {
   const isShared = (path: string) => isOnNetwork(path, mounts);
   expect(['/mnt/office/prices', '/mnt/disk/prices', '/mnt'].map(isShared)).toEqual([true, false, false]);
   const hasOwners = (path: string) => knowsOwners(path, mounts);
   expect(['/media/dana/STICK/prices', '/mnt/disk/prices'].map(hasOwners)).toEqual([false, true]);
+  const photo = { ctimeMs: 1000, mtimeMs: 1000 };
+  const changed = (path: string) => changedAt(path, photo, mounts);
+  expect(['/media/dana/STICK/photo', '/mnt/disk/photo'].map(changed)).toEqual([Infinity, 1000]);
 });

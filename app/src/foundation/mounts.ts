@@ -8,6 +8,9 @@ const NETWORK =
 /** Disks without file owners, such as memory sticks: all their files have the same owner and the same mode. */
 const OWNERLESS = /^(vfat|msdos|exfat|ntfs3?|hfsplus|fuse(blk|\.(ntfs|exfat).*)?)$/;
 
+/** Disks that may not note when a file changed, only the time that programs can set. `fuseblk` can also be NTFS. */
+const WITHOUT_CHANGE_TIMES = /^(vfat|msdos|exfat|fuse(blk|\.\w*fat.*))$/;
+
 /** File systems on which Linux counts what a program writes: not those in memory or provided by a program. */
 const COUNTS_BYTES = /^(ext[234]|xfs|btrfs|f2fs|jfs|vfat|msdos|exfat|ntfs3|overlay)$/;
 
@@ -64,6 +67,18 @@ export const hasExactTimes = (real: string) =>
 export const countsWrittenBytes = (real: string) => COUNTS_BYTES.test(typeAt(real, presentMounts()));
 export const sharesBlocks = (real: string) => SHARES_BLOCKS.test(typeAt(real, presentMounts()));
 export const knowsOwners = (real: string, mounts = presentMounts()) => !OWNERLESS.test(typeAt(real, mounts));
+
+/**
+ * When a file last changed, in milliseconds since 1970, by the time that programs can't set. Infinity if the disk doesn't
+ * tell: a memory card gives the other time for both.
+ */
+export function changedAt(
+  real: string,
+  { ctimeMs, mtimeMs }: { ctimeMs: number; mtimeMs: number },
+  mounts = presentMounts(),
+): number {
+  return ctimeMs === mtimeMs && WITHOUT_CHANGE_TIMES.test(typeAt(real, mounts)) ? Infinity : ctimeMs;
+}
 
 const presentMounts = () => mountsIn('', 'self');
 

@@ -9,6 +9,7 @@ import { fewAtOnce } from '../shared/few-at-once.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { attributesOf, type Attributes } from '../foundation/file-attributes.ts';
 import { sha256File } from '../foundation/file-digest.ts';
+import { changedAt } from '../foundation/mounts.ts';
 import { cut } from '../shared/cut.ts';
 import type { CheckpointSummary, PlannedFile, Uncovered } from '../shared/records/restore.ts';
 import { coverage, spareRoom, uncoveredPart } from './coverage.ts';
@@ -305,9 +306,10 @@ async function planPoint(folder: string, mostFiles?: number) {
     const copy = earlier ? savedCopy(earlier.id, rel) : '';
     const saved = copy ? await lstat(copy).catch(() => undefined) : undefined;
     if (!earlier || saved?.size !== size || saved.mode !== mode || !isSameTime(saved, { mtimeMs })) return '';
-    const present = await lstat(join(folder, rel)).catch(() => undefined);
+    const path = join(folder, rel);
+    const present = await lstat(path).catch(() => undefined);
     // the copy can't be used if the file was written since the restore point: a program may have set the old time again
-    return present && !isSince(earlier, present.ctimeMs) ? copy : '';
+    return present && !isSince(earlier, changedAt(path, present)) ? copy : '';
   }
   const isHeld = async (file: SurveyedFile) => Boolean(await earlierCopy(file));
   return { found, held: await coverage(found, { from: folder, into: home, isHeld }), earlierCopy };

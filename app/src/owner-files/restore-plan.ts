@@ -3,6 +3,7 @@ import { dirname, join, sep } from 'node:path';
 import { lstat, lstatSync, stat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
+import { changedAt } from '../foundation/mounts.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { fewAtOnce, mapFewAtOnce } from '../shared/few-at-once.ts';
 import type { PlannedFile, RemovalBlock, RestoreRefusal, Uncovered } from '../shared/records/restore.ts';
@@ -335,7 +336,7 @@ export async function stateOf({ point, folder }: Restorable, rel: string): Promi
     if (!present) return 'missing';
     if (!present.isFile()) return 'unclear';
     const saved = await stat(copy);
-    const isUntouched = isSameTime(present, saved) && !isSince(point, present.ctimeMs);
+    const isUntouched = isSameTime(present, saved) && !isSince(point, changedAt(path, present));
     if (present.size === saved.size && isUntouched && !isInOtherFolder({ point, folder }, rel)) return 'same';
     if (await liesBehindLink(folder, rel)) return 'unclear';
     return present.size === saved.size ? await compareBytes(path, copy) : 'changed';

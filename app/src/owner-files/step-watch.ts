@@ -12,7 +12,7 @@ import { link, lstat, mkdir, rm } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isFolder } from '../foundation/file-errors.ts';
 import { leftovers, type Note } from '../foundation/leftovers.ts';
-import { disksBelow, hasExactTimes, sharesBlocks } from '../foundation/mounts.ts';
+import { changedAt, disksBelow, hasExactTimes, sharesBlocks } from '../foundation/mounts.ts';
 import { writtenByOthers } from '../foundation/other-accounts.ts';
 import { processGroups } from '../foundation/process-tree.ts';
 import { pathBelow } from '../foundation/real-path.ts';
@@ -505,9 +505,11 @@ const targetsOf = (links: SurveyedLink[]) => new Map(links.map(({ rel, target })
 async function rewrittenAmong(files: SurveyedFile[], it: Watched): Promise<FileChange[]> {
   const rewritten: FileChange[] = [];
   const points = [...new Set([...it.running].map(({ point }) => point))];
-  await fewAtOnce(MOST_COMPARED, points.length ? files : [], async ({ rel, ctimeMs, ...facts }) => {
+  await fewAtOnce(MOST_COMPARED, points.length ? files : [], async (file) => {
+    const { rel } = file;
     const was = it.files.get(rel);
-    if (!was || !isSince({ at_ms: it.seenAt }, ctimeMs) || !isSameState(was, facts)) return;
+    const changed = changedAt(join(it.folder, rel), file);
+    if (!was || !isSince({ at_ms: it.seenAt }, changed) || !isSameState(was, file)) return;
     for (const point of points) {
       const earlier = await keptVersion(it, point, { rel, was });
       if (!earlier) continue;
