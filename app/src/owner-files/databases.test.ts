@@ -230,6 +230,32 @@ while True: time.sleep(.05)`;
   },
 );
 
+test.runIf(process.platform === 'linux')(
+  'orders that a shop takes after an agent has deleted its database and journal come back together',
+  async () => {
+    const { folder, at } = await makePlace({ 'shop.duckdb': 'rows ', 'shop.duckdb.wal': 'bread ' });
+    const shop = `exec 3>> shop.duckdb 4>> shop.duckdb.wal; trap 'printf rolls >&3; printf rolls >&4; exit' USR1
+      while true; do sleep .05; done`;
+    const run = ['-c', `/bin/sh -c "$1" >&- 2>&- & echo $!`, 'sh', shop];
+    const pid = Number(execFileSync('/bin/sh', run, { cwd: folder, encoding: 'utf8' }));
+    await expect.poll(() => existsSync(`/proc/${pid}/fd/4`)).toBe(true);
+    const request = { kind: 'run_command', agent_id: 'maya', place: [folder] };
+    // while two agents work here, the owner is asked whose change it was
+    const ends = [await beforeStep(folder, origin, request)];
+    ends.push(
+      await beforeStep(folder, { ...origin, conversation_id: 'another', run_id: 'another' }, request),
+    );
+    for (const part of ['', '.wal']) rmSync(at(`shop.duckdb${part}`));
+    for (const end of ends) await end?.();
+    process.kill(pid, 'SIGUSR1');
+    await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
+
+    const [point] = (await points.list()).reverse();
+    expect(await points.restore(point!.id)).toMatchObject({ ok: true });
+    expect(readFolder(folder)).toEqual({ 'shop.duckdb': 'rows rolls', 'shop.duckdb.wal': 'bread rolls' });
+  },
+);
+
 /** Databases of several files: one in a folder of its own, one with its journal beside it. */
 const severalFiles: { now: FolderMap; agents: FolderMap }[] = [
   { now: { 'db/CURRENT': '1', 'db/1': 'rows' }, agents: { 'db/CURRENT': '2', 'db/2': 'ROWS' } },

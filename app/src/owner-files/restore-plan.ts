@@ -144,14 +144,15 @@ export async function planRestore(target: Restorable) {
     const isDoubtful = !yours && does === 'remove' && (await isOnlyOne(place));
     return { rel, does, seen, ...(isDoubtful ? { yours: 'maybe' } : yours && { yours }) };
   });
+  // inseparable files all come back as the owner had them, or all as saved
+  for (const { rel, yours } of files) if (yours && !newer.has(rel)) incomplete.add(belongsTo(rel));
   files.push(...(await asNewRepositories(repositories, files, target)));
   files.sort((a, b) => inOrder.compare(a.rel, b.rel));
   const planned: PlannedFile[] = [];
   for (const file of asChosenTogether(files, point.manifest)) {
-    const { rel, does, yours } = file;
+    const { rel, does } = file;
     const fileSet = belongsTo(rel);
-    // inseparable files all come back as the owner had them, or all as saved
-    if (fileSet !== undefined && (yours || incomplete.has(fileSet))) newer.delete(rel);
+    if (fileSet !== undefined && incomplete.has(fileSet)) newer.delete(rel);
     const copy = newer.get(rel);
     if (copy && (await isDatabase(copy))) databases.add(rel);
     if (copy) planned.push({ ...file, does: does === 'remove' ? 'replace' : does });
