@@ -12,7 +12,7 @@ import { dropJournals, isDatabase, JOURNALS, PARTS, restoreInUse } from './datab
 import { discard, recycle } from './discard.ts';
 import { waysBack, writeInPlace, type WayBack } from './files-in-use.ts';
 import { inOpenFolder, makeFolder, settleFolders } from './folder-permissions.ts';
-import { isSameTime, isSince, repositoryAmong } from './folder-survey.ts';
+import { foldersAbove, isSameTime, isSince, repositoryAmong } from './folder-survey.ts';
 import {
   laterCopy,
   noted,
@@ -70,6 +70,7 @@ export async function putBack(
   const untilNow = await takeUndoPoint(target).catch(tell('the undo point of a restore was not taken'));
   const { files, databases, newer, narrowed, ...plan } = await planRestore(target);
   const undoPoint = untilNow && (await withBroughtBack(untilNow, newer.keys()));
+  const filled = foldersAbove(newer.keys());
   const copyOf = (rel: string) => newer.get(rel) ?? savedCopy(point.id, rel);
   if (begins) {
     const planned = await mapFewAtOnce(MOST_AT_ONCE, files, async ({ rel, does }) => {
@@ -132,7 +133,7 @@ export async function putBack(
       if ((await discard(path)) === 'recycled') done.recycled++;
       for (const part of journals) if (await isThere(path + part)) await discard(path + part);
       done.removed++;
-      await removeEmptiedFolders(target, rel);
+      await removeEmptiedFolders(target, rel, filled);
     },
     MOST_AT_ONCE,
   );
@@ -328,9 +329,9 @@ async function recycleUnlessHeld(path: string, undoCopy: string | undefined) {
   if (held?.size !== present.size || !isSameTime(held, present)) await recycle(path);
 }
 
-/** Removes the folders that came with a new file, if they are empty. */
-async function removeEmptiedFolders({ point, folder }: Restorable, rel: string) {
-  for (let parent = dirname(rel); parent !== dirname(parent); parent = dirname(parent)) {
+/** Removes the folders that came with a new file, if they are empty, except those in `kept`. */
+async function removeEmptiedFolders({ point, folder }: Restorable, rel: string, kept = new Set<string>()) {
+  for (let parent = dirname(rel); parent !== dirname(parent) && !kept.has(parent); parent = dirname(parent)) {
     try {
       const { birthtimeMs } = await stat(join(folder, parent));
       // older restore points don't list folders. Then the birth time decides, although a renamed folder keeps its own

@@ -3,6 +3,7 @@ import {
   cpSync,
   linkSync,
   lutimesSync,
+  mkdirSync,
   renameSync,
   rmSync,
   statSync,
@@ -148,6 +149,27 @@ test('a film too large to save stays when the agent has moved it, also to anothe
   ]);
   expect(await undo(talk, at('film'))).toEqual({ ok: false, reason: 'nothing_to_undo' });
   expect(await undo(talk, at('films'))).toMatchObject({ ok: true });
+});
+
+test("what an agent moved away from the owner's newer work stays or comes back", async () => {
+  const { folder, at, agentRuns, planOf } = await setUp({ report: 'January' });
+  await agentRuns(() => {
+    mkdirSync(at('archive'));
+    renameSync(at('report'), at('archive/report'));
+  });
+  fillFolder(folder, { report: 'February', 'offers/cake': 'my offer' });
+  chmodSync(at('offers'), 0o750);
+  await agentRuns(() => renameSync(at('offers/cake'), at('cake')));
+
+  const id = (await list()).at(-1)!.id;
+  const confirmed = (await planOf(id)).map((file) => (file.yours ? { ...file, keep: true as const } : file));
+  expect(await restore(id, confirmed)).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({
+    report: 'February',
+    'archive/report': 'January',
+    'offers/cake': 'my offer',
+  });
+  expect(statSync(at('offers')).mode & 0o777).toBe(0o750);
 });
 
 test("what a restore did before it was cut off isn't the owner's own work", async () => {

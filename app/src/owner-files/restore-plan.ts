@@ -12,6 +12,7 @@ import { uncoveredPart } from './coverage.ts';
 import { besideJournal, isDatabase, JOURNALS, differsInBytes, haveSameContent } from './databases.ts';
 import { isDeleted, realFolder } from './deleted-folder.ts';
 import {
+  foldersAbove,
   isSameTime,
   isSince,
   repositoryAmong,
@@ -132,7 +133,7 @@ export async function planRestore(target: Restorable) {
     const place = join(folder, rel);
     const seen = await versionMark(place);
     const saved = does === 'remove' ? '' : savedCopy(point.id, rel);
-    const link = does === 'recreate' && goneWithFolder(dirname(rel));
+    const link = does === 'recreate' && !newlyGone.has(rel) && goneWithFolder(dirname(rel));
     const { yours, deleted } = isOfCommits(point, rel)
       ? {}
       : await owners.of(link ? join(folder, link) : place, saved, marked.has(rel));
@@ -144,6 +145,7 @@ export async function planRestore(target: Restorable) {
     const isDoubtful = !yours && does === 'remove' && (await isOnlyOne(place));
     return { rel, does, seen, ...(isDoubtful ? { yours: 'maybe' } : yours && { yours }) };
   });
+  await keepMovedVersions(target, files);
   // inseparable files all come back as the owner had them, or all as saved
   for (const { rel, yours } of files) if (yours && !newer.has(rel)) incomplete.add(belongsTo(rel));
   files.push(...(await asNewRepositories(repositories, files, target)));
@@ -158,7 +160,32 @@ export async function planRestore(target: Restorable) {
     if (copy) planned.push({ ...file, does: does === 'remove' ? 'replace' : does });
     else if (!newlyGone.has(rel)) planned.push(file);
   }
-  return { ...plan, files: planned, databases, newer, narrowed };
+  const filled = foldersAbove(newer.keys());
+  /** Whether a new folder that is empty now gets the owner's newer files back. */
+  const isNeeded = ({ rel, does }: PlannedFile) =>
+    does === 'remove' && filled.has(rel) && lstatSync(join(folder, rel))?.isDirectory();
+  return { ...plan, files: planned.filter((file) => !isNeeded(file)), databases, newer, narrowed };
+}
+
+/**
+ * Marks new files with the content of a saved one that may not come back, since the owner has put another in its place or
+ * deleted it. An agent moved last month's report to the archive, for example, before the owner wrote this month's.
+ */
+async function keepMovedVersions({ point, folder }: Restorable, files: PlannedFile[]) {
+  const isSaved = new Set(point.manifest);
+  const staying = new Map<number, string[]>();
+  for (const { rel, yours } of files) {
+    const copy = savedCopy(point.id, rel);
+    const size = yours && isSaved.has(rel) ? (await stat(copy)).size : 0;
+    if (size) staying.set(size, [...(staying.get(size) ?? []), copy]);
+  }
+  for (const file of staying.size ? files : []) {
+    if (file.does !== 'remove' || file.yours) continue;
+    const path = join(folder, file.rel);
+    const { size = 0 } = (await unlessMissing(lstat(path))) ?? {};
+    for (const copy of staying.get(size) ?? [])
+      if ((await compareBytes(copy, path)) === 'same') file.yours = 'maybe';
+  }
 }
 
 /**
