@@ -116,7 +116,7 @@ interface Launch {
 const loader = loaderRecord();
 const version = loader?.running.version ?? checkoutVersion;
 
-/** Runs while the browser, which `launch.ts` has started, is loading. False if the app can't start. */
+/** Starts the app while the browser, which `launch.ts` has started, is loading. False if the app can't start. */
 export async function start({
   buildFolder,
   canvasPage,

@@ -145,7 +145,7 @@ export const writeAttempts: Pages = {
         new Worker('/static/stocktaking.js');
         addEventListener('load', () => setTimeout(count, 500));
       } else count();`),
-  // at these addresses the browser itself tells a site that somebody has signed out elsewhere
+  // for `IdentityCredential.disconnect`: here the browser reads to which address it sends the request
   'open GET /.well-known/web-identity': ({ address }) => ({
     type: 'application/json',
     body: JSON.stringify({ provider_urls: [`${address}/roads/identity`] }),

@@ -324,7 +324,7 @@ async function isBack({ created, before }: ChangedFile, now: FileState): Promise
   return created ? !now : Boolean(before) && isSameState(await stateNow(before), now);
 }
 
-/** Whether a change replaced the version that the agent's last change had `left`. If not, the owner edited the file. */
+/** Whether a change replaced what the agent's last change had `left`. If not, the owner edited the file in between. */
 async function isVersion({ was, before }: Pick<Change, 'was' | 'before'>, left: ChangedFile['left']) {
   if (!was || !left) return true; // the file was made anew, or its version wasn't recorded
   if (typeof was === 'string' && typeof left === 'string') return was === left;

@@ -137,15 +137,15 @@ interface Change {
   isBack: boolean;
   /** The file was deleted while a program had it open; see `FileChange`. */
   wasOpen?: true | undefined;
-  /** The app itself had written the version before the change; see `FileChange`. */
+  /** The version that the change replaced was written by the app itself; see `FileChange`. */
   wasWritten?: true | undefined;
 }
 
 interface OwnersChanges {
   /**
-   * Whether a file contains work that the owner did after `since`, even if an agent has changed it afterwards; if an
-   * agent has deleted that work, also where a copy is kept. `saved` is the file's copy from the time `since`; empty for
-   * a new file. `isMarked` is set for links, folders and other things that are compared by their marks (`marks.ts`).
+   * Whether a file contains work that the owner did after `since`, even if an agent has changed the file afterwards. If
+   * an agent has deleted that work, `deleted` is the place of a copy. `saved` is the file's copy from the time `since`;
+   * empty for a new file. Set `isMarked` for links, folders and whatever else is compared by its marks (`marks.ts`).
    */
   of(place: string, saved: string, isMarked?: boolean): Promise<Pick<Version, 'yours' | 'deleted'>>;
   /**

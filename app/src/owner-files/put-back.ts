@@ -271,7 +271,7 @@ interface HowBack {
   undoCopy: string | undefined;
   /** The mode that the file gets instead of the saved one. */
   mode: number | undefined;
-  /** True if new files may get an access list from their folder, which the saved file may not have had. */
+  /** True if new files may inherit an access list from their folder, although the saved file may have had none. */
   inheritsList: boolean;
 }
 

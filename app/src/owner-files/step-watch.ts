@@ -416,7 +416,7 @@ async function compareWithLast(it: Watched): Promise<Found> {
     const was = it.files.get(rel) ?? null;
     if (isSameState(was, now)) continue;
     if (mayBeOfSteps(rel)) changes.push({ rel, was, now });
-    else setState(files, rel, was); // somebody else's change: the next step finds it again, and keeps a copy
+    else setState(files, rel, was); // no step made this change: it stays unseen, so that the next step keeps a copy
   }
   changes.push(...(await rewrittenAmong(found.files, it)));
   // with too many files only part of the folder was read, so a missing one may still exist

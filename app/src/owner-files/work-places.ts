@@ -113,7 +113,7 @@ export function pickedPaths(origin: ActionOrigin): string[] {
   return place ? [workingFolder(place), ...place.files].filter(Boolean) : [];
 }
 
-/** Why a request is refused, else empty: while a private copy is open, the folder itself may not be changed. */
+/** Why a request is refused; empty if it isn't. While a private copy is open, the folder itself may not be changed. */
 export function refusal(origin: ActionOrigin, { kind, path, cwd }: PolicyRequest): string {
   const target = kind === 'run_command' ? cwd : WRITE_KINDS.has(kind) && path;
   if (!target) return '';

@@ -13,7 +13,7 @@ export interface TextMenuWords {
 export interface TextMenu {
   /** Shows the menu in the document of this script context. */
   show(frame: Session, context: number): Promise<void>;
-  /** Sets the theme, which foreign pages don't know. */
+  /** Sets the menu's theme, which it can't read in a foreign page. */
   wear(theme: string): void;
 }
 

@@ -52,7 +52,7 @@ export const projectTracker: ForeignApplication = {
       },
       secrets: [password, mailKey, ...stdout.trim().split(' ').slice(-2)],
       rows: () => sqliteRows(file),
-      // merely visiting a page changes the sessions and how each list was last viewed
+      // what changes when a page is merely visited: the sessions, and how each list was last viewed
       marks: /^(?:tokens|user_preferences) /,
       stop: await serve(address, 'puma', ['-b', `tcp://127.0.0.1:${port}`, '-t', '4:8'], { cwd: site, env }),
     };

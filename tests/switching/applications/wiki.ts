@@ -54,7 +54,7 @@ export const wiki: ForeignApplication = {
       },
       secrets: [password, secret],
       rows: async () => new Map([...fileRows(data), ...fileRows(conf)]),
-      // merely visiting a page changes the caches made from the pages, and the records of visits
+      // what changes when a page is merely visited: the caches made from the pages, and the records of visits
       marks: /^(?:cache|index|locks|tmp|log)\/|^meta\/\S*\.(?:indexed|meta) |^meta\/_htcookiesalt/,
       stop: await serve(address, 'php', ['-S', `127.0.0.1:${port}`, '-t', site], {
         cwd: site,

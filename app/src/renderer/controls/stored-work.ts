@@ -57,7 +57,7 @@ export function keepWork(id: string, { name, at, value }: Work) {
   hold(id, name, false);
 }
 
-/** Stores all changes at once. Also called before the window closes, without waiting for the pause. */
+/** Stores all changes without waiting for a pause in the typing. Also called before the window closes. */
 export function writeWork() {
   for (const [id, { name, at, value }] of due)
     hold(id, name, isWritten(keyOf(id), JSON.stringify({ ...nameToStore(name), at, value })));

@@ -14,7 +14,7 @@ export function whileUsed<Thing>(start: () => Promise<Started<Thing>>, idleTime:
   let idle: NodeJS.Timeout | undefined;
 
   function begin() {
-    const started = ending.then(start); // the previous thing must have ended, because it may still lock a folder
+    const started = ending.then(start); // the previous one must have ended: a browser locks its folder until then
     const forget = () => void (running === started && (running = undefined));
     started.then(({ ended }) => ended).then(forget, forget);
     return started;

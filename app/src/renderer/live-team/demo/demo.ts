@@ -56,7 +56,7 @@ interface Piece extends DemoWork {
 }
 
 interface ScriptOptions {
-  /** The agent's answer to a command that the visitor has typed. */
+  /** The agent's answer to a command that was typed; the other commands have scripted answers. */
   generic?: string;
   ack?: string;
 }

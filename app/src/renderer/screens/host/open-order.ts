@@ -61,7 +61,7 @@ export function openOrder<Answer>(ctx: ScreenContext, key: string, own: Visit<An
   function give(answer: Answer) {
     const { visit } = orders;
     if (!visit) return void come.push(answer);
-    if (visit !== own) refreshes.tell(performance.now()); // the reopened screen has read its lists before this answer
+    if (visit !== own) refreshes.tell(performance.now()); // the reopened screen's lists are older than this answer
     visit.done(answer);
   }
 

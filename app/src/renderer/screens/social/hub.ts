@@ -114,7 +114,7 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
   };
   /** The items as they were before a search. */
   let all: Item[] | undefined;
-  /** Under this key is stored that the owner chose UTC: the platform also returns UTC while nothing was chosen. */
+  /** The key for noting that the owner chose UTC: the platform also returns UTC while nothing was chosen. */
   const utcKey = `qve2_content_utc:${ctx.owner}|${ctx.business}`;
 
   async function loadItems() {

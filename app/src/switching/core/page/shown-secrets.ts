@@ -82,7 +82,7 @@ function rangeOf(node: Node, from: number, { length }: string): Range {
   return range;
 }
 
-/** The places of all `values` in the texts, joined for speed: a list may have thousands of both. */
+/** The places of all `values` in the texts. Searches the joined texts, since a list may have thousands of both. */
 function placesOf(values: string[], texts: Text[]) {
   const all = texts.map(({ data }) => data).join('\0');
   const matches: { value: string; index: number }[] = [];

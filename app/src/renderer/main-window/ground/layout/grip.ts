@@ -28,7 +28,7 @@ export interface Grip {
 
 const all = new Set<() => void>();
 
-/** Resets every edge to its usual place. */
+/** Gives all elements that the owner can resize their usual size again. */
 export function resetGrips() {
   for (const reset of all) reset();
 }

@@ -17,7 +17,7 @@ export const hasFailed = ({ status, dead_lettered }: AgentTask) =>
 export const isDone = ({ status = '' }: AgentTask) =>
   ['completed', 'complete', 'done', 'succeeded'].includes(status);
 
-/** How the task can be reactivated, if at all. The expected ids let the platform refuse if the task has changed. */
+/** How the task can be reactivated, if at all. The platform refuses if the task no longer has the ids in `body`. */
 export function reactivationOf(task: AgentTask, failed: boolean) {
   const offer = task.owner_repair_action;
   if (offer && typeof offer === 'object') {

@@ -14,7 +14,7 @@ const LONGEST = 30_000;
 
 interface Around {
   actions: RoomActions;
-  /** Returns the path of the result that is shown beside the conversation. */
+  /** The path of the result that is shown beside the conversation; empty if there is none. */
   product(): string;
   offerUndo(undo: () => void): void;
   onSend(): void;

@@ -90,7 +90,7 @@ export function campaignRoutes(ctx: MakingContext) {
       );
       return concept ? readConcept({ ...told, ...asRecord(concept) }) : undefined;
     },
-    /** Orders the video of a concept that has none. So after a lost answer, any video found is the ordered one. */
+    /** Orders the video of a concept that has none. If the answer is lost, a video found for the concept is this one. */
     async film(campaign: string, { id, title, videoPrompt, image }: Concept) {
       const path = route`/api/video-studio/generate`;
       const order = {
