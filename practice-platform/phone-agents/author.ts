@@ -55,7 +55,7 @@ function withField(document: FlowDocument, field: Field): FlowDocument | undefin
 function withInstructions(document: FlowDocument, message: string): FlowDocument {
   const named = document.nodes.find(({ title }) => title && message.includes(title));
   const id = named?.id ?? document.start;
-  // leaves out the introduction of a recommendation, which is meant for this chat
+  // a recommendation begins with an introduction and a colon, which don't belong in the instructions
   const words = message.slice(message.indexOf(': ') + 1).trim();
   return {
     ...document,

@@ -1,4 +1,5 @@
-// All tests of a journey file use the same app. These run in order, and show that nothing passes from one to the next.
+// All tests of a journey file use the same app. The tests below run in order, and show that nothing passes from
+// one to the next.
 import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';

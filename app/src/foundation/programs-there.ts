@@ -51,7 +51,7 @@ export async function holdersOf(files: Iterable<string>): Promise<Map<string, Ho
   return new Map([...holders, ...(await holdersAmong(mapped, mappedFilesOf))]);
 }
 
-/** Whether a program has the file open. Of programs of other accounts only those count that may write. */
+/** Whether a program has the file open. Programs of other accounts count only if they may be writing it. */
 export async function isOpenAnywhere(file: string): Promise<boolean> {
   const holders = await holdersAmong(new Set([file]), openFilesOf);
   return holders.size > 0 || (await openForWriting([file])).size > 0;

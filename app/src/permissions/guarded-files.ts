@@ -85,7 +85,8 @@ const COMMAND_NAMES = [
 
 /**
  * Returns a function that tells why a path is guarded, if it is. `openedByOwner` are the folders and files that the
- * owner has opened to agents. If such a folder lies among a program's settings, its files are guarded only by their names.
+ * owner has opened to agents. If such a folder lies among a program's settings, its files are guarded only by their
+ * names.
  */
 export function fileGuard(
   openedByOwner: readonly string[],

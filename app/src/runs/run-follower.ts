@@ -107,7 +107,7 @@ export function makeFollower(follow: Follow, { send, marks, continueWith, second
     return false;
   }
 
-  /** Returns the error, if there was one. A read that was interrupted or took too long isn't an error. */
+  /** Reads the run's events. Returns the error, if any: a read that was interrupted or took too long isn't one. */
   async function readStream(seconds: number, onStreaming = () => {}): Promise<Error | undefined> {
     const path = route`/api/agents/${agentId}/runs/${runId}/events/stream?after_id=${cursor}&timeout_seconds=${seconds}`;
     const read = (interruption = new AbortController());

@@ -346,7 +346,7 @@ export interface PageHistory {
   entries: number[];
 }
 
-/** Without `film`, the page can only send GET and HEAD requests and open no sockets. */
+/** Without `film`, the page can't open sockets, and can send only GET and HEAD requests. */
 export interface HiddenPageOptions {
   width: number;
   height: number;

@@ -135,7 +135,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
     return snapshot();
   }
 
-  /** From now on the owner's signed-in page can only read. The crawl begins there. */
+  /** Makes the owner's signed-in page read-only. The crawl begins there. */
   async function sealSource(own: Capture) {
     const { source, pages, engine, core } = own;
     const current = source.currentUrl();

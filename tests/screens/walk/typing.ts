@@ -11,7 +11,7 @@ interface Typing {
   leave(app: PracticeApp): Promise<unknown>;
   /** Selector of the element that contains the tested screen or panel. */
   box: string;
-  /** Records are edited inside their rows. An open editor is then recognised by new fields: the controls don't change. */
+  /** Records are edited inside their rows. New fields then show that an editor is open: the controls don't change. */
   editsInRows?: boolean;
   /** Whether another view asks before it replaces unfinished work, and what becomes of that work then. */
   asksFirst?: 'and stays' | 'and goes';

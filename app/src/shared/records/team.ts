@@ -80,7 +80,7 @@ export interface QvDesktop {
   onOutcome(listener: (outcome: TeamOutcome) => void): void;
   openAgent(agentId: string, conversationId?: string): void;
   feed(feed: TeamFeed): void;
-  /** Calls the listener when the owner has pressed one of the events that the app shows. */
+  /** Calls the listener when the owner has pressed an item of the feed, which the app shows. */
   onFeedOpen(listener: (key: string) => void): void;
 }
 

@@ -82,7 +82,7 @@ function chooserOptions(choice: Choice): Values {
   };
 }
 
-/** The chooser's filters: first the accepted types, then all files. They are named by patterns, without words. */
+/** The chooser's filters: the accepted types, then all files. Their names are patterns, which need no translation. */
 function filtersFor(accept: string[]) {
   const name = accept.slice(0, 4).join(' ') + (accept.length > 4 ? ' …' : '');
   const anyCase = (ending: string) =>

@@ -321,7 +321,7 @@ function missingIn(json: string): string {
   return open.join('');
 }
 
-/** Hides secrets in a text with JSON, maybe cut, in the same way as in data. Undefined for another text. */
+/** Hides secrets in a JSON text, whose end may be cut off. Undefined if the text isn't JSON. */
 function jsonWithoutSecrets(text: string): string | undefined {
   if (!/^\s*[[{]\s*["[{\d]/.test(text)) return undefined;
   const missing = missingIn(text);

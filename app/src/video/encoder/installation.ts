@@ -24,7 +24,7 @@ export const encoderStagings = leftovers<string>('encoder-staging', async (folde
   if (basename(folder).startsWith('ffmpeg-staging-')) await removeStaging(folder);
 });
 
-/** Installs the programs. The archive and its folder are deleted, also after a failure. */
+/** Installs ffmpeg and ffprobe. The archive and its folder are deleted, also after a failure. */
 export async function install(installing: Installing) {
   const { pinned, toolsFolder, programs, archiveTool } = installing;
   await mkdir(dirname(toolsFolder), { recursive: true });

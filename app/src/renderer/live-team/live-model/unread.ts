@@ -114,7 +114,7 @@ interface Changed extends Unread {
   isQuick: boolean;
 }
 
-/** The conversation, if something has happened in it that the owner hasn't seen; else an empty list. */
+/** A list with the conversation if something has happened in it that the owner hasn't seen; else an empty list. */
 function changedSince(agentId: string, row: Fields): Changed[] {
   const convId = str(row.id);
   const at = serverMs(row.updated_at as string);

@@ -1,4 +1,4 @@
-// Polls the runs of circles that no mission follows: after a restart, or when a task waits for the owner.
+// Polls the runs of task circles that no mission follows: after a restart, or when a task waits for the owner.
 import { serverMs } from '../../shared/platform-time.ts';
 import { eventLabel } from '../live-model/event-lines.ts';
 import { readEvents, type RunEvent } from '../live-model/records.ts';

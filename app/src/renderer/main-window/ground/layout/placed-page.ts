@@ -4,7 +4,10 @@ import type { PageRect } from '../../../../shared/page-rect.ts';
 import { onMainArea } from './main-area.ts';
 import { isOverlayOpen, onOverlays } from './overlays.ts';
 
-/** Shows, moves and hides the page through the main process. Failures are ignored here: these functions handle them. */
+/**
+ * Shows, moves and hides the page through the main process. These functions have to handle their failures:
+ * `placedPage` ignores them.
+ */
 interface PageMover {
   /** Shows the page. Called if the page was hidden or is new. */
   show(rect: PageRect): Promise<unknown>;

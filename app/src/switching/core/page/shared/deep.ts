@@ -41,7 +41,7 @@ let walk = newWalk();
 /** Makes the next search read the document again. Needed after a function has changed the document. */
 export const forgetWalk = () => void (walk = newWalk());
 
-/** Notes elements with an unreadable closed shadow root: a hyphen in the name and a size, but seemingly empty. */
+/** Notes elements that seem to have a closed shadow root: empty, but with a size and a hyphen in the name. */
 function noteClosedRoot(element: Element) {
   if (element.tagName.indexOf('-') < 1 || element.childElementCount || walk.unreadable.length >= 40) return;
   const { width, height } = element.getBoundingClientRect();

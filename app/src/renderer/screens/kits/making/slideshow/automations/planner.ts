@@ -366,7 +366,7 @@ export function openPlanner(ctx: MakingContext) {
       if (state.draft.id === id) leaveEdit();
     });
   }
-  /** Returns whether the duplicate is in the form now. */
+  /** Duplicates the automation. Returns whether the duplicate is in the form now. */
   async function duplicate({ id }: Automation): Promise<boolean> {
     if (!(await mayFill())) return false;
     const over = allIn(state.draft);
