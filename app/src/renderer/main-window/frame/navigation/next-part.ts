@@ -10,7 +10,7 @@ const TRANSCRIPT = '.transcript';
 const STOP = 'a[href], button, input, select, textarea, summary, [tabindex]';
 
 export function startNextPart() {
-  /** True if the focus has just returned from a page that lies over the window: the next F6 must not lead back there. */
+  /** True if the focus has just returned from a page that lies over this one: the next F6 must not lead back there. */
   let hasLeftPage = false;
   let isPressing = false;
   const pointer = (type: string, isDown: boolean) =>
