@@ -3,7 +3,7 @@ import type { ActivityLogRun } from '../../app/src/shared/records/chat.ts';
 import { timeAt } from '../server/routes.ts';
 import type { Conversation, NewMessage } from './conversation-store.ts';
 
-/** Messages have the ids `<conversationId>-1`, `-2`, …; the texts in long ones begin with "Question 1", "Answer 2", … */
+/** Messages have the ids `<conversationId>-1`, `-2`, …; texts in long ones begin with "Question 1", "Answer 2", … */
 export const readyConversations = {
   /** Omar's newest conversation: exactly 120 messages. */
   of120: { agentId: 'agent-omar', conversationId: 'conversation-120', title: 'The spring campaign' },
