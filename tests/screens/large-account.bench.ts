@@ -15,6 +15,11 @@ const LEAST_MS = 150;
 /** The number of elements in a window full of rows and cards. */
 const FULL_WINDOW = 2000;
 
+/** The messages of the conversation beside a screen. It keeps its length here: `chat/` measures long ones. */
+const CHATS = ['messages', 'messages/page'].map(
+  (last) => `GET /api/agents/{agent}/conversations/{conversation}/${last}`,
+);
+
 interface Cost {
   /** Visible elements of the window, without the chat behind the screen and without the options of lists. */
   elements: number;
@@ -31,8 +36,9 @@ export async function measure(): Promise<Figure[]> {
     for (const name of builtScreens()) {
       const ordinary = await costsOf(app, name);
       const takeBack = answerAllCalls(app, { longer: LONGER });
+      const ordinaryChats = CHATS.map((route) => app.platform.answer(route, {}));
       const large = await costsOf(app, name);
-      takeBack();
+      for (const undo of [takeBack, ...ordinaryChats]) undo();
       figures.push(...worstOf(name, ordinary, large));
     }
     return figures;

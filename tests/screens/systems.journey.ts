@@ -44,6 +44,7 @@ test('sixty systems are searched, narrowed and sorted; a person is invited, made
   });
 
   await page.keyboard.press('Escape');
+  await box.getByRole('searchbox').fill('Street market');
   await box.locator(row('app-market')).getByRole('button', { name: 'Sharing', exact: true }).last().click();
   await app.text('dialog[open]').toContain('Only the owner can change');
   await expect.poll(() => dialog.getByRole('combobox').isDisabled()).toBe(true);

@@ -74,7 +74,9 @@ function Picture({ address, alt, onError }: { address: string; alt: string; onEr
 /** A document can only be saved: what customers send is never opened within the app. */
 function Document({ part: { url, filename }, bytes }: { part: MediaPart; bytes: Blob | undefined }) {
   const { say } = useI18n();
-  const { saveFile } = useScreen();
+  const { saveFile, toast, errorText } = useScreen();
+  const save = (file: Blob) =>
+    saveFile(filename || 'document', file).catch((failure: unknown) => toast(errorText(failure), 'error'));
   const label = filename || say('Open document');
   if (!bytes)
     return (
@@ -83,7 +85,7 @@ function Document({ part: { url, filename }, bytes }: { part: MediaPart; bytes: 
       </a>
     );
   return (
-    <button type="button" dir="auto" onClick={() => saveFile(filename || 'document', bytes)}>
+    <button type="button" dir="auto" onClick={() => save(bytes)}>
       {label}
     </button>
   );
