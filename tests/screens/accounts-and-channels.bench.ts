@@ -50,6 +50,7 @@ async function cellOfLargeGrid({ page, platform, ...app }: PracticeApp) {
   platform.answer('GET /api/agents/permissions-matrix', { body: { agents, capabilities } });
   await openScreen({ page, ...app }, 'agent_perms');
   await page.locator('[data-row=c4] [data-agent=a2]').waitFor();
+  await page.waitForTimeout(1000); // rows outside the visible part have lost their cells
   const built = await page.evaluateHandle(() => {
     const count = { rows: 0 };
     new MutationObserver((changes) => {
