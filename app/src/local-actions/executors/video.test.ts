@@ -1,11 +1,13 @@
 import { execFileSync } from 'node:child_process';
-import { copyFileSync, existsSync, mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { film } from '../../../../practice-platform/films/film-files.ts';
 import { servedPlan } from '../../../../practice-platform/films/plans.ts';
 import { openActions } from '../../../../tests/support/practice-actions.ts';
+import { sha256 } from '../../foundation/file-digest.ts';
 import { addRule, setMode } from '../../permissions/policy-changes.ts';
+import type { ActionRow } from '../../shared/records/action.ts';
 import type { VideoProbeResult } from '../../video/probe.ts';
 import { currentState } from '../approval-sheet.ts';
 import { forgetStoppedRuns, noteRunStopped } from '../still-wanted.ts';
@@ -13,7 +15,8 @@ import { forgetStoppedRuns, noteRunStopped } from '../still-wanted.ts';
 vi.setConfig({ testTimeout: 60_000 }); // videos take long on a busy computer
 
 async function openStudio() {
-  const actions = await openActions();
+  const rows: ActionRow[] = [];
+  const actions = await openActions({ ownerFiles: { record: (row) => rows.push(row) } });
   const folder = join(actions.shell.app.folder('home'), 'films');
   const videos = join(folder, 'made');
   mkdirSync(folder);
@@ -35,7 +38,7 @@ async function openStudio() {
     });
   return {
     ...actions,
-    ...{ folder, videos, footage, plan, leftBehind },
+    ...{ folder, videos, footage, plan, leftBehind, rows },
     render: (wanted: object, payload: object = {}) =>
       actions.ask('video_render', {
         ...servedPlan(wanted),
@@ -46,7 +49,7 @@ async function openStudio() {
 }
 
 test('one card names folder, length, aspects and every file, and the video is made as it says', async () => {
-  const { answer, render, plan, videos, footage, folder, heard, leftBehind } = await openStudio();
+  const { answer, render, plan, videos, footage, folder, heard, leftBehind, rows } = await openStudio();
   const link = join(folder, 'link.mp4');
   symlinkSync(footage, link);
   const said = { title: 'Fresh bread', seconds: 0.6, exports: ['1:1', '9:16'], upload: true };
@@ -70,6 +73,9 @@ test('one card names folder, length, aspects and every file, and the video is ma
   expect(heard('action:done')).toMatchObject([
     { video: { outputs: [{ view_url: expect.stringMatching(/^http:.*\/videos\/[\da-f]{24}\.mp4$/) }, {}] } },
   ]);
+  const path = join(videos, 'bread 1x1.mp4');
+  const made = { saved_path: path, created_new: true, sha256_after: sha256(readFileSync(path)) };
+  expect(rows).toMatchObject([made]);
   expect(leftBehind()).toEqual([]);
 });
 

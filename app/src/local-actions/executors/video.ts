@@ -1,10 +1,12 @@
 /** The actions by which an agent reads video files and makes a video. The video code is loaded at first use. */
 import { dirname, join } from 'node:path';
 import { asList, asNumber, textOrJson } from '../../foundation/outside-values.ts';
-import { realPath } from '../../foundation/real-path.ts';
+import { sha256File } from '../../foundation/file-digest.ts';
+import { exactPlace, realPath } from '../../foundation/real-path.ts';
 import { decide } from '../../permissions/decision.ts';
 import { notes } from '../../shared/approval-notes.ts';
 import { cut } from '../../shared/cut.ts';
+import type { LocalFacts } from '../../shared/records/action.ts';
 import { shell } from '../../shell/index.ts';
 import type { Approved } from '../../video/approved.ts';
 import { absolutePath, type ActionResult, type Allowed, type Asked, type KindRow } from '../kind-row.ts';
@@ -91,9 +93,16 @@ export const videoRender: KindRow = {
         view_url: playerAddress(output.view_url),
       }));
       const video = { title, output_dir, outputs };
-      return { ...result, _local: { saved_path: result.outputs[0]?.path, video } };
+      return { ...result, _local: { ...(await savedVideo(result.outputs[0]?.path)), video } };
     }),
 };
+
+/** What the activity log needs to undo the first video: it is always a new file. */
+async function savedVideo(path: string | undefined): Promise<LocalFacts> {
+  if (!path) return {};
+  const sha256_after = await sha256File(path);
+  return { saved_path: path, resolved_path: exactPlace(path), created_new: true, sha256_after };
+}
 
 function outputOf(payload: OutboxAction['payload']): string {
   const folder = absolutePath(payload.output_dir) ?? join(shell.app.folder('videos'), 'Zevovozo');

@@ -5,6 +5,7 @@
 import { writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { createFreely } from '../../foundation/atomic-write.ts';
+import { sawWrite } from '../../owner-files/step-watch.ts';
 import { mapFewAtOnce } from '../../shared/few-at-once.ts';
 import { shell } from '../../shell/index.ts';
 import { blackSpans, probe } from '../encoder/media.ts';
@@ -62,6 +63,7 @@ export async function renderExport(
   const path = await createFreely(folder, names, (part) =>
     encodeFinal(context, { base, total, sounds, notes }, layer, part),
   );
+  await sawWrite(path);
 
   const [file, black] = await Promise.all([probe(ff.ffprobe, path), blackSpans(ff.ffmpeg, path, { signal })]);
   if (Math.abs(file.duration - total) > 0.25)
