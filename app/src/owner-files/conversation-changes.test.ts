@@ -82,7 +82,10 @@ test('each file is listed once, against what it was before the first change', as
   };
   for (const [name, text] of Object.entries(writes)) await agentWrites(at(name), text);
   rmSync(at('brief'));
-  await agentWrites(at('killed'), 'x', { status: 'failed', outcome_unknown: true });
+  const killed = { status: 'failed', outcome_unknown: true };
+  await agentWrites(at('killed'), 'x', killed);
+  await agentWrites(at('killed'), 'never written', killed);
+  fillFolder(folder, { killed: 'x' });
   await agentWrites(computer.at('outside'), 'new');
   await agentWrites(at('of another owner'), 'x', { owner_id: 'noa' });
   await agentWrites(at('of no conversation'), 'x', { conversation_id: '' });
@@ -94,7 +97,7 @@ test('each file is listed once, against what it was before the first change', as
     files: [
       { name: computer.at('outside'), status: 'added', added: 1 },
       { name: 'huge', unknown: true, added: 0 },
-      { name: 'killed', status: 'added', added: 1 },
+      { name: 'killed', status: 'added', added: 1, others: '' },
       { name: 'picture', binary: true },
       { name: 'twice', path: at('twice'), status: 'changed', added: 2, removed: 1 },
     ],

@@ -14,6 +14,7 @@ import { exactPlace, pathBelow } from '../foundation/real-path.ts';
 import { loadText, textBeside, type TextFile } from '../foundation/text-file.ts';
 import { cut } from '../shared/cut.ts';
 import type { DiffHunk } from '../shared/line-diff.ts';
+import type { ActivityRow } from '../shared/records/activity.ts';
 import type {
   Discarded,
   WorkChange,
@@ -272,7 +273,8 @@ async function writes({ owner, conversation }: Whose): Promise<Change[]> {
       log.mayHaveWritten(row) &&
       Boolean(saved_path),
   );
-  return rows.flatMap((row) => {
+  const done = await Promise.all(rows.map(hasWritten));
+  return rows.flatMap((row, index) => {
     const {
       saved_path: path = '',
       resolved_path,
@@ -281,7 +283,7 @@ async function writes({ owner, conversation }: Whose): Promise<Change[]> {
       sha256_before,
       sha256_after,
     } = row;
-    if (row.undone_at) return [];
+    if (row.undone_at || !done[index]) return [];
     return {
       at: Date.parse(row.at),
       by: { row: row.id },
@@ -295,6 +297,10 @@ async function writes({ owner, conversation }: Whose): Promise<Change[]> {
     };
   });
 }
+
+/** Whether an action has written its file. If the app was killed meanwhile, the file may still be as it was. */
+const hasWritten = async ({ outcome_unknown, resolved_path = '', sha256_before = '' }: ActivityRow) =>
+  !outcome_unknown || (await sha256File(resolved_path)) !== sha256_before;
 
 async function changesByPrograms({ owner, conversation }: Whose): Promise<Change[]> {
   const all = await changesSince(
