@@ -1,4 +1,5 @@
-// Runs the practice platform as its own process. `--port N` replaces the usual port, `--folder` keeps conversations.
+// Runs the practice platform as its own process. `--port N` replaces the usual port. `--folder PATH` stores the
+// conversations in that folder, so that the next start has them again.
 import { parseArgs } from 'node:util';
 import { practicePort, startPracticePlatform } from './index.ts';
 import { oldAppPort, startOldApplication } from './old-app/application.ts';

@@ -1,4 +1,4 @@
-// Finds phone numbers and e-mail addresses in a text, and the text that replaces them.
+// Finds phone numbers and e-mail addresses in a text. Each finding names the text that replaces it.
 
 export interface Policy {
   enabled: boolean;

@@ -1,4 +1,4 @@
-// Writes texts as PDF pages. The app's own fonts are used, since they have Hebrew. Loads nothing before the first use.
+// Writes texts as PDF pages, in the app's own fonts, since these have Hebrew.
 import { openCanvas } from '../media/drawn-pictures.ts';
 
 /** One paragraph. "___" at its end leaves a line to write on. */

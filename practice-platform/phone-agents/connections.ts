@@ -1,4 +1,4 @@
-// The routes for what happens outside the conversation: knowledge, follow-through, and leads for other systems.
+// The routes for a phone agent's connections: its knowledge, what happens after a call, and leads for other systems.
 import { audiencesOf } from '../outreach/audiences.ts';
 import { openBrains } from '../brain/brains.ts';
 import { readySources } from '../brain/records.ts';

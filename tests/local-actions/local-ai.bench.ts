@@ -14,7 +14,7 @@ export async function measure(): Promise<Figure[]> {
     const { status, error } = await platform.queueAction({ kind: 'agent_run', payload }).outcome;
     if (status !== 'completed') throw new Error(`The job came back as ${status}: ${error}`);
   }
-  /** Calls are spread over some time, so that some of them come while the main process is busy. */
+  /** The median time of 150 calls to the main process, spread out so that some come while it is busy. */
   const bridgeCall = async () =>
     median(
       await app.page.evaluate<number[]>(`(async () => {

@@ -16,7 +16,7 @@ const MOST_FILES = 20_000;
 const MOST_NAMED = 5;
 
 export interface UncoveredFile {
-  /** The relative path of a file, or of a repository's folder. */
+  /** The path of a file, or of a whole repository, relative to the surveyed folder. */
   rel: string;
   /** The file's size, including files that are useless without it, such as a database's journals. */
   size: number;

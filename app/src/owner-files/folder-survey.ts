@@ -72,7 +72,7 @@ export interface FolderSurvey {
   /** All folders that the survey has looked into, including empty ones and those of repositories. */
   folders: SurveyedFolder[];
   emptyFolders: string[];
-  /** Folders that this account can't look into, such as those of a server that has an account of its own. */
+  /** Folders that the app may not read, such as those of a database server with a system account of its own. */
   closed: string[];
   /** Folders that a tool can make again. Nothing in them is listed. */
   remade: string[];

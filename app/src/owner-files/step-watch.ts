@@ -128,7 +128,7 @@ interface Watched {
   keptBytes: number;
   /** Second names (hard links) of files that programs had open, so that an agent can't delete what they write. */
   held: Map<string, string>;
-  /** When the programs ended, the app wasn't running, or the folder wasn't at its path. */
+  /** True if the app wasn't running, or the folder wasn't at its path, when the programs ended. */
   wasKilled?: true;
   forgetting?: NodeJS.Timeout;
   /** The copy of this record on disk, while programs run. */
@@ -603,7 +603,7 @@ async function neededMore(folder: string, changes: FileChange[], beganAt: number
     needed.bytes += bytes;
     needed.toDisk += (isNew ? Math.ceil(bytes / PAGE) : Math.floor(bytes / PAGE)) * PAGE;
   }
-  // linkers and similar programs write through mapped memory, which the system only counts in pages
+  // `wrote.bytes` lacks what linkers and the like write through mapped memory; `wrote.toDisk` has it, in whole pages
   return needed.bytes > wrote.bytes && (needed.bytes < LARGE || needed.toDisk > wrote.toDisk);
 }
 

@@ -265,7 +265,7 @@ export function settleChange(place: string) {
 /** After this time a request with the same content counts as a new change, not as another try. */
 export const ALIKE_MS = 5 * 60_000;
 
-/** The earlier tries of a change. Changes with different ids from their callers are never tries of the same change. */
+/** The earlier tries of a change that must not be done twice. Different ids from callers mean different changes. */
 export const triesBefore = (next: NewChange): Underway[] =>
   next.effect === 'new' ? [...all().values()].filter((one) => isSameChange(one, next)) : [];
 
@@ -293,7 +293,7 @@ export const areUnderway = () => [...all().values()].some(isOnItsWay);
 
 /** How long the app waits for answers before it quits. Changes without an answer are handled after the next start. */
 const ANSWERS_WITHIN_MS = 8000;
-/** After an answer, the code that sent the change may send the next one within this time. */
+/** After an answer, wait this long, in case the code that got the answer sends another change. */
 const NEXT_STEP_MS = 100;
 
 /** Call this before signing out or quitting. Resolves when all changes are answered, or after some seconds. */

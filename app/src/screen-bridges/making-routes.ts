@@ -4,7 +4,7 @@ import { sentMethod, type HeaderValues, type Method } from '../shared/records/sc
 import { headersNamed, METHODS, refusal } from './request-rules.ts';
 
 const id = '[\\w.:-]+';
-/** Any path below a route. Begins with "/", so that "/api/apps" doesn't allow "/api/apps2". */
+/** What may follow a route: nothing, or more after a "/", so that "/api/apps" doesn't allow "/api/apps2". */
 const tail = '(/[\\w.:@%-]+)*/?';
 
 const row = (methods: readonly Method[], pattern: string) => ({

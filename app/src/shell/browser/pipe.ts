@@ -117,7 +117,7 @@ export interface Connection {
   ended: Promise<number | null>;
   /** Closes the browser, and kills it if that takes longer than `mostMs`. */
   close(mostMs?: number): Promise<void>;
-  /** Makes the browser end at once if this process is killed. */
+  /** Makes the browser end at once if this process is killed, until the returned function is called. */
   endTogether(): Promise<() => void>;
   /** `write` and `onMessage` are for a second client on the same pipe. */
   write(message: Message): void;

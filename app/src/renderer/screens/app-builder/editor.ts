@@ -82,7 +82,7 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
       fill(line, earlierChangesNote(edits.of(read.path), dropEdits));
       fill(head, h('bdi.literal.ns-grow', { dir: 'ltr' }, read.path), remove, save);
     } else if (area.value !== text) area.value = text;
-    if (!saysChanged) fill(trouble); // clears an earlier failure
+    if (!saysChanged) fill(trouble); // clears an earlier failure, but not the note about a change from elsewhere
     paintState();
   }
 

@@ -50,7 +50,7 @@ export async function loadSpeech(tag: string): Promise<Speech> {
   return speechOf(lang);
 }
 
-/** The texts of a language that is already loaded. */
+/** The texts of a language, in English as long as `loadSpeech` hasn't loaded them. */
 export function speechOf(tag: string): Speech {
   const lang = webScreenLanguage(tag);
   const speech = speeches.get(lang) ?? makeSpeech(lang);

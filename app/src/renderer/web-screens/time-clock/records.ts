@@ -176,7 +176,7 @@ export interface TimeClockSettings {
   language: string;
   ruleset: string;
   rules: RuleSetRules;
-  /** The first day of the week. If the business hasn't set one, it depends on the rule set. */
+  /** The first day of the week, with 0 for Monday. If the business hasn't set one, it depends on the rule set. */
   week_start?: number;
   hasOverrides: boolean;
   rounding_minutes: number;

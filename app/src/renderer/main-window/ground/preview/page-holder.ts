@@ -22,7 +22,7 @@ const place = (rect: PageRect) => qv2.previewPlace(rect);
 const page = placedPage({ show: place, move: place, hide: () => qv2.previewHide() });
 
 let holder: PageHolder | undefined;
-/** True until the main process has answered an opening. Until then, events are about the previous address. */
+/** True while the main process opens an address. Events that come meanwhile are about the previous address. */
 let opening = false;
 
 export const isShown = page.isShown;

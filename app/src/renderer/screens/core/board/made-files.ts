@@ -20,7 +20,7 @@ export function resultsAmong(files: MadeFile[], before: Found, site: SiteAddress
   );
   for (const { title, url } of listed) {
     const isNamed = title && !isMachineName(title);
-    // of several files with the same name only the newest counts
+    // trials don't count, and of several files with the same name only the newest does
     if (TRIAL.test(title) || (isNamed && titles.has(title))) outdated.add(site.path(url));
     else if (isNamed) titles.add(title);
   }

@@ -1,4 +1,4 @@
-// The plan finder: recommends the first plan that meets the owner's answers.
+// The plan finder: recommends the first plan, in the platform's order, that meets the owner's answers.
 import {
   AGENT_TASK_MINUTES,
   EVERY,
@@ -62,7 +62,7 @@ interface FinderNeeds {
   agents: number;
   emailRecipients: number;
   features: string[];
-  /** The longest interval at which tasks may run. Infinity when any interval will do. */
+  /** How often the owner needs tasks to run: at least once in so many minutes. Infinity if it doesn't matter. */
   taskMinutes: number;
 }
 

@@ -15,7 +15,7 @@ interface Made {
   item: string;
   facts: string;
   text: string;
-  /** The version that each file has become. */
+  /** For each file that was sent, the id that it has as a version of the item. */
   versions: Map<File, string>;
   /** Files that were sent, but may not have arrived. */
   unsure: Set<File>;

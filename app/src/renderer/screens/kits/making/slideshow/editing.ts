@@ -17,7 +17,7 @@ interface Begun {
   asks: [number, string][];
 }
 
-/** Used like a slide's index, for an instruction that concerns all slides. */
+/** Stands for all slides where a slide's index is expected. The first slide has the index 1. */
 const ALL = 0;
 /** Slideshows with changes that the platform hasn't saved. */
 const unsaved = new WeakSet<Slideshow>();
