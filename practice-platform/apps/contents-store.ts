@@ -1,4 +1,4 @@
-// The contents of all apps, for every area that shows or changes them: `shared(openAppContents)`.
+// The contents of all apps. Areas get them by `shared(openAppContents)`.
 import type { Contents } from './app-contents.ts';
 import type { App } from './app-store.ts';
 import { orderAhead, smallApp } from './ready-contents.ts';

@@ -1,4 +1,5 @@
-// Tasks that agents get from other areas, such as after a call: `shared(handedTasks)`. They take some seconds.
+// Tasks that agents get from other areas, such as after a call. They take some seconds. Areas hand them over by
+// `shared(handedTasks)`.
 import { randomUUID } from 'node:crypto';
 import type { Agent, Business } from '../businesses/businesses.ts';
 import type { ScheduledTask } from './school-tasks.ts';

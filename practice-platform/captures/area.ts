@@ -11,7 +11,7 @@ import { makeWatch } from './watch.ts';
 export interface KeptScreen {
   id: string;
   meta: Record<string, unknown>;
-  /** The uploaded files by the name of their part. */
+  /** The uploaded files, by the names of their form fields, such as "viewport". */
   files: Record<string, { bytes: number; type: string; data: Buffer }>;
   uploads: number;
 }

@@ -1,4 +1,4 @@
-// Accounts on social networks, and how many the plan allows: `shared(openSocialAccounts)`.
+// Accounts on social networks, and how many the plan allows. Areas get them by `shared(openSocialAccounts)`.
 import { randomUUID } from 'node:crypto';
 import type { Business, Businesses } from '../businesses/businesses.ts';
 import { sentIds } from '../businesses/collection.ts';

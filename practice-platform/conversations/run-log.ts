@@ -40,7 +40,7 @@ export function openRunLog(runId: string) {
     /** Tells the log's readers that no more events will follow. */
     close: () => void (isClosed = true),
     limitStreams: (ms: number) => void (longestStream = ms),
-    /** The events for the activity log: all except the pieces of speech. */
+    /** The events for the activity log: all except the pieces of streamed replies. */
     work: (): LoggedEvent[] =>
       events
         .filter(({ event_type }) => !asText(event_type).startsWith('assistant_stream'))
@@ -51,7 +51,7 @@ export function openRunLog(runId: string) {
           at: asText(created_at),
           metadata: Object(metadata),
         })),
-    /** The last `limit` events after `afterId`, newest first, by default without the pieces of speech. */
+    /** The last `limit` events after `afterId`, newest first. `withSpeech` adds the pieces of streamed replies. */
     newest(afterId: string, limit: number, withSpeech = false) {
       const next = events.findLastIndex((event) => event.id === afterId) + 1;
       const told = events

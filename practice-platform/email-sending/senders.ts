@@ -1,4 +1,5 @@
-// From which addresses an account and each of its apps send mail, and how these are set up: `shared(openSenders)`.
+// From which addresses an account and each of its apps send mail, and how these are set up. Areas get them by
+// `shared(openSenders)`.
 interface Domain {
   domain: string;
   /** Whether the owner has published the records at the domain's provider, where a check finds them. */

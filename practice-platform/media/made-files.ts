@@ -1,5 +1,5 @@
-// Pictures, clips and speech made by the platform: `shared(openMadeFiles)`. Their addresses can't be guessed and work
-// without a session, because ads and posts use them.
+// Pictures, clips and speech made by the platform. Areas get them by `shared(openMadeFiles)`. Their addresses can't be
+// guessed and work without a session, because ads and posts use them.
 import { randomUUID } from 'node:crypto';
 import type { Reply } from '../server/routes.ts';
 

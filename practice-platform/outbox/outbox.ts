@@ -1,4 +1,4 @@
-// Mails to people outside, such as codes and invitations. They are only recorded here: `shared(openOutbox)`.
+// Mails to people outside, such as codes and invitations, which are only recorded. Areas send by `shared(openOutbox)`.
 import { timeNow } from '../server/routes.ts';
 
 export function openOutbox() {

@@ -1,4 +1,4 @@
-// The voice agents of every owner, for all areas that show or use them: `shared(openVoiceStore)`.
+// The voice agents of every owner. Areas get them by `shared(openVoiceStore)`.
 import { readyTemplates } from './ready-templates.ts';
 import { addReadyAgents } from './ready-agents.ts';
 import type { VoiceWork } from './records.ts';

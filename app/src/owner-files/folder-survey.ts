@@ -16,7 +16,7 @@ import { madeByTools } from './made-by-tools.ts';
 
 /** A folder with more files is probably a whole disk. */
 const MOST_FILES = 50_000;
-/** The survey uses blocking calls, which take a third of the time. It pauses after this long, so that windows react. */
+/** The survey uses blocking calls, three times as fast as others. It pauses after this long, so that windows react. */
 const LONGEST_TURN_MS = 8;
 const HISTORY = ['.git', '.hg', '.svn'];
 /** Errors for files and folders that can't be read: locked by a program, another user's, or with too long a path. */

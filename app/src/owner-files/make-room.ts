@@ -27,7 +27,10 @@ interface Gain {
   bytes: number;
 }
 
-/** Deletes or shrinks files if the disk is too full for the restore. `mayTouch` is called just before each change. */
+/**
+ * If the disk is too full for the restore, makes room: deletes new files, and puts back the smaller saved versions of
+ * grown ones. Leaves files that the owner is known to have changed. `mayTouch` is called just before each change.
+ */
 export async function makeRoom(
   target: Restorable,
   mayTouch: (rel: string) => Promise<boolean>,

@@ -436,8 +436,8 @@ async function isMissed(repository: Repository, file: string): Promise<boolean> 
 }
 
 /**
- * The commits at which a shallow repository's history must end, if `git fetch --depth` has moved the end since and
- * hides earlier commits. Undefined if it hasn't.
+ * New content for git's file `shallow`, if `git fetch --depth` has made it hide commits since the restore point. Empty
+ * if the file must go, undefined if it hides none.
  */
 async function boundaryBack(repository: Repository): Promise<string | undefined> {
   const { present, saved } = repository;

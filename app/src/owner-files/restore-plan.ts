@@ -32,7 +32,7 @@ const inOrder = new Intl.Collator(undefined, { numeric: true });
 /** How many files are compared at once. Leaves one of Node's four file threads for everything else. */
 const MOST_AT_ONCE = 3;
 
-/** A restore point that has files, and its folder's present real path, which may be missing if it can be made again. */
+/** A restore point that has files, and the real path of its folder. A deleted folder keeps the path that it had. */
 export interface Restorable {
   point: Checkpoint & { manifest: string[] };
   folder: string;

@@ -82,7 +82,7 @@ export async function watchUnsaved({ conversation_id }: ActionOrigin, command: s
     const places = new Map<string, FileChange>();
     for (const change of changesIn(stdout, home).filter(isUnsaved).slice(0, MOST_FILES)) {
       const place = join(home, change.rel);
-      // looked at again, since a full disk may have cut the second list short
+      // looks at the file itself, since a full disk may have cut short the list made after the command
       const now = await stateNow(place);
       if (!isSameState(change.was, now)) places.set(place, { ...change, now });
     }

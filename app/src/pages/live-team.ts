@@ -48,7 +48,7 @@ const NOT_FORWARDED = [
 ];
 /** The `sec-fetch-mode` of requests by the page's script. The browser's own requests, as for a picture, have others. */
 const readModes = ['cors', 'same-origin'];
-/** The headers of an answer that the page doesn't get. */
+/** Headers of the platform's answers that aren't passed on to the page. */
 const KEPT_BACK = [
   'set-cookie',
   'connection',

@@ -43,7 +43,7 @@ export function onBusinessOpened(hear: () => void) {
   window.addEventListener('storage', ({ key, newValue }) => key === openBusinessKey && newValue && hear());
 }
 
-/** Remembers the signed-in account. Returns false, and clears and reloads the page, if another one was signed in. */
+/** Remembers the signed-in account. False if an earlier sign-in must be cleared first: the page then reloads. */
 export function noteAccount(userId: string): boolean {
   const last = storedChoice(lastUserKey);
   if (ending || (last && last !== userId)) {

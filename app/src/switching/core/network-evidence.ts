@@ -30,7 +30,7 @@ export interface NetworkRecord {
   started_at: number;
   timing_ambiguous?: boolean;
   trigger?: Trigger;
-  /** When the last part of the answer arrived. */
+  /** When the latest part of the answer arrived, in milliseconds since 1970 by the app's own clock. */
   heard?: number;
   status?: number;
   content_type?: string;

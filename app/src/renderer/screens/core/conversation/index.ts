@@ -81,7 +81,7 @@ export function openConversation(parts: Parts, news: CoreNews) {
     storeChoice(key, id || null);
   }
 
-  /** Sends the owner's words, if there are any. Resolves to false if that has failed, as far as we know. */
+  /** Sends the owner's words, if there are any. Resolves to false if that failed or no answer came. */
   async function send(words: string, options: SendOptions = {}): Promise<boolean> {
     const message = asSent(words);
     if (!message) return true;
