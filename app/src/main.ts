@@ -243,7 +243,7 @@ function followDesktop() {
     const endings: Promise<unknown>[] = [];
     // captures are ended first, while the code that blocks the captured page's changes is still running
     if (holdsCapture()) endings.push(endCapturesInTime());
-    // waits for changes without an answer; the window is only hidden, since its page may have to send a next step
+    // waits until the platform has answered all changes; the window is only hidden, since its page may send more
     if (areUnderway() && !hasWaited) endings.push(answersInTime());
     const restores = hasWaited ? undefined : restoresUnderway();
     if (restores) endings.push(inTime(LONGEST_RESTORE_MS, restores));

@@ -4,7 +4,7 @@
 const VOICEMAIL_CENTS = 1;
 
 interface NumberKind {
-  /** Price per month. */
+  /** Cents per month. */
   price?: number;
   /** Why such numbers can't be bought. */
   reason?: string;
@@ -17,7 +17,7 @@ interface NumberKind {
 interface Country {
   code: string;
   prefix: string;
-  /** Price of calls to this country for each started minute. */
+  /** Cents for each started minute of a call to this country. */
   minute: number;
   place: [locality: string, region: string];
   numbers: Record<string, NumberKind>;

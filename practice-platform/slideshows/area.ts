@@ -24,7 +24,7 @@ interface Saved {
   rating: number;
   caption_full: string;
   params: Record<string, unknown>;
-  /** The owner's picture for the call to action. */
+  /** The picture that the owner has chosen for the call to action, as a data address; empty for none. */
   picture: string;
 }
 

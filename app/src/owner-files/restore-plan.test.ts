@@ -253,7 +253,7 @@ test.each([
   await openActivityLog(computer.at('profile'));
   await unwrittenRows.clear();
   const plan = await planOf(await newest());
-  goOn(); // ends the pretended kill, or the next test would wait for it
+  goOn(); // lets the interrupted `bringBack` finish, or the next test would wait for it
   await bringing;
   expect(plan).toEqual([{ rel: 'page', does: 'replace', seen: expect.any(String) }]);
 });

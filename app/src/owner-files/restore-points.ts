@@ -55,7 +55,7 @@ export function saveFolder(
   });
 }
 
-/** Files that can't be restored after the run's next action in `folder`, a real path. `isOther`: see `saveFolder`. */
+/** Files that can't be restored after the run's next action in `folder`, a real path. `isOther`: no work folder. */
 export async function uncoveredBy(
   folder: string,
   { run_id }: ActionOrigin,

@@ -88,7 +88,7 @@ interface Step {
   before: WrittenSoFar;
   /** Programs of the owner that used the folder during the step, maybe editors that are closed by now. */
   seen: Promise<ProgramsSeen>;
-  /** The times between which the program ran, in milliseconds since 1970. */
+  /** When the step's command began and ended, in milliseconds since 1970. */
   ran?: { from: number; until: number; wrote?: Written | undefined };
   /** Another program used the folder during the step. */
   sawOthers?: true;

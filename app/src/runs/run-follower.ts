@@ -235,7 +235,7 @@ export function makeFollower(follow: Follow, { send, marks, continueWith, second
     isLive: () => isLive,
     runId: () => runId,
 
-    /** Follows the run until everything is reported. Starts a moment later, after the caller's answer. */
+    /** Follows the run to its end. Starts a moment later, so that the page first gets the answer that names the run. */
     async start() {
       await new Promise(setImmediate);
       if (!stopped.signal.aborted) await run().catch(giveUp);

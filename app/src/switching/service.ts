@@ -167,8 +167,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
     const own = capture;
     if (!own?.source.window) throw new Error('open_source_first');
     const { source, engine } = own;
-    // skipped if an earlier try has already done this: the crawler then knows where to begin, even if the last page
-    // didn't load
+    // in the mode "scan", as after a failed start, the page is already read-only and `startUrl` is known
     if (source.mode === 'login') {
       source.assertReady();
       await sealSource(own);

@@ -54,7 +54,7 @@ const acts =
 const makes = '^create (with|in|prompts)\\b';
 const MOST_CONTROLS = 12;
 
-/** Labels of fields that needn't keep their text or choice. */
+/** Labels of fields whose text or choice may be gone when the owner comes back. */
 const mayForget = new RegExp(
   [
     'This is my voice', // has to be ticked for each recording

@@ -12,7 +12,7 @@ export const LONGEST_STRETCH_MS = 6;
 const FOLDERS_AT_ONCE = 32;
 const STEPS_AT_ONCE = 128;
 
-/** Folders of programs and of the system, which no search enters. */
+/** Folders of programs and of the system. Searches for names and searches for text skip them. */
 export const NOT_LOOKED_INTO_FOR_NAMES = new Set([
   'node_modules',
   '.git',

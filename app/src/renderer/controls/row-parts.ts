@@ -1,4 +1,4 @@
-// Parts of list rows.
+// A list row that can be pressed, and parts of rows.
 import { el, type Words } from '../shared/element.ts';
 
 /** An empty row that opens by a click, Enter or Space. Not a `button`, because it may contain buttons. */

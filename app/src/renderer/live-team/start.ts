@@ -148,7 +148,7 @@ async function boot() {
   });
 }
 
-/** False if the platform refuses a token. True if the request fails: loading the team then fails and offers a retry. */
+/** False if the platform refuses a token. True for other failures: loading the team then fails and offers a retry. */
 async function hasToken() {
   try {
     return (await readyToken()) !== '';

@@ -39,7 +39,7 @@ export function followEndKey() {
     addEventListener(type, onInput, { capture: true, passive: true });
 }
 
-/** Calls `grow` with a number of steps whenever the end of the drawn rows comes close to the visible part. */
+/** When the end of the drawn rows comes close to the visible part, tells `grow` how many steps of rows to add. */
 export function nearEnd(grow: (steps: number) => void, near = BELOW) {
   const goesDown = near === BELOW;
   let last: Element | undefined;

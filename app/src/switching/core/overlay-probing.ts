@@ -198,7 +198,7 @@ export function makeOverlayProbing(
     return 'looked through';
   }
 
-  /** Captures a further step, tab or dialog inside a dialog. False if that fails or the state was captured before. */
+  /** Captures what a click in a menu or dialog has opened there. False if that fails or it was captured before. */
   async function captureInside(
     { parent, pageId, item, frameId, way }: Level,
     via: Via,

@@ -233,7 +233,7 @@ export function hideEverywhere(secrets: string[]): string[] {
   return secrets.filter((secret) => !isKey(secret) && !isDistinctive(secret));
 }
 
-/** Hides ordinary words in data of the page that has shown them as secrets. */
+/** Hides secrets that are ordinary words. Only for data of the page that showed them, to spare all other texts. */
 export function withoutWords<Value>(value: Value, words: string[]): Value {
   if (!words.length) return value;
   const any = words.flatMap(wholeOf).map(({ text, rest }) => literal(text) + rest);

@@ -95,7 +95,7 @@ function readCopy(entry: unknown) {
   };
 }
 
-/** One post of an item, planned or published. */
+/** A planned or published post on one network. */
 export type Post = ReturnType<typeof readPost>;
 function readPost(entry: unknown) {
   const post = asRecord(entry);

@@ -1,4 +1,5 @@
-// Switches the guard of `fill-guard-hooks.ts` on and off, and returns the requests that it has held back.
+// Two guards keep test values in forms from being sent: one holds back the page's requests, the other submitted forms.
+// The functions here switch the guards on and off, and return what was held back.
 import { installedGuard, type FillGuard } from './fill-guard-hooks.ts';
 
 export function swFillGuardState(setActive?: boolean) {

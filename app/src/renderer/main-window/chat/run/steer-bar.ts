@@ -7,7 +7,7 @@ import { onRunChanged } from './run-state.ts';
 import { stopRun, type Steered } from './steer-and-stop.ts';
 
 export interface SteerBarNeighbours {
-  /** Puts a note that wasn't sent into the draft of the conversation where it was written. `message` is its id. */
+  /** Puts a note that wasn't sent into the draft of its conversation. `message` is the id of the note. */
   keepNote(writtenIn: typeof place, note: string, more: { message?: string }): void;
   steer(note: string, id: string): Promise<{ steered: Steered }>;
 }

@@ -1,4 +1,4 @@
-// The state of updates as the window knows it, and the sentence that describes it.
+// The state of the app's updates as the window knows it, and the sentence that describes it.
 import type { UpdateStatus } from '../../../../shared/records/update.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -9,7 +9,7 @@ import { t, tf, type WordKey } from '../../../words/lookup.ts';
 const changed = listeners();
 let known: UpdateStatus | null = null;
 
-/** The state of updates; null until it was read or the main process has sent it. */
+/** The state of the app's updates; null until it was read or the main process has sent it. */
 export const updateState = (): Readonly<UpdateStatus> | null => known;
 
 export const onUpdateState = changed.add;

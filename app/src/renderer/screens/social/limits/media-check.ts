@@ -1,4 +1,4 @@
-// Checks a file against what the networks of its item accept.
+// Checks whether the networks on which a file is to be posted accept it.
 import { formatNumber, inUnit } from '../../../words/figures.ts';
 import { networkLabel } from '../../kits/social/index.ts';
 import { named, t, type HubWord } from '../words.ts';

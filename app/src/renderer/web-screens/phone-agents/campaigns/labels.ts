@@ -73,7 +73,7 @@ export const campaignStatusLabel = (status: string, say: Say) => labelOf(CAMPAIG
 export const outcomeLabel = (id: string, outcomes: CampaignOutcome[], say: Say) =>
   outcomes.find((one) => one.id === id)?.label || labelOf(OUTCOME_LABELS, id, say);
 
-/** The platform's sentence, which comes in Hebrew and English. Other languages get our translation, else `ours`. */
+/** The platform's sentence in the owner's language. If there is none, `ours`, the app's own sentence. */
 export function platformSentence(
   { he, en }: Bilingual,
   ours: string,

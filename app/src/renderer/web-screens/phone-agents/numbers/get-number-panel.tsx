@@ -22,7 +22,7 @@ import type { AvailableNumber, NumberOffer, PhoneNumberRecord } from './records.
 import { phoneNumbers } from './routes.ts';
 
 interface Props {
-  /** The balance in cents; undefined until it is known. */
+  /** The call balance in cents; undefined until it is known. */
   balance?: number;
   incrementSeconds?: number;
   onClose(): void;

@@ -40,7 +40,7 @@ export const EVENT_KINDS = [
 export interface ConnectionForm {
   name: string;
   list: string;
-  /** The id of the flow that starts. */
+  /** The id of the flow that starts for each contact who is new to the list; empty for none. */
   workflow: string;
   sendsWelcome: boolean;
   identity: string;
