@@ -8,7 +8,7 @@ export interface FlowTexts {
   greeting: string;
   /** Key, label, kind and options, such as "name:Your name" or "day:Day:choice:Friday|Sunday". */
   fields: string[];
-  /** The first step's instructions for asking. */
+  /** What the agent has to find out in the first step. */
   instructions: string;
   topics?: [title: string, answer: string][];
   knowledge?: string;

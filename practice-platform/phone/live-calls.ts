@@ -71,7 +71,7 @@ const factsOf = ({
   ...{ active, status, status_pending, test, direction, from_number, to_number },
 });
 
-/** What a turn has saved is also shown as the answer of the tool that saved it. */
+/** If a turn saved a lead, shows it as if the agent had called the service `save_lead`. */
 function turnOf({ version, created_at, input, result }: Turn) {
   const { receipt, state } = result;
   if (!receipt || result.service) return { version, created_at, input, ...result };

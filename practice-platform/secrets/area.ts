@@ -19,7 +19,7 @@ export function open({ accounts, shared }: Ground) {
     }
   }
 
-  /** Changing a login takes two requests: the first one succeeds, the second one fails. */
+  /** Refuses the second change from now on, so that changing a login, which takes two requests, is only half done. */
   const failSecondChange = () => void (changesUntilFailure = 2);
   let changesUntilFailure = 0;
 

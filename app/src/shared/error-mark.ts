@@ -7,7 +7,7 @@ export const MARK = /\s\[qv:(\d*):([\w.-]*)\]$/;
 export interface Failure extends Error {
   status?: number;
   code?: string;
-  /** Sent to the page together with the message. */
+  /** The platform's error answer. Set only for calls whose pages need its data. */
   refusal?: Refusal;
 }
 

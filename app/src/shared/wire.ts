@@ -103,7 +103,7 @@ export type FromPage =
     }
   | { kind: 'say'; channel: string; text: string; long: string[] };
 
-/** The platform's error answer, for callers that need its data. In the page, its values are fields of the error. */
+/** The platform's error answer, for pages that need its data: the error thrown there has the same two fields. */
 export interface Refusal {
   status: number;
   data: unknown;

@@ -1,4 +1,4 @@
-// Updates the page every second, except while it is hidden, and after a change of the window's size.
+// Updates the page after a change of the window's size, and every second while the page is visible.
 import { allChanged, edgesChanged, layoutNow } from './live-model/board.ts';
 import { schedAgents, schedDels, schedOps, stopPolling } from './live-model/polling.ts';
 import { dropOverlays } from './live-model/statuses.ts';

@@ -62,7 +62,7 @@ export interface EventRow<
   readonly values?: Values;
 }
 
-/** Makes an event's row from its arguments and its channel: `tells<[state: State]>().on('state:changed')`. */
+/** Makes the row of an event for the tables of `channels/`: `tells<[state: State]>().on('state:changed')`. */
 export function tells<Values extends unknown[] = []>() {
   return {
     on<const Channel extends string, const Removable extends boolean = false>(

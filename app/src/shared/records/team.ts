@@ -44,7 +44,7 @@ export interface TeamMessage {
   agentId: string;
   /** The body of the request, without the conversation's id and without the content of `files`. */
   body: Record<string, unknown>;
-  /** Whether the message waits until the agent has answered earlier messages. */
+  /** Whether earlier messages to the same agent are sent first. */
   waitsForEarlier: boolean;
   /** Whether the message continues a conversation: that of message `after`, else `conversation`, else the newest. */
   continuesConversation: boolean;

@@ -21,7 +21,7 @@ interface WalkLimits {
 /** After this many steps without new rows, the list counts as read to its end. */
 const MOST_DRY_STEPS = 2;
 
-/** Reasons for the end of a list that don't replace an earlier reason. */
+/** Reasons why a list's further pages aren't read. These don't replace an earlier reason. */
 const plainEnds = ['', 'no-next-control', 'page-budget'];
 
 const scopeOf = (place: number | string) => (typeof place === 'number' ? `page:${place}` : `url:${place}`);

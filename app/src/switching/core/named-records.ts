@@ -37,7 +37,7 @@ export function makeNamedRecords(crawl: Crawl) {
         same[place] = (same[place] ?? 0) + (first.look === own ? 1 : -1);
       }
     },
-    /** Whether the same page was already seen for at least `times` other records. */
+    /** For "/projects/bakery/orders": whether projects look alike, and the orders of `times` others were seen. */
     isSeen: (address: string, times: number) =>
       namesIn(address).some(({ name, place, page }) => {
         const { pages, same } = known();

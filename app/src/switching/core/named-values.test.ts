@@ -91,7 +91,7 @@ test('a secret that is named beside it is hidden, in data and however a text wri
   for (const [before, after] of texts)
     expect(withoutSecrets(before + secret + after)).toBe(before + hidden + after);
   expect(withoutSecrets(`["smtp_pass"]=>\n  string(11) "${secret}"`)).not.toContain(secret);
-  // `namedIn` also finds the secret if a page shows such lines to people
+  // a page may also show settings as text, in which `namedIn` finds the secret
   expect(namedIn(`- name: SMTP_PASSWORD\n  value: ${secret}`)).toContain(secret);
 });
 

@@ -50,7 +50,7 @@ export function imageGraph(
   ].join(';');
 }
 
-/** A part of the footage, in whole frames of the scene. */
+/** A part of the footage that fills a whole number of the scene's frames. */
 interface FootagePiece {
   /** Where reading begins, in seconds: a little before the first frame, so that the frame isn't missed. */
   from: number;

@@ -1,4 +1,4 @@
-// The feed in a column beside the cards. Not used in the app, which shows the feed in its own chat column.
+// The feed beside the cards on the platform's site. The app hides it, and shows the feed in its own chat column.
 import { $ } from '../../shared/element.ts';
 import { h } from '../../shared/h.ts';
 import { replaceRows } from '../../shared/replace-rows.ts';

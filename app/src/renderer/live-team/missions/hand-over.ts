@@ -9,7 +9,7 @@ import { convLocal, desktop } from '../page/environment.ts';
 export interface SendingRules {
   /** True if the message continues a conversation with the agent, false if it begins a new one. */
   useConv: boolean;
-  /** True if the message waits for earlier messages to the same agent. */
+  /** True if earlier messages to the same agent are sent first. */
   waitsForEarlier: boolean;
 }
 
@@ -21,7 +21,7 @@ const ends = new Map<string, (outcome: TeamOutcome) => void>();
 /** Ids of messages, also of those to other businesses, that may still come back unsent. */
 const unsent = new Set<string>();
 
-/** True while a message may still come back unsent. */
+/** True while this page may still get back a message that couldn't be sent. A sign-out then asks first. */
 export const holdsMessages = () => unsent.size > 0;
 
 /** A file of a message, with its id on this page. */
@@ -32,7 +32,7 @@ export const filesToGo = (files: FileToGo[]) =>
     busy ? id : { kind, name, text, said, ref, at },
   );
 
-/** Hands the message over at once, without waiting for anything: the page may end at any time. */
+/** Hands a message to the app at once, without waiting for anything: this page may end at any time. */
 export function handOver(
   agentId: string,
   { useConv, waitsForEarlier }: SendingRules,

@@ -28,7 +28,7 @@ export interface Answer {
 }
 
 export interface Plan {
-  /** The full name that the platform suggests. The owner edits `name`, the short form. */
+  /** The agent's full name, as the platform suggests it. The owner edits `name`, the short form. */
   full: string;
   name: string;
   role: string;

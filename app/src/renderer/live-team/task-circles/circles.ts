@@ -26,7 +26,7 @@ export interface Circle {
   /** The arrangement of cards (`Shape`) in which the owner placed the circle. In others the circle avoids the cards. */
   chosenIn: string;
   at: number;
-  /** The task's state while there is no mission. */
+  /** The task's state, used only if the circle has no `mission`; see `stateOf`. */
   state: CircleState;
   /** What the agent is doing for the task now. */
   tick: string;

@@ -16,7 +16,7 @@ export const upgradeCard = ({ upgradeSlots, upgradePlan }: Slots, openPlans: () 
     h('span', badge(t('upgrade'), 'accent')),
   );
 
-/** Made once and then only repainted, so that the quantity the owner has chosen stays. */
+/** Call this once, and the returned function for each repaint: the number of slots that the owner has chosen stays. */
 export function slotsView(buy: (quantity: number) => Promise<unknown>) {
   let quantity = 1;
 

@@ -25,7 +25,7 @@ const COMES_WITHIN_MS = 60_000;
 /** Opens one page at a time for each kind of purchase, even if the owner changes the screen or business meanwhile. */
 export function paymentPage(ctx: ScreenContext, purchase: Purchase, { changed, opened, failed }: Visit) {
   const since = performance.now();
-  /** Tells a failure even after the screen was left: `send` does so for calls, but not for a page that didn't open. */
+  /** Reports a payment page that didn't open, also after the screen was left: the usual `partFailed` is silent then. */
   const partFailed = (failure: unknown) => reportLateFailure(ctx.title(), errorText(failure), failure);
   const order = openOrder<number>({ ...ctx, begun: ctx.begunAnywhere, partFailed }, `payment: ${purchase}`, {
     changed,

@@ -1,4 +1,4 @@
-// Stores remembered answers in the page's storage. `storeWithRoomMade` deletes them all if it needs the space.
+// Stores the platform's latest answers in the browser. `storeWithRoomMade` deletes them all if it needs the space.
 import { ANSWERS_PREFIX, storedChoice, storedList, storedValue } from '../../shared/stored-choices.ts';
 
 /** In characters: a single answer of `ONE_ANSWER` or more isn't stored, and all stored answers share `ALL_ANSWERS`. */

@@ -74,7 +74,7 @@ function decoded(bytes: Uint8Array): string {
   return text + decoder.decode();
 }
 
-/** Decompresses the value of the field that a request has named in `pack`. */
+/** The value of a field that came compressed, because `platformFetch` was asked to `pack` it. */
 export async function unpacked(text: string): Promise<unknown> {
   const bytes = Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0));
   const whole = new Blob([bytes]).stream().pipeThrough(new DecompressionStream('deflate'));

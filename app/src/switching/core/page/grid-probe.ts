@@ -189,7 +189,7 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
     return pages[0] && pageOf(pages[0]) === 2 ? 1 : 0;
   }
 
-  /** The element with the controls that turn this list's pages. An element named like a pager may only count rows. */
+  /** The element with the controls that turn this list's pages. Some elements named like a pager only count rows. */
   function pagerOf({ element }: Grid): Element | undefined {
     const levels = upwards(element, 7);
     for (const level of levels) {
@@ -323,8 +323,8 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
   function withOwnPagers(grids: Grid[]) {
     const found = grids.map((grid) => {
       const pager = isList(grid, grids) ? pagerOf(grid) : undefined;
-      // if all rows contain the pager, the table is only used for layout; without rows, it may only hold the next
-      // list's headings
+      // a table whose rows all contain the pager only arranges the page; one without rows may be the headings of the
+      // next list
       return pager && grid.rows.some((row) => !deepContains(row, pager)) ? pager : undefined;
     });
     return found.map((pager, at) => {

@@ -142,7 +142,7 @@ function build() {
   return (built = { pane, view });
 }
 
-/** Connects the buttons below a message with the split pane. */
+/** The second conversation with its text box. The buttons below its messages act on this. */
 function chatView(pane: SplitPane): ChatView {
   const sidePlace = {
     get agentId() {

@@ -22,7 +22,7 @@ interface GripOptions {
 
 export interface Grip {
   element: HTMLElement;
-  /** Applies the owner's size within the current limits. The stored size doesn't change. */
+  /** Gives the element the size that the owner chose, within the current limits. The stored size doesn't change. */
   paint(): void;
 }
 

@@ -1,7 +1,7 @@
 import { el } from '../../../shared/element.ts';
 import { messageTime } from '../../../words/relative-time.ts';
 
-/** A row's title with date and time, even for earlier days: restore points of a folder differ only in the time. */
+/** A row's title and time. Earlier days show the time too, since a folder may have several restore points a day. */
 export function rowTitle(words: () => string, at: string): HTMLElement {
   const title = el('p', 'panel-row-title');
   title.dataset.rowName = '';

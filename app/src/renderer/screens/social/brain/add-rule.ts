@@ -1,4 +1,4 @@
-// The form for a rule that the owner writes.
+// The form in which the owner writes a rule for the content agent, such as where captions may stand.
 import { busyButton } from '../../../controls/busy-button.ts';
 import { labelled } from '../../../controls/fields.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';

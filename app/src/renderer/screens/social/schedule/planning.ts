@@ -35,7 +35,7 @@ const NOTHING: Draft = { text: '', files: [] };
 interface Ways {
   /** Called when something that is shown has changed. */
   changed(): void;
-  /** Opens the review of the item: "copy" is the tab with its texts, "comments" the usual tab, beside the slides. */
+  /** Opens the item's review, which shows the slides beside every tab. The tab "copy" has the texts. */
   edit(tab: 'copy' | 'comments'): void;
   /** Whether the preview still shows what will be published. */
   isAsSeen(): Promise<boolean>;

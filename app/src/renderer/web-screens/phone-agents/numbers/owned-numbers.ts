@@ -85,7 +85,7 @@ export function numberActionErrorText(failure: unknown, say: Say): string {
         ])
       : say('Not enough balance. Add balance and try again.');
   }
-  // without an answer the outcome is unknown: the last sentence asks the owner to refresh the list
+  // without an answer nobody knows the outcome, so the owner is asked to refresh the list
   const known = code === 'network' ? '' : phoneCodeText(code, say);
   return (
     known ||

@@ -29,7 +29,7 @@ export function useSenderTemplates(
   const all = id ? (read.of === of ? read.templates : NONE) : fallback;
   return {
     all,
-    /** Reads the current templates, which `put` then shows. If that fails, returns those already shown. */
+    /** Reads the current templates; call `put` to show them. After a failure, returns those already shown. */
     load: async () => (id ? api.templates(id, account).catch(() => all) : all),
     put: (templates: MessageTemplate[]) => setRead({ of, templates }),
   };
