@@ -133,7 +133,7 @@ export interface TurnResult {
 }
 
 export interface Turn {
-  /** Counts from 1. */
+  /** The turn's number in its conversation, from 1. */
   version: number;
   request_id: string;
   created_at: string;

@@ -39,7 +39,7 @@ export async function namesakes(within: string) {
     return [...found];
   }
 
-  /** Finds rows without a name to add to their buttons' names, even where there is only one row so far. */
+  /** Finds rows with buttons but without a name, whose buttons would sound alike once there are several such rows. */
   function findNameless() {
     const ROW = 'li, tbody tr, article';
     const found = new Set<string>();

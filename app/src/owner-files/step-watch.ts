@@ -107,7 +107,7 @@ interface Watched {
   seenAt: number;
   /** When each file was last written, or moved here, in milliseconds since 1970. Programs can't set this time. */
   touchedAt: Map<string, number>;
-  /** The disks that were mounted inside the folder. */
+  /** The disks that were mounted inside the folder, by path. */
   disks: Map<string, string>;
   /** Folders that are skipped, because a tool can make them again. */
   remade: string[];

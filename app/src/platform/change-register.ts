@@ -50,8 +50,9 @@ export interface Change {
   lookUp?(): Promise<object | undefined>;
 }
 
-/** A change that is about to be sent. `printFor` makes a digest to compare with that of the change with this id. */
+/** A change that is about to be sent. */
 export interface NewChange extends Change {
+  /** The `print` that this change would have with the id of an earlier one: equal if both have the same content. */
   printFor(id: string): string;
 }
 

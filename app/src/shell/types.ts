@@ -227,7 +227,7 @@ export interface WindowEvents {
 
 /** Says which requests a page may still send after a call of its `seal`. */
 export interface Seal {
-  /** The rule for the script of the view's `barrier`, as plain data. */
+  /** Plain data for `judgeRequest`, by which the view's `barrier` allows or refuses each request. */
   rule: unknown;
   /** `mayLeave` checks all requests of the browser to this origin, including those of workers. */
   origin: string;

@@ -56,6 +56,7 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     strayedTo: '',
     /** Whether the crawler's interception of requests is on and was tested. */
     isProven: false,
+    /** The address of the request that tests the interception. Empty except during the test. */
     canary: '',
     /** Whether the window is minimised. The crawl waits as long as it is. */
     isOutOfSight: false,
@@ -147,7 +148,7 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     },
   };
 
-  /** Lets the page only read. Call it again when the test request's address changes, or a form is filled. */
+  /** Lets the page only read. Call it again whenever `source.canary` or `source.isFilling` has changed. */
   function sealPage(view: ShellView) {
     const { origin, canary, isFilling: filling } = source;
     return view.seal({

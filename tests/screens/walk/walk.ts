@@ -97,7 +97,7 @@ export async function startWalk(app: PracticeApp, name: ScreenName, given?: Look
     at = { pass: title, tab: '', startedBefore: (await life()).length };
     const knownBefore = platform.unknownRoutes().length;
     const hear = (line: { type(): string; text(): string }) => {
-      // the browser reports each picture that can't be loaded as an error, but it's no fault of the screen
+      // the browser reports each failed request, as for a picture, as an error, but that's no fault of the screen
       if (line.type() === 'error' && !line.text().startsWith('Failed to load resource'))
         note(`console error: ${line.text()}`);
       if (line.text().includes('was not painted')) note(line.text());

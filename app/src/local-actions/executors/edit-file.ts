@@ -16,7 +16,10 @@ const SAVING_MS = 50;
 export const editFile: KindRow = {
   ...writingTo(({ path }) => requiredPath(path)),
 
-  /** Throws if the edit can't be made, so that the owner isn't asked in vain. */
+  /**
+   * Shows the changed lines on the card. Throws if the edit can't be made, so that the owner isn't asked in vain. If
+   * the error would reveal text that the agent may not read, the owner is asked first.
+   */
   async card(asked) {
     const asWritten = { detail: JSON.stringify(asked.action.payload.edits, null, 1) };
     if (isUnseen(asked)) return asWritten;

@@ -20,7 +20,7 @@ export interface ServerDefinition {
   env: Record<string, string>;
 }
 
-/** Reads the servers from all settings, anew at each call. Of several servers with the same name the first counts. */
+/** Reads this app's settings and those of other apps at each call. Of servers with the same name the first counts. */
 export async function mcpServers(): Promise<Map<string, ServerDefinition>> {
   const servers = new Map<string, ServerDefinition>();
   function add(name: string, source: string, definition: unknown) {

@@ -82,7 +82,7 @@ export interface ApprovalCard extends ApprovalView {
   expires_at: number;
   /** Answers before this time are ignored. */
   armed_at: number;
-  /** Other actions on this computer that must end before the requested one can start. */
+  /** The subjects of other actions on this computer that must end before the requested one can start. */
   waits_for?: string[];
 }
 

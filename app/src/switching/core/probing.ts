@@ -56,7 +56,7 @@ export function makeProbing(
     const inventory = recordOf(pass)?.interactive ?? [];
     try {
       const candidates = candidatesOf(pass, inventory, await seal.raise());
-      // reading the lists, or exploring the page before its frame, may have changed the document
+      // the document may have changed while its lists were read or, for a frame, while the page around it was explored
       if ((frame || (await settling.leftFor(item))) && !(await bringBack(pass, settling))) {
         report.warn('בדיקת המסך נעצרה: לא ניתן לאמת את הפקדים אחרי שחזור');
         return;

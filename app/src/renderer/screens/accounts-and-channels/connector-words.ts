@@ -7,7 +7,7 @@ const REFUSALS = {
   "Make isn't connected yet — connect it on this page first.": 'connectorsCard.errMakeNotConnected',
 } as const;
 
-/** Why a change failed, or `fallback`. Never the platform's own words, which may quote a token. */
+/** Says in the app's words why a change failed, else `fallback`. The platform's own words may quote a token. */
 export function connectorWhy(failure: unknown, fallback: string): string {
   const refusal = refusalOf(failure);
   if (Object.hasOwn(REFUSALS, refusal)) return t(REFUSALS[refusal as keyof typeof REFUSALS]);

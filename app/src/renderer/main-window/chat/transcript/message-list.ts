@@ -58,8 +58,8 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
   }
 
   /**
-   * Returns the index in `newest` from which the list replaces the rows. If the list and the rows have no message in
-   * common, drops the older rows and returns -1.
+   * Finds the first of the `newest` rows that the new list replaces, and returns its index. If the list has none of the
+   * messages read so far, drops the older rows and returns -1.
    */
   function takeUp(list: ChatMessage[]) {
     const ids = messages().map(idOf);

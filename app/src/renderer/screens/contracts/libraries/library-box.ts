@@ -9,7 +9,7 @@ import type { Shell } from '../shell.ts';
 import { t } from '../words.ts';
 
 interface LibraryOptions {
-  /** Returns the current settings, to be saved. */
+  /** Returns the present filters and search of the list of contracts, to be saved. */
   current(): object;
   /** Applies a saved item. `payload` is a copy, which may be changed. */
   apply(payload: object): void;
