@@ -1,4 +1,5 @@
-// `practice-release.mjs WORKSHOP VERSION KIND` makes a release. The practice platform runs it to publish a version.
+// `practice-release.mjs WORKSHOP VERSION KIND` makes a release in the folder WORKSHOP. KIND is a key of `releaseKinds`.
+// The practice platform runs this to publish a version.
 await import('./typescript.mjs');
 const { makePracticeRelease } = await import('./practice-installation.ts');
 

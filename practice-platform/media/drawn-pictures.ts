@@ -1,5 +1,5 @@
-// Draws pictures as an image model would, from a prompt: its shape, its words in English or Hebrew, and the picture it
-// starts from. Nothing is loaded before the first use.
+// Draws pictures in place of an image model: with the wanted ratio, words in English or Hebrew, and perhaps a picture
+// from the request inside. The drawing library is loaded at the first use.
 import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';

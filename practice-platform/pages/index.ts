@@ -1,5 +1,5 @@
-// Sample pages for links. Each does one thing that pages can do. They have an address on each of the platform's two
-// sites.
+// Sample web pages for the app to open. Each does one thing that pages can do, such as asking for the camera. Each has
+// an address on both of the platform's sites.
 import { setTimeout as pause } from 'node:timers/promises';
 import { teamOrigin } from '../../app/src/shared/own-origin.ts';
 import type { Accounts } from '../accounts/accounts.ts';

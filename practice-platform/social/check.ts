@@ -137,7 +137,7 @@ export async function problemsOf(item: Item, network: string, format: string, fi
   return problems;
 }
 
-/** Creates the fixed file and returns its path. */
+/** Makes a copy of the file `from` without the problem, and returns the copy's path. */
 export async function fixFile(
   from: string,
   action: string,

@@ -50,7 +50,7 @@ export function open({ server, accounts: { accountOf }, businesses, shared }: Gr
       },
     ],
   ]);
-  /** How many systems to add to the account, for long lists. */
+  /** How many invented apps follow the account's own ones, so that a test gets a long list. */
   let extra = 0;
 
   function systemsOf(call: Call): App[] {

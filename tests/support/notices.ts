@@ -1,4 +1,4 @@
-// The launcher, the control banner and the events of video work, for journeys, pictures and the bench.
+// Opens the launcher, and imitates control sessions and video work, for journeys, pictures and the bench.
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { ownPageAddress } from '../../app/src/shared/own-origin.ts';

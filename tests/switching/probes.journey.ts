@@ -1,4 +1,4 @@
-// Presses the controls of a captured application: what they open is captured, what they write stays on this computer.
+// Presses the controls of a captured application: what they open is captured, and what they would change is blocked.
 import { expect, test, vi } from 'vitest';
 import type { KeptScreen } from '../../practice-platform/captures/area.ts';
 import { until } from '../support/until.ts';

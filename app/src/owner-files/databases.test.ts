@@ -122,7 +122,7 @@ test.runIf(hasPython)('one that was replaced below its program has to be closed 
   expect(readFolder(folder)['shop.db-wal']).toBe(before);
 });
 
-/** Adds to a file, in a program that isn't a child of this process. Returns a function that ends the program. */
+/** Starts a program, not a child of this process, that keeps a file open for writing. Returns a function to end it. */
 async function writeAside(file: string) {
   const pid = Number(execFileSync('/bin/sh', ['-c', 'exec sleep 60 >>"$0" 2>&- & echo $!', file]));
   const end = () => void process.kill(pid);

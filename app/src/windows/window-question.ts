@@ -3,7 +3,10 @@ import { mainWindow } from './main-window.ts';
 
 const HEARD_WITHIN_MS = 3000;
 
-/** A question to the owner, one at a time. `otherwise` is the result if the page doesn't react, ends or is reloaded. */
+/**
+ * A question to the owner. Only the latest `ask` hears the answer. `otherwise` is the result if the page doesn't react,
+ * ends or is reloaded.
+ */
 export function windowQuestion<Answer extends string>(otherwise: Answer) {
   let hear: (answer: 'heard' | Answer) => void = () => {};
   return {

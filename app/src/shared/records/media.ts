@@ -1,4 +1,4 @@
-// The types of files that can be loaded only with the owner's session, and of things that agents have made.
+// Records about loading and saving files that need the owner's session, and about things that agents have made.
 
 /** What an HTTP status of a refused request means. */
 export type RefusedStatus = 'unauthorized' | 'forbidden' | 'not_found' | 'expired' | 'server_error' | 'error';

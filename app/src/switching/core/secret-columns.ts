@@ -71,7 +71,7 @@ export function withoutSecretColumns(
   ]);
 }
 
-/** Like `withoutSecretColumns`, for rows of which the first has the headings. Not for a list of names and values. */
+/** Like `withoutSecretColumns`, for a list whose first row has the headings. Leaves lists of names and values alone. */
 export function withoutColumnsBelow(rows: unknown[], hide: Hide): unknown[] {
   const [heads, ...others] = rows;
   const areBelow =

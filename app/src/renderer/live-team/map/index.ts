@@ -1,4 +1,4 @@
-// The map view: who reports to whom, with all work shown along the edges.
+// The map view: who reports to whom. The lines between the cards also show all work.
 import './map.css';
 import { $ } from '../../shared/element.ts';
 import { shape } from '../../shared/svg-shape.ts';

@@ -68,7 +68,7 @@ export function openOrder<Answer>(ctx: ScreenContext, key: string, own: Visit<An
   return {
     /** Whether `of` is being ordered now; without `of`, whether anything is. */
     isUnderWay: (of?: string) => (of === undefined ? isAnyUnderWay() : isUnderWay(ofThing(of))),
-    /** Call this after each step of an order that takes several steps. */
+    /** Tells the open screen that an order has gone a step further. Only needed for orders of several steps. */
     changed,
     /** Disables `button` while `of` is being ordered, unless the order began with `button`, which is busy then. */
     lock(button: HTMLButtonElement, of = '') {

@@ -28,7 +28,7 @@ export interface IdeaPrefill {
   platforms: string[];
 }
 
-/** The post that the sheet plans or changes. Without an item or a post, the owner writes a new one. */
+/** What the planning sheet opens: a planned post (`slot`), content from the board (`item`), or else a new post. */
 export interface ScheduleRequest {
   slot?: Slot;
   /** The post as it is planned now, while `slot` has the place to which the owner has just moved it. */

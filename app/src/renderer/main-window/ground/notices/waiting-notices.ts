@@ -54,7 +54,7 @@ function showSessionNotice() {
   });
 }
 
-/** Call this when the first card comes into sight or leaves it. While the card is in sight, its notice is hidden. */
+/** Call this when the first approval card comes into sight or leaves it. While it is in sight, its notice is hidden. */
 export function noteCardInSight(inSight: boolean) {
   isCardInSight = inSight;
   followCards();

@@ -1,4 +1,4 @@
-// The list of everything that waits. The list's rows are kept by id, so that an update moves as few rows as possible.
+// The list of everything that waits for the owner. Rows are kept by id, so that an update moves as few as possible.
 import './waiting.css';
 import { failedNote, loadingNote } from '../../../controls/load-notes.ts';
 import { panelSection } from '../../../controls/panel-parts.ts';

@@ -36,7 +36,7 @@ export interface Finding {
   canApply: boolean;
 }
 
-/** What was found in each source, by source id. */
+/** The sensitive passages found in each source, by source id. */
 export type Findings = Map<string, Finding[]>;
 
 interface MaskingRun {

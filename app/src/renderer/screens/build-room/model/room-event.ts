@@ -85,11 +85,12 @@ export function readEvent(given: unknown, name = ''): RoomEvent {
   };
 }
 
-/** What is known of a followed run. Once any field is set, there is nothing more to wait for. */
+/** What the events of a run have told so far. Once any field is set, the screen stops following the run. */
 export interface RunState {
   ended?: RoomEvent;
   /** The event that asks something of the owner. */
   asked?: RoomEvent;
+  /** The event after which the owner can write again, although other agents still work. */
   released?: RoomEvent;
 }
 

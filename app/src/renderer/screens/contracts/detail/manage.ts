@@ -111,7 +111,7 @@ export function manageSection(shell: Shell, shown: () => Contract) {
   };
 }
 
-/** Asks for a reason and voids the contract. If that fails, the dialog stays open with the reason. */
+/** Asks for a reason and voids the contract. If that fails, the dialog stays open with what the owner typed. */
 function voidContract(shell: Shell, id: string) {
   const reason = textarea({ rows: 3, maxLength: 1000, required: true });
   const why = h('p.failure', { role: 'alert' });

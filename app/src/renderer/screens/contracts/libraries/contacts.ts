@@ -72,7 +72,7 @@ export function contactsView(shell: Shell): View {
     },
   );
 
-  /** Opens the form for a contact. The form stays open until the contact is saved. */
+  /** Opens the form for a contact, or for a new one. If saving fails, the form stays open. */
   function edit(contact?: LibraryItem) {
     const name = textInput(contact?.name ?? '', () => {}, { maxLength: 120 });
     const email = textInput(contact ? addressOf(contact) : '', () => {}, {
