@@ -277,7 +277,7 @@ function addPeople(campaign: Campaign, people: ListedPerson[]): number {
     hasChanged ||= isNews || !known.has(phone);
     known.set(phone, contact);
     if (isNews) Object.assign(contact, { consent, consent_source });
-    // people without consent are skipped, so that they don't hold up the others
+    // marketing calls need consent: people without it are skipped, so that they don't hold up the others
     if (isLeft && isMarketing(campaign.config) && !consent)
       Object.assign(contact, { status: 'skipped', outcome: 'no_consent' });
   }

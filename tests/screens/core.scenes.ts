@@ -15,7 +15,7 @@ async function ask(app: PracticeApp, words: string) {
   await app.page.keyboard.press('Enter');
 }
 
-/** Changing the language reloads the screen, so this opens the enlarged part again each time. */
+/** `atEachSize` also runs after each change of language, which reloads the screen and closes its enlarged part. */
 const reopening = (name: string, begin: (app: PracticeApp) => Promise<unknown>, button?: string): Scene => ({
   name,
   prepare: begin,

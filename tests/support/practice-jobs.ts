@@ -1,4 +1,4 @@
-// Opens the part that carries out agents' actions, on a computer whose only AI programs are scripts in their place.
+// Opens the part that carries out agents' actions, on a computer where scripts stand in for the AI programs.
 import { realpathSync } from 'node:fs';
 import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';

@@ -43,7 +43,10 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/** Resolves once the app has reported the commands to the platform. Waiting for an element would use every frame. */
+/**
+ * Resolves once the app has reported the commands to the platform. Doesn't wait for an element, since looking for it in
+ * every frame would slow down the page that is measured.
+ */
 async function printed({ platform }: PracticeApp) {
   const reports = () =>
     platform.requests().filter(({ body }) => JSON.stringify(body ?? '').includes('Packed parcel'));

@@ -14,7 +14,7 @@ const MARK =
 const ARCHIVE = /^(.*[/\\])?(\.bzr|\.jj|\.pijul|_darcs)[/\\]/;
 /** Endings of databases whose files lie side by side and differ only in the ending. */
 const ONE_OF_SEVERAL = /\.(script|dbf|MYI|pag|dir|idx)$/i;
-/** Endings of a journal that lies beside its database. SQLite's databases are looked after in `databases.ts`. */
+/** Endings of a journal that lies beside its database. */
 const JOURNAL = /(\.wal|-wal|-journal)$/;
 /** Files in which a server saves its memory. It reads them only at its start, and overwrites them at any time. */
 const COPY_OF_MEMORY = { file: /\.(rdb|aof)$/, program: /^(redis|valkey|keydb)/ };
@@ -75,7 +75,7 @@ export async function writersOfFileSets(
   for (const rel of rels) {
     const fileSet = belongsTo(rel);
     if (fileSet !== undefined && !bySet.has(fileSet)) {
-      const isOne = await isDatabase(copyOf(fileSet));
+      const isOne = await isDatabase(copyOf(fileSet)); // SQLite's databases can be restored even while in use
       bySet.set(fileSet, isOne ? Promise.resolve([]) : writersBelow(join(folder, sep) + fileSet));
     }
     const programs = fileSet === undefined ? await keepersOf(folder, rel) : await bySet.get(fileSet)!;

@@ -167,8 +167,7 @@ async function sendToTheEnd(
     const answer = await go(connection.signal);
     if (isGateways(answer)) throw new Error(`a gateway answered ${answer.status}`);
     if (isStream(answer) && !signal?.aborted) {
-      // if the caller aborts, only a stream is ended; a change whose answer is a stream counts as answered when the
-      // stream ends
+      // a stream is cut off if the caller aborts; any other answer is read to the end even then
       signal?.addEventListener('abort', () => connection.abort(signal.reason), { once: true });
       return watchedStream(answer, {
         ended: () => noteAnswer(one),

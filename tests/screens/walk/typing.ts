@@ -174,7 +174,7 @@ export async function walkTyping(
     steps.map(({ text }) => text).join(' > ') || 'first view';
 
   const choicesMade = (isNew = false) => page.evaluate(choicesIn, { box, isNew });
-  /** Some choices take effect at once, and ask before. This cancels the question. */
+  /** Cancels the question that a choice may have opened, as choices do that would take effect at once. */
   async function refuse() {
     await settle();
     if (await question.count()) await question.getByRole('button').first().click();

@@ -246,7 +246,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
       return record;
     },
     leave: telling.end,
-    /** Whether pages of this kind ask a signed-in owner for a password, as for changing it. */
+    /** Whether pages of this kind ask even a signed-in owner for a password, such as a page to change the password. */
     knowsAsPasswordPage: (url: string) => normalizeUrl(url).template in (crawl.record?.passwordPages ?? {}),
   };
 }

@@ -62,7 +62,7 @@ export function versionSentence(text: string, limit = 140): string {
   return sentence.length > limit ? `${sentence.slice(0, limit - 1).trimEnd()}…` : sentence;
 }
 
-/** Patterns for the summaries of outside tools. The first match counts; its capture group names what changed. */
+/** Summaries of versions that outside tools saved. The first match counts; its capture group names what changed. */
 const outside: [line: RegExp, kind: VersionKind][] = [
   [/^MCP before file (?:write|patch|restore)\b/, 'file'],
   [/^MCP before file rename\b/, 'rename'],

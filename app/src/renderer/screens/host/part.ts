@@ -3,7 +3,10 @@ import { lifeOf } from './life.ts';
 import type { LeftPlace } from './platform-calls.ts';
 import { screenDialogs } from './screen-dialogs.ts';
 
-/** A context for a view that may close before its screen: call `leave` then. `place` has words for later failures. */
+/**
+ * A context for a view that may close before its screen: call `leave` then. If a change fails after that, the owner is
+ * told so with the view's name and the reason from `place`.
+ */
 export function partOf(
   screen: ScreenContext,
   place?: Partial<LeftPlace>,

@@ -5,7 +5,7 @@ import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { whenSignedIn } from '../sign-in/index.ts';
 
-/** The longest timer for the end of a bypass, as none can run for over 24 days. Then the rules are read again. */
+/** The rules are read again after a day at the latest: no timer can wait for a bypass that ends in over 24 days. */
 const longestWait = 24 * 3_600_000;
 
 const changed = listeners();

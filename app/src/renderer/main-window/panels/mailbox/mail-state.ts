@@ -37,7 +37,7 @@ export const mailState = stateOfVisit('business', () => ({
   openId: '',
   compose: null as Compose | null,
   messages: [] as MailMessage[],
-  /** The senders found in emails so far, by agent id. */
+  /** The agents found in emails so far, by id, with their names and addresses. */
   senders: new Map<string, Sender>(),
   counts: {} as NonNullable<MailboxListing['counts']>,
   agentCounts: {} as NonNullable<MailboxListing['agent_counts']>,

@@ -1,4 +1,4 @@
-// One source: its state, summary and text, with buttons to rename, restart, mask or delete it.
+// One source: its state, summary and text, with buttons to rename it, process it again, mask private text or delete it.
 import { endCopies } from '../../../controls/working-copy.ts';
 import { busyButton } from '../../../controls/busy-button.ts';
 import { button } from '../../../shared/element.ts';
