@@ -45,6 +45,15 @@ test('the app ends when the owner lets go, or when the page says nothing at all'
   expect(shell.app.exitCode).toBe(0);
 });
 
+test('“Quit” that was pressed twice before the page reacted waits for the owner’s decision', async () => {
+  page = () => {};
+  void quitApp();
+  page = answering('heard');
+  void quitApp();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(shell.app.exitCode).toBeUndefined();
+});
+
 test('a signal asks nobody, and gives a draft two seconds', async () => {
   const asked: boolean[] = [];
   page = ({ asks }) => {

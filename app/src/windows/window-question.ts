@@ -9,11 +9,13 @@ const HEARD_WITHIN_MS = 3000;
  */
 export function windowQuestion<Answer extends string>(otherwise: Answer) {
   let hear: (answer: 'heard' | Answer) => void = () => {};
+  let silent: NodeJS.Timeout | undefined;
   return {
     hear: (answer: 'heard' | Answer) => hear(answer),
     ask(tell: () => void): Promise<Answer> {
       return new Promise((resolve) => {
-        const silent = setTimeout(resolve, HEARD_WITHIN_MS, otherwise);
+        clearTimeout(silent); // the page answers an earlier question to this one
+        silent = setTimeout(resolve, HEARD_WITHIN_MS, otherwise);
         // the question ends when the page's process ends or the page is reloaded, since a new page doesn't show it
         const stops = (['gone', 'loaded'] as const).map((event) =>
           mainWindow()?.page.on(event, () => end(otherwise)),
