@@ -77,7 +77,7 @@ async function timeKeys(page: Page, text: string) {
   return times.jsonValue();
 }
 
-/** Counts timers in the browser's own trace, which includes those that the page set before. */
+/** Counts the page's timers in the browser's trace, since the page set some before the measurement began. */
 async function idleTimers({ context, page }: PracticeApp): Promise<Figure> {
   await pause(afterwards + 5000); // by then the activity line is empty again
   const tools = await context.newCDPSession(page);

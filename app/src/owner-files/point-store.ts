@@ -32,7 +32,7 @@ import { namesOfFileSets, fileSetOf } from './file-sets.ts';
 const MOST_POINTS = 40;
 /** How many second and later restore points of runs are kept, for all runs together. */
 const MOST_AGAIN = 10;
-/** How often a file is copied again when a program writes to it meanwhile. */
+/** How many times a file is copied at most if a program writes to it during each copy. */
 const MOST_TRIES = 5;
 const PAUSE_MS = 50;
 const LONGEST_TURN_MS = 8;

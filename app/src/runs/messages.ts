@@ -45,7 +45,7 @@ interface Kept extends OwnMessage {
   print: string;
   /** When the message was last sent, by the platform's clock. */
   leftAt: number;
-  /** Whether this is a further try. */
+  /** Whether the owner sends the message again after it was given back. */
   isAgain: boolean;
   /** When the text was given back to the owner, because the message wasn't accepted. */
   backAt?: number;

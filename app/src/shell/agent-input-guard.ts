@@ -5,7 +5,7 @@
 // would reach a window of this app. Anything new that the desktop shows for the app must be added here.
 import type { Desktop } from './types.ts';
 
-/** The desktop may report a click up to this much later. */
+/** The desktop may report an agent's click up to this long after the agent's input has ended. */
 const TOLD_WITHIN_MS = 500;
 
 export type AgentInputGuard = ReturnType<typeof makeAgentInputGuard>;

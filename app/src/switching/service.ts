@@ -23,7 +23,7 @@ export interface CaptureServiceOptions {
   onPaused(why: PauseNotice): void;
   /** Called when a capture has ended by itself while the owner was looking at something else. */
   onReady(application: string): void;
-  /** The main window's theme, which the bar can't read itself. */
+  /** The main window's theme, for the bar above the captured application, which can't read it itself. */
   theme(): Promise<string>;
   show?: boolean;
   settings?: Partial<CrawlSettings>;

@@ -9,7 +9,7 @@ import { useShell } from '../../shell/index.ts';
 import { killChildren } from '../running-children.ts';
 import { makeProtectedRuns } from './protected-run.ts';
 
-/** A replacement for the helper: stores its request, then runs the file `probe` or `run`, depending on the request. */
+/** Replaces the process that runs commands in a sandbox: stores each request, then runs the file `probe` or `run`. */
 const standIn = `cd "$0"; read -r line; printf '%s\\n' "$line" >> requests
   case $line in *'"op":"probe"'*) . ./probe;; *) . ./run;; esac`;
 const says = (reply: object) => `echo '${JSON.stringify(reply)}'`;

@@ -59,7 +59,7 @@ export function makeTrying(
     look,
     /** Whether the last control wasn't clicked because it is outside the window. */
     wasOutside: () => clicks.wasOutside,
-    /** Clicks a control, and uploads the refused requests that the click caused. Undefined if the click missed. */
+    /** Clicks a control, and tells the platform which refused writes this caused. Undefined if the click missed. */
     async press(
       trigger: Trigger & { swid: number },
       frameId: number | undefined,

@@ -1,4 +1,4 @@
-// The platform's answer when an agent wants to write to the owner's phone.
+// The platform's answer when the owner asks an agent to write to the owner's phone by WhatsApp.
 import { fieldsOf } from '../live-model/records.ts';
 import { str } from '../page/text.ts';
 

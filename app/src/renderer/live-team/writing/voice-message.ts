@@ -1,5 +1,5 @@
-// Dictation: what the owner says becomes text in the box, and the owner sends it. Not available in the app, where this
-// page gets no microphone and the chat has its own dictation.
+// Dictation: what the owner says becomes text in the box, and the owner sends it. Only for this page on the platform's
+// site: in the app the page gets no microphone, and the chat has its own dictation.
 import { h } from '../../shared/h.ts';
 import { hasMicrophoneAccess, openMicrophone } from '../../shared/microphone.ts';
 import { minutesAndSeconds } from '../../shared/platform-time.ts';

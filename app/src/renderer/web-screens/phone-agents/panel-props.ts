@@ -103,7 +103,7 @@ export interface SaveTemplateProps {
   onSaved(template: { name: string }): void;
 }
 
-// --- dialogs of the page ---
+// --- dialogs of the page around the editor ---
 
 export interface LiveCallsProps {
   /** The id of the business whose calls are shown. */

@@ -56,7 +56,7 @@ export const SaveTemplateDialog = deferredFeature<SaveTemplateProps>(
   () => import('./testing/save-template-dialog.tsx'),
 );
 
-// --- dialogs of the page ---
+// --- dialogs of the page around the editor ---
 
 export const LiveCallsWorkspace = deferredFeature<LiveCallsProps>(
   () => import('./live-calls/live-calls-dialog.tsx'),

@@ -32,7 +32,7 @@ export interface Leaving {
 /** A second text box in the window, for the draft of another conversation. */
 export interface SecondBox {
   changed(text: string): void;
-  /** Empties the box and sends its text as the message with this id. */
+  /** Empties the box, whose text the caller sends as the message with this id. */
   take(id: string): Leaving;
   leave(): void;
 }

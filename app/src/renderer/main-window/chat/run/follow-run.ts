@@ -69,7 +69,7 @@ export function followApprovedRun({ live_run_id = '' }: { live_run_id?: string }
   void follow('approval');
 }
 
-/** Follows the run in which the platform continues the agent's work after the owner has decided about an account. */
+/** Follows the run in which an agent goes on after the owner has granted or dismissed its request for access. */
 export function followContinuedRun(runId: string) {
   followStartedRun(runId);
   setActivity(() => t('run_continuing'));

@@ -18,7 +18,7 @@ export interface ChatMessage {
   content: string;
 }
 
-/** Requests about one voice agent. */
+/** Requests about what the voice agent `id` may read and do in calls. */
 export const capabilitiesOf = (id: string) => ({
   state: async () => readServiceState(await voiceFlowsRequest(route`/profiles/${id}/service`)),
   catalog: async () => readServiceCatalog(await voiceFlowsRequest(route`/profiles/${id}/service/catalog`)),

@@ -29,7 +29,7 @@ export interface RouteCondition {
 }
 
 interface LinkConditionProps {
-  /** Without a condition, the rule applies to every caller. */
+  /** The condition of a list rule or a handoff. Without one, the rule or handoff applies to every caller. */
   value: RouteCondition[] | undefined;
   onChange(value: RouteCondition[]): void;
   fields: LinkFieldProps['options'];
