@@ -11,9 +11,9 @@ export interface Caller {
   wish: string;
   /** A number that decides which choices, numbers and days the caller gives. */
   like: number;
-  /** Hangs up after this many turns. */
+  /** How many times the caller speaks before hanging up. */
   patience?: number;
-  /** A question for the second turn. */
+  /** What the caller asks at the second turn, or at the first with `onlyAsks`. */
   question?: string;
   /** Hangs up after the question. */
   onlyAsks?: boolean;

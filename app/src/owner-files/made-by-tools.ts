@@ -24,7 +24,10 @@ const TOOLS_FOLDERS: ToolsFolder[] = [
   },
 ];
 
-/** Whether a tool can make a folder again. Being ignored by a repository isn't enough: passwords are ignored too. */
+/**
+ * Whether a tool can make the folder again. "if ignored": only if the folder's repository ignores it. That alone isn't
+ * enough for other folders, since repositories also ignore passwords.
+ */
 export function madeByTools(name: string, beside: readonly string[]): 'yes' | 'if ignored' | 'no' {
   const row = TOOLS_FOLDERS.find(
     (each) => each.names.test(name) && beside.some((file) => each.beside.test(file)),

@@ -168,8 +168,9 @@ export async function planRestore(target: Restorable) {
 }
 
 /**
- * Marks new files with the content of a saved one that may not come back, since the owner has put another in its place or
- * deleted it. An agent moved last month's report to the archive, for example, before the owner wrote this month's.
+ * Marks a new file as perhaps the owner's if it has the saved content of a file that the owner has changed or deleted
+ * since: the folder may hold no other copy. An agent moved last month's report to the archive, for example, before the
+ * owner wrote this month's.
  */
 async function keepMovedVersions({ point, folder }: Restorable, files: PlannedFile[]) {
   const isSaved = new Set(point.manifest);

@@ -37,8 +37,8 @@ export interface Shell {
   /** The program that controls the mouse and keyboard for agents. Null if the desktop doesn't allow it. */
   inputHelper(): InputHelper | null;
   /**
-   * Runs `input`, which uses the input helper for an agent. Meanwhile the tray, notices and shortcuts are ignored.
-   * Rejects while a dialog of the system is open, and calls `stop` when one opens.
+   * Runs `input`, which uses the input helper for an agent. Meanwhile the app ignores its shortcuts and clicks on its
+   * tray icon and notices. Rejects while a dialog of the system is open, and calls `stop` when one opens.
    */
   giveAgentsInput<Result>(input: () => Promise<Result>, stop: () => void): Promise<Result>;
   /** The id of the process that owns the app's windows. */
@@ -480,7 +480,7 @@ export type NoticeOutcome =
 
 /** The file choosers open over the main window and return absolute paths. */
 export interface Dialogs {
-  /** Asks in a dialog of the system. True only if the owner presses `yes`. Rejects if there are no dialogs. */
+  /** Asks in a dialog of the system. True only if the owner presses `yes`. Rejects if the system can't show one. */
   question(question: Question): Promise<boolean>;
   /** Lets the owner choose a folder or make a new one. Null when the owner cancels. */
   folder(): Promise<string | null>;

@@ -1,4 +1,4 @@
-/** Reads a viewed page with a script that changes nothing. */
+/** Reads a page for an agent, with a script that changes nothing. */
 import { cut } from '../../shared/cut.ts';
 import type { HiddenPage } from '../../shell/index.ts';
 

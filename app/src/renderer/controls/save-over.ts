@@ -33,7 +33,10 @@ interface Save<Value extends object, Saved> extends Reading<Value> {
   write(value: Value): Promise<Saved>;
 }
 
-/** Returns the result of `write`, or nothing if the owner goes on editing. Throws if a call fails. */
+/**
+ * Merges the owner's changes into the current record and saves it. Returns the merged record and what `write` returned,
+ * or undefined if the owner goes on editing. Throws if a call fails.
+ */
 export async function saveOver<Value extends object, Saved>(
   copy: Copy<Value>,
   { write, ...reading }: Save<Value, Saved>,

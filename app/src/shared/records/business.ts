@@ -73,6 +73,6 @@ export interface BusinessMatter {
 }
 
 export interface BusinessWaitingItem extends BusinessItem, WaitingQuestion {
-  /** The explanation, if an approval is waiting. */
+  /** If the agent waits for an approval: what exactly it wants to do. */
   detail?: string;
 }

@@ -11,7 +11,7 @@ interface RunOptions {
   onLine?(line: string): void;
   /** The program's standard input. If the input fails, the run rejects with that failure. */
   input?: Readable;
-  /** The time limit; 0 means none. */
+  /** The time limit. If it is missing or 0, there is none. */
   timeoutMs?: number;
 }
 

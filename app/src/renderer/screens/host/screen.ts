@@ -83,8 +83,8 @@ interface PreviewPane {
 /** Sign-ins at other services, which the main process follows. `qv2.connectOauth` starts one. */
 interface OutsideSignIns {
   /**
-   * Calls `run` when the attempt has connected an account, else `otherwise`. Only the last caller is told, even after
-   * its screen was left, so check the signal first.
+   * Calls `run` when the attempt has connected an account, or `otherwise` when it has ended without one. A later call
+   * for the same attempt replaces this one. The screen may have been left by then, so check its `signal` first.
    */
   whenConnected(
     attemptId: string,

@@ -1,4 +1,4 @@
-// Tabs for what the owner can buy: plans, a finder for the right plan, credit packs, email and WhatsApp; and questions.
+// Tabs for what the owner can buy (plans, credit packs, email, WhatsApp), for finding the right plan, and for a FAQ.
 import './upgrade.css';
 import { loadingNote } from '../../controls/load-notes.ts';
 import { button } from '../../shared/element.ts';

@@ -5,7 +5,7 @@ import { t } from '../../../words/lookup.ts';
 import { place } from '../../ground/place/index.ts';
 import { policy } from '../../ground/policy/index.ts';
 
-/** The whole computer, or only the agent's work folders if the owner keeps it inside them. */
+/** The icon and words for "the whole computer", or for the work folders if the owner keeps the agent inside them. */
 export function openReach() {
   const { confine, folders = [] } = policy() ?? {};
   const own = folders.filter(({ agent_id }) => [EVERY_AGENT, place.agentId].includes(agent_id));

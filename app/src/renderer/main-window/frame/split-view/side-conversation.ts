@@ -152,7 +152,7 @@ export function visitSideConversation(
     hearEvent,
     settle,
     hearCards,
-    /** Checks whether the agent still waits for the owner. If the check fails, the next call repeats it. */
+    /** If the pane says that the agent waits for the owner, checks whether it still does. Ignores a failed check. */
     hearBeat: () => void lookAgain().catch(() => {}),
     /** Shows a text until the next text replaces it. */
     say: (aside: Words) => say(aside),

@@ -14,7 +14,7 @@ import { MOST } from './selecting.ts';
 const WEEK = 604_800_000;
 /** Shown in place of a missing time. */
 const NONE = '−';
-/** Below this width in pixels, rows are shown as cards. */
+/** If the list is narrower than this, in pixels, its rows are shown as cards. */
 const NARROW = 760;
 
 export function contractTable(shell: Shell) {

@@ -13,7 +13,7 @@ import { stepWords } from './step-words.ts';
 const MISSION_KEY = 'core.mission:';
 
 const POLL_MS = 3500;
-/** A request that follows the current one within this time joins its board. A later request begins a new board. */
+/** A request joins the board if the board's first request was sent less than this ago. Else it begins a new board. */
 const JOINS_WITHIN = 45 * MINUTE_MS;
 const COMES_BACK_WITHIN = 3 * HOUR_MS;
 const QUIET_AFTER_END = 10 * MINUTE_MS;

@@ -198,7 +198,7 @@ const NAMES: Record<keyof SettingsForm, TimeClockWord> = {
   ...{ max_shift_hours: 'maxShift', notify_owner: 'notifyMe' },
 };
 
-/** A value as text. The numbers of rules are written in one line. */
+/** A setting's value as text. For the work rules, this is a line with the value of each rule. */
 const saidOf = (value: unknown): string =>
   value && typeof value === 'object'
     ? Object.values(value).map(saidOf).filter(Boolean).join(' · ')

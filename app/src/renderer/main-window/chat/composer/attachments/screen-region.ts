@@ -62,7 +62,7 @@ async function askForPart(picture: HTMLImageElement): Promise<Rectangle | undefi
   return part;
 }
 
-/** The picture with a selection frame that follows the pointer. Sizes are in screen pixels. */
+/** The picture, on which the owner drags a frame. `selection` returns it in the page's pixels, not the picture's. */
 function selectionSheet(picture: HTMLImageElement) {
   const element = Object.assign(el('div'), { id: 'region-canvas', dir: 'ltr' });
   const frame = el('div', 'region-frame hidden');
