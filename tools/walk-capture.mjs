@@ -9,7 +9,7 @@
 //   node tools/walk-capture.mjs http://127.0.0.1:8000/admin/ --user admin --password … --file db.sqlite3
 //
 // `--secrets one,two` also searches all that is sent for these texts. `--from /orders` starts at that page;
-// `--settings '{"maxScreens":20}'` ends the capture sooner, and `--minutes 20` only reports sooner.
+// `--settings '{"maxScreens":20}'` ends the capture sooner; `--minutes 20` breaks it off after 20 minutes and reports.
 import { parseArgs } from 'node:util';
 import { installFromSystem, installMissing, installModules } from './install.mjs';
 import { run } from './run.mjs';

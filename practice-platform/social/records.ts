@@ -60,7 +60,7 @@ export interface Post {
   post_url: string;
   published_at: string;
   attempts_log: { at: string; outcome: string; error: string }[];
-  /** How long after publishing the numbers were read. */
+  /** How long after publishing `metrics` were read. Empty if they weren't read yet. */
   window: '' | '1h' | '24h' | '7d';
   metrics: Record<string, number>;
 }

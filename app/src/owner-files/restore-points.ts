@@ -35,7 +35,7 @@ export function openRestorePoints(profileFolder: string): Promise<void> {
   return store.sweepPoints();
 }
 
-/** Takes the restore point of a folder before an action. `isOther`: no work folder, saved only if it has few files. */
+/** Takes a folder's restore point before an action. `isOther`: not a work folder, so saved only if it has few files. */
 export function saveFolder(
   folder: string,
   origin: ActionOrigin,
@@ -55,7 +55,7 @@ export function saveFolder(
   });
 }
 
-/** Files that can't be restored after the run's next action in `folder`, a real path. `isOther`: no work folder. */
+/** Files that can't be restored after the run's next action in `folder`, a real path. `isOther`: as in `saveFolder`. */
 export async function uncoveredBy(
   folder: string,
   { run_id }: ActionOrigin,

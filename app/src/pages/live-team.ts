@@ -24,7 +24,7 @@ import { answerOfFile, dropFile, readTeamFile } from './team-files.ts';
 /** The path of the live team's page, the same on this origin and on the platform's website. */
 export const canvasPath = '/agents-live';
 
-/** A header with the time after which the page no longer waits for a change. Then the change counts as unanswered. */
+/** A header with how many milliseconds the page waits for a change. After that the change counts as unanswered. */
 const TIME_LIMIT = 'x-time-limit';
 /** A header with the call's method, see `Method`. */
 const CALL_METHOD = 'x-call-method';

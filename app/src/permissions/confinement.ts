@@ -10,7 +10,7 @@ import { holdsMoreThanOneProject, isDocument } from './documents.ts';
 import { CONFINED_KINDS, RUNNING_KINDS, WRITE_KINDS } from './kind-groups.ts';
 import { holdsFor, loadPolicy } from './policy-file.ts';
 
-/** The agent's access to `path`, or "". The conversation's own folders, in `place`, are always writable. */
+/** What work folders allow at `path`; "" if it is in none. The conversation's own, in `place`, are always writable. */
 export function folderAccess(
   policy: PermissionPolicy,
   { agent_id, place = [] }: PolicyRequest,

@@ -68,7 +68,7 @@ export async function setUpCapture(origin: string, surroundings: CaptureSurround
   const host: CaptureHost = {
     ...pages.host,
     apiBase,
-    /** Calls the platform for the crawler. Refuses if another owner has signed in meanwhile. */
+    /** Calls the platform for the crawler. Throws if the owner signed out, or if this capture was ended or replaced. */
     async authFetch(address, init) {
       owner.assertSignedIn();
       assertCurrent();

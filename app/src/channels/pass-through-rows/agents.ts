@@ -1,4 +1,4 @@
-// The agents of the open business, and the sidebar that shows them.
+// Requests about the agents of the open business, and about the sidebar that shows them.
 import { textOrJson } from '../../foundation/outside-values.ts';
 import { cut } from '../../shared/cut.ts';
 import { route } from '../../shared/platform-path.ts';

@@ -1,4 +1,4 @@
-// Outside accounts and the secret library. Tokens and secrets are only forwarded, never stored.
+// Requests about outside accounts and the secret library. Tokens and secrets are only forwarded, never stored.
 import { route } from '../../shared/platform-path.ts';
 import { DELETE, GET, POST, SET, PUT, type Rows } from '../pass-through.ts';
 

@@ -1,4 +1,4 @@
-// Conversations, their messages and the runs that answer them.
+// Requests about conversations, their messages and the runs that answer them.
 import { noteRunStopped } from '../../local-actions/still-wanted.ts';
 import { textOrJson } from '../../foundation/outside-values.ts';
 import { cut } from '../../shared/cut.ts';

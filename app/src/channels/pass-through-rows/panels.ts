@@ -1,4 +1,4 @@
-// The panels of the open business: tasks, spending, triggers, goals, skills, flows and WhatsApp.
+// Requests of the open business's panels: tasks, spending, triggers, goals, skills, flows and WhatsApp.
 import { textOrJson } from '../../foundation/outside-values.ts';
 import { currentLang } from '../../settings/main-words.ts';
 import type { SentTo } from '../../shared/channels.ts';

@@ -45,7 +45,7 @@ export const controlSessions = (): ControlSession[] =>
 
 export const liveSession = (id: string) => sessions.get(id);
 
-/** A session belongs to the agent for which it was allowed. Others can't use it, even if they know its id. */
+/** Whether the session belongs to another agent, so that the action can't use it. False if either agent is unknown. */
 export const isOfAnother = ({ facts }: LiveSession, { agent_id }: OutboxAction) =>
   Boolean(agent_id && facts.agent_id && agent_id !== facts.agent_id);
 

@@ -14,7 +14,7 @@ import { isStarted } from '../started-files.ts';
 
 export const MAX_WRITE_BYTES = 50 * 1024 * 1024;
 
-/** The parts of a `KindRow` that depend on the file's path. */
+/** For a kind of action that writes a file: what it locks, what the policy judges, and which folder it changes. */
 export function writingTo(targetOf: (payload: OutboxAction['payload']) => string) {
   return {
     keys: ({ payload }) => [fileKey(targetOf(payload))],

@@ -24,7 +24,7 @@ export interface WorkView {
   missing: boolean;
   files: { path: string; name: string; missing: boolean }[];
   copy: { path: string } | null;
-  /** Folders that the owner has chosen before. A page can name only these; any other is chosen by the owner. */
+  /** Folders that the owner has chosen before. A page can set only one of these; for any other the owner is asked. */
   recent: { folder: string; name: string }[];
 }
 

@@ -62,7 +62,7 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
     },
     noteBelow: (added: number) => void (drySteps = added ? 0 : drySteps + 1),
 
-    /** Whether two readings certainly have the same rows and column numbers, so that their columns can be joined. */
+    /** Whether the columns of `next` can be joined to `first`'s: its rows have ids, and both number columns alike. */
     fitsBeside(next: FoundGrid | null, first: FoundGrid): next is FoundGrid {
       const refusal = joinRefusal(next, first);
       if (refusal) deep.horizontal_stopped_because = refusal;

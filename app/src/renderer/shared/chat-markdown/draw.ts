@@ -181,7 +181,7 @@ function drawPiece(piece: Piece): HTMLElement | string {
   }
 }
 
-/** Shows the name of a file on the platform, until other code loads its `data-src` and inserts the media. */
+/** Shows the name of a file on the platform. In the chat, `showMedia` then puts the picture, video or sound there. */
 export function mediaPlaceholder(kind: MediaKind, path: string, name: string): HTMLElement {
   const node = el('span', 'md-media', name || path);
   Object.assign(node.dataset, { kind, name, src: path });

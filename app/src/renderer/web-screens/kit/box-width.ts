@@ -1,7 +1,7 @@
 import { createContext, useContext, useSyncExternalStore } from 'react';
 import { useStage } from '../runtime/screen.ts';
 
-/** The dialog around the current part, whose width decides the layout. Undefined outside dialogs. */
+/** The dialog or list whose width decides the layout inside it: null until it is drawn, undefined if there is none. */
 export const WideBox = createContext<HTMLElement | null | undefined>(undefined);
 
 /** The latest known width of each box: reading `clientWidth` forces a layout, and it's 0 while the box is hidden. */

@@ -14,7 +14,7 @@ interface PlacesProps {
   current: string;
   /** Identifies what the open tab shows, such as a record by its id. Each has a scroll position of its own. */
   part?: string;
-  /** Below this width the tabs become a select, so their labels must be plain text. */
+  /** If the screen is narrower than this, in pixels, the tabs become a select, so their labels must be plain text. */
   foldsUnder?: number;
   /** Buttons at the end of the row, the same on every tab. */
   tools?: ReactNode;

@@ -12,7 +12,7 @@ import {
 
 const gridAt = (metaIndex: number): Grid | undefined => discoverGrids().grids[metaIndex];
 
-/** Scrolls the window until the element is visible, but not sideways. */
+/** Scrolls the page and the boxes around the element until it is visible, but not sideways. */
 function reveal(element: Element) {
   const around: Element[] = [];
   for (let at: Element | null = element; at; at = at.parentElement) around.push(at);

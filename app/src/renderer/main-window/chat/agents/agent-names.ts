@@ -7,7 +7,7 @@ import { state } from '../../ground/window-state.ts';
 
 export { roleLabel } from '../../../words/role-label.ts';
 
-/** The agent that is open; null if none is open or the roster doesn't list the agent. */
+/** The agent that is open, maybe the manager. Null if none is open or the roster doesn't know the agent. */
 export function currentAgent(): Agent | null {
   return agentById(place.agentId);
 }

@@ -229,7 +229,7 @@ export function makeTranscript(
     }
   }
 
-  /** The last message written up to `time`. The platform writes the same time in several ways, so `===` could fail. */
+  /** The last message written up to `time`, a number, since the platform writes the same time in several ways. */
   const writtenBy = (time: number) =>
     list.messages().findLast(({ created_at }) => created_at && serverMs(created_at) <= time);
 

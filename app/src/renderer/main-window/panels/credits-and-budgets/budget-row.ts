@@ -20,7 +20,7 @@ export interface Budgeted {
   warnAt: number;
 }
 
-/** The platform's record for a business or an agent. */
+/** The monthly cap of a business or an agent, and what was spent. Undefined if there is no cap. */
 const useOf = ({ businesses, agents }: Budgets, scope: BudgetScope, id: string) =>
   (scope === 'business' ? businesses : agents)?.find((one) => one.id === id);
 

@@ -9,7 +9,7 @@ const clamp = (value: number, most: number, least = 0) => Math.max(least, Math.m
 /** Rounds off the tiny errors that many steps would add up to. */
 const round = (value: number) => Math.round(value * 1e6) / 1e6;
 
-/** The box of a new field. Its corner is where the owner pointed, unless the box would then leave the page. */
+/** The box of a new field. Its top left corner is where the owner pointed, unless the box would leave the page. */
 export function placedBox(type: string, x: number, y: number): Box {
   const [width, height] = fieldFacts(type)?.box ?? [0.28, 0.07];
   return {

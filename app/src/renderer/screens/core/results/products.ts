@@ -30,7 +30,7 @@ export interface Product {
   kind?: WorkKind;
 }
 
-/** A key that changes when a result must be drawn again: parts of a system may change without a new address. */
+/** Changes when a result must be drawn again: a business system's posts, say, may change at the same address. */
 export const redrawKey = ({ url, text, system, type }: Product) => [
   url,
   text?.length,

@@ -32,7 +32,7 @@ const dateText = (key: string) => {
   return dayText({ y, m, d }, { weekday: 'short', day: 'numeric', month: 'short' });
 };
 
-/** An item that can be part of the series, with the date that it would get, or else its stage. */
+/** An item that can be part of the series. `about` is the date that it gets if it is picked, else its stage. */
 interface Candidate {
   id: string;
   title: string;

@@ -181,7 +181,7 @@ async function sendQueued(place: DraftPlace, index: number) {
   paintQueue();
 }
 
-/** Another page or device has started a run, which refused the message. The message waits until that run has ended. */
+/** The message was refused, since another page or device has started a run. It waits until that run has ended. */
 function waitForEnd(place: DraftPlace, id: string) {
   holdMessages(place, (one) => (one.id === id ? undefined : one.held));
   void continueQueue(place);
