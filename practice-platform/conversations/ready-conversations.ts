@@ -1,4 +1,4 @@
-// The conversations that exist at the start. All other agents start without any.
+// The conversations that Omar, Clara and Noa have at the start. All other agents start without any.
 import type { ActivityLogRun } from '../../app/src/shared/records/chat.ts';
 import { timeAt } from '../server/routes.ts';
 import type { Conversation, NewMessage } from './conversation-store.ts';

@@ -8,7 +8,7 @@ import { takeAnswer } from '../scenes/decisions.ts';
 import { timeNow, type Call } from '../server/routes.ts';
 import type { Waiting } from './waiting.ts';
 
-/** The run that needs something. */
+/** The run that needs something from the owner. */
 interface Asker {
   /** The owner's message that started the work. */
   call: Call;

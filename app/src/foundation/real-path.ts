@@ -9,7 +9,7 @@ import { isUnseenPlace, spelledUsually } from './network-path.ts';
 /** More links than any system follows, so a path with more of them can't be opened either. */
 const MOST_LINKS = 64;
 const LONGEST_NAME = 255;
-/** Node's replacement for bytes that aren't UTF-8. We can't follow such a name, but the system can. */
+/** Node's replacement for bytes that aren't UTF-8. We can't follow such a name, but the operating system can. */
 const UNREADABLE = '\uFFFD';
 const UNTRACEABLE = 'there is no telling where this path leads';
 const separators = sep === '/' ? '/' : /[\\/]/;

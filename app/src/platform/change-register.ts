@@ -69,7 +69,7 @@ export interface Underway extends Change {
   state: 'left' | 'unsure' | 'done';
   /** The number of callers that wait for the answer. */
   listeners: number;
-  /** The visit of the screen that waits for the answer, see `caller.ts`. */
+  /** The id of the visit (one opening of a screen) that waits for the answer. */
   visit?: string;
   /** Whether the time limit of one of the callers has passed. */
   isLate: boolean;

@@ -113,7 +113,7 @@ export async function setUpCapture(origin: string, surroundings: CaptureSurround
   };
 }
 
-/** The headers of the bar's page, which allow the page to load only its own files. */
+/** The headers of the page in the bar above the application. They allow the page to load only its own files. */
 const barHeaders = {
   'content-security-policy':
     "default-src 'self'; img-src 'self' data:; style-src 'self' 'unsafe-inline'; base-uri 'none'; form-action 'none'; frame-ancestors 'none'",

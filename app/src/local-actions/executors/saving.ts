@@ -65,7 +65,7 @@ export function replacingNote(asked: Asked) {
   return isUnseen(asked) ? 'perm_may_replace_note' : 'perm_no_undo_note';
 }
 
-/** Writes the file at the judged path. Throws `ChangedSince` if the file's digest isn't `madeFrom`. */
+/** Writes the file that the action was allowed to write. Throws `ChangedSince` if its digest isn't `madeFrom`. */
 export async function save(
   asked: Asked,
   data: string | Uint8Array,

@@ -16,7 +16,7 @@ export interface CatalogConnector {
   label?: string;
   description?: string;
   category?: string;
-  /** Whether the platform or the integration service runs the connection. If not, the owner pastes a token. */
+  /** True if the platform or the integration service runs the connection, so that the owner never pastes a token. */
   managed?: boolean;
   /** Whether the owner connects this service by signing in to it. */
   oauth?: boolean;

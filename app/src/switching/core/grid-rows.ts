@@ -157,7 +157,7 @@ interface Column {
   [field: string]: unknown;
 }
 
-/** A table as it appears in its screen's record. */
+/** What is stored about a table on a captured screen. */
 export interface TableRecord {
   columns: Column[];
   rows: string[][];

@@ -1,4 +1,4 @@
-// Collects the files of a screen without pictures: markup, styles, style sheets, accessibility tree and text.
+// Collects all files of a captured screen except its pictures: markup, styles, accessibility tree and text.
 import type { ScreenFiles } from './client.ts';
 import type { Crawl } from './crawl-record.ts';
 import type { FrameResult, PageFunction } from './host.ts';

@@ -210,7 +210,8 @@ function waysToWrite(secret: string): Known[] {
 /** A pattern that finds any of the given secrets. Shares equal beginnings, to stay fast for thousands. */
 function anyOf(known: Known[]): string {
   const ended = known.filter(({ text }) => !text).map(({ rest }) => rest);
-  ended.sort((one, other) => other.localeCompare(one, 'en', { numeric: true })); // tries the longest rest first
+  // tries the pattern that takes the most characters first: "{0,900}" before "{0,20}", and the empty one last
+  ended.sort((one, other) => other.localeCompare(one, 'en', { numeric: true }));
   const groups = new Map<string, Known[]>();
   for (const one of known) if (one.text) groups.set(one.text[0]!, [...(groups.get(one.text[0]!) ?? []), one]);
   const longer = [...groups.values()].map((group) => {

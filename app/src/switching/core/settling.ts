@@ -296,7 +296,7 @@ export function makeSettling(
       await settle(); // some controls may not have been loaded yet
       return number();
     },
-    /** The text of a file. Empty if it can't be loaded. */
+    /** Loads a file of the captured application: the beginning of its text, or "" if it can't be loaded. */
     async fetchText(url: string, maxBytes = 1_000_000): Promise<string> {
       try {
         const answer = await host.sourceFetch(url);

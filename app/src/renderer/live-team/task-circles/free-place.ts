@@ -21,7 +21,7 @@ export interface Surroundings {
   cards: Box[];
   /** Centres of other circles. */
   taken: Point[];
-  /** The part of the layer that is in sight. */
+  /** The part of the circles' layer that is in sight. */
   area: Box;
   /** The whole layer, except the part that the toolbar covers. The layer can grow downwards. */
   whole: Box;

@@ -18,7 +18,7 @@ import { TW, type WallCard } from './wall-state.ts';
 export const cardMarks: ((agent: Agent) => string)[] = [];
 /** Buttons that other features add to a card, shown while the card is hovered or has the focus. */
 export const cardActs: ((agentId: string) => HTMLElement)[] = [];
-/** Functions of other features that know an agent's answers. Called if no command from this page has an answer. */
+/** Other features' functions that tell whether an agent has an answer to open. Called if `answerOf` finds none. */
 export const answerStates: ((agentId: string) => AnswerState)[] = [];
 
 export function wallCard(id: string): WallCard {

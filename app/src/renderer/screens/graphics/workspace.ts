@@ -136,7 +136,7 @@ const readVersion = (value: unknown): Version => {
 
 const readResults = (list: unknown) => asList(list).flatMap((entry) => readResult(entry) ?? []);
 
-/** Reads a result. Drops fields of an unexpected type; all other fields stay as they came. */
+/** Reads the known fields of a result, except those of an unexpected type. Undefined if the result has no id. */
 function readResult(value: unknown): Result | undefined {
   const saved = asRecord(value);
   if (!asText(saved.id)) return undefined;

@@ -179,10 +179,7 @@ function FlowChoice(props: Props) {
     setOpen(true);
   }
 
-  /**
-   * Opening the flow that is already chosen changes nothing. Another flow takes its place. As long as that flow isn't
-   * approved, the campaign itself stores it.
-   */
+  /** The campaign uses the flow that the editor has open: an approved one by its id, any other as a copy of its own. */
   function take(next: OpenFlow | undefined) {
     setFlow(next);
     if (!next || (next.id === chosen && isApproved(next))) return;

@@ -80,7 +80,7 @@ export function makeGrip(options: GripOptions): Grip {
     element.setPointerCapture(press.pointerId);
     element.classList.add('on');
     onDrag?.(true);
-    // handles every move at once, because the browser sends at most one move per frame
+    // doesn't wait for the next frame, because the browser sends at most one move per frame
     element.onpointermove = (move) => choose(from + (along(move) - along(press)) * sign);
     element.onlostpointercapture = () => {
       element.onpointermove = element.onlostpointercapture = null;

@@ -12,8 +12,9 @@ export interface Figures {
   leads: unknown;
   active: number;
   needsAttention: number;
-  /** `hasMoreCalls` and `hasMoreLeads`: the true number is higher than the one given. */
+  /** Whether the true numbers may be higher than `conversations` and `ended`. */
   hasMoreCalls: boolean;
+  /** Whether the true number may be higher than `leads`. */
   hasMoreLeads: boolean;
 }
 

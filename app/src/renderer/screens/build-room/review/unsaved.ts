@@ -1,4 +1,4 @@
-// Reviews with unsaved changes.
+// The owner's unsaved changes to reviews of results.
 import { copiesIn } from '../../../controls/working-copy.ts';
 import type { MakingContext } from '../../kits/making/index.ts';
 import type { Review } from '../library/record.ts';

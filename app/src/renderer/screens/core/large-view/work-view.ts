@@ -196,7 +196,7 @@ export function workView(
     );
   }
 
-  /** Shown while there is no work to show: who the agent is, and that the owner can ask the agent for something. */
+  /** Shown while there is no work to show: who the agent is, and whether to wait, what failed or what to do. */
   function showWho({ member, isLoading, failure }: LargeView & { of: 'agent' }) {
     const words = isLoading ? t('peekLoading') : (failure ?? t('peekAsk'));
     fillWhenDifferent(view, ['who', member.id, words], () =>

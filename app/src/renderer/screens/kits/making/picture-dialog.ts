@@ -5,7 +5,7 @@ import { button } from './elements.ts';
 import { t } from './words.ts';
 
 interface PictureSet {
-  /** Addresses that the page can show. */
+  /** The pictures' addresses, which the page must be allowed to load. */
   urls: string[];
   caption?(index: number): Child;
   /** Width by height, such as "9 / 16". */

@@ -1,4 +1,4 @@
-// The routes of the email tab, for one app.
+// The platform's routes for the email settings of one of the owner's apps.
 import { route } from '../../../../shared/platform-path.ts';
 import { asList, asNumber, asRecord, asText, listIn, type ScreenContext } from '../../host/index.ts';
 import { MODES, type DeliveryMode, type SenderProfile } from './sender-rules.ts';
