@@ -1,4 +1,4 @@
-// The account at the provider of avatars, with thirty faces and thirty voices.
+// Stands in for the provider of avatars: thirty faces and thirty voices, with their pictures, films and sounds.
 import { readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';

@@ -123,7 +123,7 @@ function forget({ facts, evidence }: RunState, keys: string[]) {
 const missing = ({ fields }: FlowDocument, { required }: Step, { facts }: RunState) =>
   fields.filter(({ key }) => required.includes(key) && !facts[key]);
 
-/** The conversation's current step, and the detail that the agent has asked for. */
+/** The conversation's current step, and its first missing detail, which is the one that the agent has asked for. */
 export function stepAt(document: FlowDocument, state: RunState) {
   const step = stepOf(document, state.node);
   return { step, asked: step && missing(document, step, state)[0] };

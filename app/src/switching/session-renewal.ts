@@ -1,6 +1,6 @@
-// Finds applications that can't be captured because they would ask for a sign-in again and again: some renew it by a
-// request that writes whenever a page loads, others have it in their addresses. To find out beforehand, a second page
-// that can only read opens the application.
+// Finds applications that can't be captured because they would ask for a sign-in again and again: some renew their
+// session by a request that writes whenever a page loads, others have the session's id in their addresses. To find out
+// beforehand, a second page that can only read opens the application.
 import { setTimeout as pause } from 'node:timers/promises';
 import { inTime } from '../foundation/in-time.ts';
 import type { ShellView } from '../shell/index.ts';

@@ -50,7 +50,7 @@ export async function saveOver<Value extends object, Saved>(
   });
 }
 
-/** The merged record to save, or nothing if the owner goes on editing. The caller saves it. */
+/** The current record with the owner's changes, for the caller to save. Undefined if the owner goes on editing. */
 export async function mergeBeforeSave<Value extends object>(
   copy: Changes<Value>,
   { read, ...question }: Reading<Value>,

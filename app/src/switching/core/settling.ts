@@ -100,7 +100,7 @@ export function makeSettling(
     }
   }
 
-  /** Whether the page may ask even a signed-in owner for a password, such as a page to change the password. */
+  /** Whether a password field here doesn't mean that the owner is signed out, as on a page to change the password. */
   async function mayAskForPassword(): Promise<boolean> {
     const { inFlight, passwordPages = {} } = crawl.now;
     const { normalized, template } = normalizeUrl(inFlight?.url ?? '');

@@ -135,7 +135,7 @@ export function openShell(ctx: MakingContext, draw: () => void) {
   };
 }
 
-/** The shell for one view. If something fails after the owner has left the view, the message about it names `title`. */
+/** The shell (what all views share) for one view. Messages about failures after the owner has left it name `title`. */
 export function shellForView(
   screen: Shell,
   title: () => string,

@@ -1,4 +1,4 @@
-// What all parts of the studio share: its work, what is under way, the message to the owner, and the saved copy.
+// What all parts of the studio share: the briefs and images, what is being made, the message to the owner, and saving.
 import { holdWork, releaseWork, type UnsavedWork } from '../../shared/unsaved-work.ts';
 import { isUnanswered } from '../../shared/unanswered.ts';
 import { openCopy } from '../../controls/working-copy.ts';

@@ -1,4 +1,4 @@
-// Checks a campaign's schedule, and makes the part of the request that describes a sequence.
+// Checks when a campaign's messages go out, and makes the request's fields for several sends in a row (a sequence).
 import type { Speech } from '../runtime/index.ts';
 import { missingPartOf, missingPartText } from './missing-parts.ts';
 import type { MessageForm } from './message-form.ts';

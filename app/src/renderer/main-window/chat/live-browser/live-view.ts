@@ -18,7 +18,7 @@ type Status = 'idle' | 'waiting' | 'live' | 'stale' | 'ended' | Failure;
 const LIVE_STALE_MS = 6000;
 /** How long a failed takeover is reported: otherwise the next picture's status would replace the report at once. */
 const COMPLAINT_MS = 5000;
-/** The longest wait when control is given back: this wait must delay neither closing the view nor signing out. */
+/** Closing the view, also at a sign-out, waits no longer than this for the owner's control to be given back. */
 const GIVE_BACK_MS = 2000;
 
 const LIVE_FAILED: Record<Failure, WordKey> = {

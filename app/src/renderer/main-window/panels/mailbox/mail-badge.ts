@@ -6,7 +6,7 @@ import { whenSignedIn } from '../../ground/sign-in/index.ts';
 
 let show: (count: number) => void;
 let unread = 0;
-/** Counts the changes, to ignore an answer that was requested before the last change. */
+/** Grows with each request and each new number, so that answers to earlier requests are ignored. */
 let changes = 0;
 
 export function startMailBadge(showCount: typeof show) {

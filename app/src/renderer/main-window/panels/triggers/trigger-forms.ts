@@ -1,4 +1,4 @@
-// The forms for a new webhook and a new watch.
+// The forms for a new webhook, and for a new watch, which regularly asks a connected service such as Gmail for news.
 import type { Trigger, Written } from '../../../../shared/records/panel.ts';
 import { labelled } from '../../../controls/fields.ts';
 import { panelForm } from '../../../controls/panel-form.ts';

@@ -1,4 +1,4 @@
-// The tab before publishing: a readiness check, the changes since the published version, the history, and duplicating.
+// The tab that checks whether an avatar can be published, shows its unpublished changes and history, and duplicates it.
 import { openCopy } from '../../../controls/working-copy.ts';
 import { asList, asNumber, asRecord, asText, fmtDate, h, listIn } from '../../host/index.ts';
 import { button, field, icon, input, type Child } from '../../kits/making/index.ts';

@@ -14,7 +14,7 @@ export interface FileLimits {
   maxBytes: number;
   maxSeconds: number;
   minSeconds: number;
-  /** The narrowest and the widest frame, as width by height. */
+  /** The smallest and the largest width divided by the height. */
   ratios: [number, number] | undefined;
 }
 

@@ -40,7 +40,7 @@ const textOf = (item: HistoryItem) =>
     ].join(' '),
   );
 
-/** `onLoad` scrolls to the form, which holds the settings by then. */
+/** Lists earlier slideshows. `onLoad` is called when the settings of one have been put into the automation's form. */
 export function sourcesView(planner: Planner, onLoad: () => void) {
   const { state, ctx } = planner;
   let visible = AT_ONCE;
