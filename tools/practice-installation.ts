@@ -22,8 +22,8 @@ export async function makePracticeInstallation(workshop: string, buildCode?: (fo
 }
 
 /**
- * For `buildCode`: copies a finished build that starts with the test driver. The build contains all pages twice, so one
- * copy's source maps are left out: a loader refuses larger payloads.
+ * Returns a `buildCode` that copies a finished build and makes it start with the test driver. Leaves out the practice
+ * platform and the source maps of the driven pages, since a loader refuses larger payloads.
  */
 export const drivenCodeOf = (build: string) => (folder: string) => {
   const isLeftOut = (path: string) =>

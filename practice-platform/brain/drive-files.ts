@@ -1,4 +1,4 @@
-// The files in an owner's Google Drive, seven folders deep, and importing them into a notebook.
+// Sample files in an owner's Google Drive, in folders up to seven levels deep, and importing them into a notebook.
 import { randomUUID } from 'node:crypto';
 import type { Connections } from '../connections/connections.ts';
 import { Refusal, timeIn, type Call, type Routes } from '../server/routes.ts';

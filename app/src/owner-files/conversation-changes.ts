@@ -64,7 +64,7 @@ interface ChangedFile {
 interface Change extends Omit<ChangedFile, 'rowIds' | 'byProgram'> {
   /** When the file was changed, in milliseconds since 1970. */
   at: number;
-  /** `row`: a write in the activity log. `owner`: an undo or a restore. */
+  /** An agent's write, by its id in the activity log; a program that an agent ran; or the owner's undo or restore. */
   by: { row: string } | 'program' | 'owner';
   /** The version that the change replaced: its digest, or what a comparison of the folder found. */
   was: string | FileState;

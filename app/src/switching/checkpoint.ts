@@ -54,7 +54,7 @@ export async function openCheckpoint(folder: string, identity: string) {
 /** Copies the values by JSON, because objects from the crawler belong to another JavaScript context. */
 const structured = (value: Fields) => JSON.parse(JSON.stringify(value)) as Fields;
 
-/** Reads a stored capture. A damaged file is renamed and replaced by an empty record. Throws if unreadable. */
+/** Reads a stored capture. Sets a damaged or huge file aside and returns an empty record. Throws if reading fails. */
 async function read(file: string): Promise<Fields> {
   const found = await unlessMissing(stat(file));
   if (!found) return { schema: SCHEMA };

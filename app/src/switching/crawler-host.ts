@@ -39,8 +39,8 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
   let ending = new AbortController();
 
   /**
-   * Loads an address. Gives up at the crawl's end or without an answer, for which the browser would wait for minutes.
-   * The empty page always loads, and the crawler relies on it.
+   * Loads an address. Throws if the owner pauses or ends the crawl, or if the site doesn't answer for a minute. The
+   * empty page loads even then, and the crawler relies on it.
    */
   async function load(url: string, from?: string): Promise<LoadOutcome> {
     const { signal } = ending;

@@ -1,4 +1,4 @@
-// One tender with its proposals: others add theirs, and the owner chooses one.
+// One tender with its proposals. The owner chooses one if the tender is their own, and can send one if it isn't.
 import { isWebAddress } from '../../../shared/web-address.ts';
 import { isAsShown } from '../../controls/as-shown.ts';
 import { busyButton } from '../../controls/busy-button.ts';

@@ -29,7 +29,7 @@ import { WhatsAppPreview } from './whatsapp-preview.tsx';
 export interface MessageAuthoringOptions {
   api: MessageApi;
   senders: WhatsAppNumber[];
-  /** The chosen WhatsApp numbers, by id. */
+  /** The ids of the chosen WhatsApp numbers. */
   senderIds: string[];
   /** Called with a new message once every chosen account has approved it. */
   onTemplateCreated?(template: MessageTemplate): void;

@@ -89,7 +89,7 @@ export function platformErrorText(answer: unknown, fallback: string): string {
   return asText(said).trim() ? asText(said) : fallback;
 }
 
-/** Returns a function for requests to "/api/" paths. It first reports earlier requests that got no usable answer. */
+/** Returns a function for requests to "/api/" paths. It also tells the platform which requests got no usable answer. */
 export function useRequester(): Requester {
   const { owner, business, signal: left } = useScreen();
   const { say, localizeError } = useI18n();

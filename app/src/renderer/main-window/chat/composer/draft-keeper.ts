@@ -229,7 +229,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     };
   }
 
-  /** Whether a new conversation is open whose draft the owner has left and come back to, or is continuing. */
+  /** Whether the open conversation is a new one whose draft the owner left and came back to, or found and typed on. */
   const hasBegunNew = () =>
     !open.conversationId && (begunWith.has(open.agentId) || (typedHere && hasContent(found)));
 

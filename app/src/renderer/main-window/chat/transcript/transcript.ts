@@ -76,7 +76,7 @@ export interface StreamedReply {
 interface TranscriptOptions {
   /** Called if earlier messages can't be read. */
   onFailure(failure: unknown): void;
-  /** Called when rows were added or removed, to update what belongs to them. */
+  /** Called when rows were added or removed, to draw again what other features show in and between the rows. */
   paintBeside?(): void;
   paintTail?(tail: HTMLElement): void;
 }

@@ -1,4 +1,4 @@
-// Words that the chips and the panes share.
+// Texts about changed files and commands, for the chips under the composer's text and for the side panes.
 import type { WorkChanges } from '../../../../shared/records/work.ts';
 import { el } from '../../../shared/element.ts';
 import { tf, type WordKey } from '../../../words/lookup.ts';

@@ -1,4 +1,4 @@
-// All work of the conversation: its plan, the tasks given to other agents, and every card.
+// All work of the conversation: its plan, the tasks given to other agents, and cards for approvals, jobs and results.
 import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { badge, fill, h } from '../../host/index.ts';

@@ -10,7 +10,7 @@ interface Props {
   onChannel(channel: AgentSetupState['primary_channel']): void;
 }
 
-/** The name of a point in the checklist. If the app has no name for a point of the agent manager, its id is shown. */
+/** The name of an item in the checklist, or the item's id if the app has no name for it. */
 export function checkName(t: Speech['t'], id: string): string {
   const key = `workspace.setup.check.${id}`;
   const name = t(key);
