@@ -52,7 +52,7 @@ export function activityFeed(
     };
   }
 
-  /** Events of the agent's latest runs, newest first. */
+  /** Events of the last run in each of the agent's three latest conversations, newest first. */
   function stepsOf(conversations: Conversation[]) {
     return conversations
       .slice(0, 3)

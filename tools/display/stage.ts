@@ -77,7 +77,8 @@ export async function openStage(options: StageOptions) {
 
   async function whenShown(started: AppUnderTest) {
     await started.page.locator(firstView).filter({ visible: true }).first().waitFor({ timeout: 60_000 });
-    await inHost('0', started.process); // connects to the page with the views now, while the app has just one window
+    // the first call of `inHost` finds the main window's page, so it must come while the app has no other window
+    await inHost('0', started.process);
     return started;
   }
   let app: AppUnderTest = await launch();

@@ -99,7 +99,7 @@ interface Step {
 /** A folder in which agents' programs run, or did recently. */
 interface Watched {
   folder: string;
-  /** Tells a deleted folder, whose files are recorded as deleted, from one that may come back to its place. */
+  /** If the folder is gone, shows whether it was deleted, or only renamed or removed with its disk. */
   itself?: FolderIdentity | undefined;
   /** The files when the folder was last compared. */
   files: Map<string, FileState>;
@@ -441,7 +441,7 @@ async function compareWithLast(it: Watched): Promise<Found> {
         ...(madeMarks.length && { marks: madeMarks }),
         ...(!found.complete && { unseen: true }),
       });
-  // `releaseHeld` must not remove the second name of a deleted file: it is the only one left
+  // the hard link in `held` is all that is left of a deleted file, so `releaseHeld` must not remove it
   for (const { rel, now } of changes) if (!now) it.held.delete(rel);
   if (it.wasKilled) {
     await releaseHeld(it);

@@ -5,7 +5,7 @@ import type { EventValues } from '../shared/channels.ts';
 type RunChannel = 'run:event' | 'run:phase' | 'run:continued' | 'run:settled';
 export type RunMessage = { [Channel in RunChannel]: [channel: Channel, ...EventValues<Channel>] }[RunChannel];
 
-/** Listeners are called within the run's business, see `withBusiness`. */
+/** While a listener runs, `businessOfWork` returns the run's business, and requests are made for that business. */
 export const runNews = news<RunMessage>();
 
 export function sendRunNews(...message: RunMessage) {

@@ -15,8 +15,8 @@ export function loadingNote(titleKey?: WordKey): HTMLElement {
 }
 
 /**
- * One sentence that explains the failure, with a button for `retry`. `shared/outdated.ts` also retries by itself.
- * `fallbackKey` is the text for an unknown kind of failure.
+ * One sentence that explains the failure, with a button for `retry`. Also retries by itself, for example when the owner
+ * comes back to the window. `fallbackKey` is the text for an unknown kind of failure.
  */
 export function failedNote(failure: unknown, retry?: () => unknown, fallbackKey?: WordKey): HTMLElement {
   const sentence = el('p', 'empty', () => friendlyError(failure, fallbackKey));

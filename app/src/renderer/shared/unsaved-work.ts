@@ -72,7 +72,7 @@ export const mayEndAccount = askedOnce(async () => {
 /** `find` returns the names of unsaved work that is stored on this computer, even if no editor has it open. */
 export const findStoredWork = (find: () => Promise<string[]>) => void finders.push(find);
 
-/** Asks the owner before another business is opened. Then all screens are rebuilt: only `outlivesScreens` keeps work. */
+/** Asks the owner before another business is opened, which loses all work that isn't marked as `outlivesScreens`. */
 export const mayRebuildScreens = askedOnce(() => [...held].filter(isOfScreen));
 
 /** Asks the owner before only the open screen is rebuilt. Screens in the background keep their work. */

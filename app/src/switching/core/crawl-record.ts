@@ -43,7 +43,7 @@ interface ScreenBudget {
   pagerClicks: number;
   scrollSteps: number;
   fills: number;
-  /** The number of clicks on controls inside opened menus and dialogs. */
+  /** The number of clicks so far on controls inside opened menus and dialogs. */
   inside: number;
 }
 

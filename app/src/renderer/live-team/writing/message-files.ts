@@ -64,7 +64,7 @@ export function attAdd(agentId: string, added: Iterable<unknown>, caption = '') 
     if (file.size > LARGEST) Object.assign(record, { busy: false, bad: t('att_big') });
     else {
       const before = readingsOf(agentId);
-      // the app gets each file immediately and queues it itself; without the app, a file waits here for earlier ones
+      // in the desktop app the main process queues the files; on the platform's website they wait here for earlier ones
       const reading = isHandedOver()
         ? Promise.all([before, attRead(agentId, record, file, caption)])
         : before.then(() => (isThere(agentId, record) ? attRead(agentId, record, file, caption) : undefined));

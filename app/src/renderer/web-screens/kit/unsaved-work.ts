@@ -14,10 +14,11 @@ import type { CopyState } from './working-copy.ts';
 
 /**
  * While `name` isn't empty, tells the window that an editor holds unsaved work, even if the owner has gone to another
- * screen. `save` stores the work as a draft. The returned function asks whether something else may take the editor's
- * place: it saves a draft, and asks the owner about any other work. While the work `isSent` and has no answer yet, the
- * question is whether to leave without waiting for the answer. Changes in a `copy` are stored on this computer, so the
- * owner is asked only before another record replaces them; if the owner agrees, the changes are deleted.
+ * screen. Call the returned function before something else takes the editor's place: it stores the work as a draft by
+ * `save`. If `save` is missing or fails, it asks the owner, and returns false if the owner wants to keep the work.
+ * While the work `isSent` and has no answer yet, the question is whether to leave without waiting for the answer.
+ * Changes in a `copy` are stored on this computer, so the owner is asked only before another record replaces them; if
+ * the owner agrees, the changes are deleted.
  */
 export function useUnsavedWork(
   name: string,

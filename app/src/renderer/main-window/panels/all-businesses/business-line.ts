@@ -14,7 +14,7 @@ import { runsOnItsOwn, status } from './standing.ts';
 import { t } from './words.ts';
 
 interface Shown {
-  /** The record of the business, the same object at every update. */
+  /** The record of the business. An update changes this object instead of replacing it. */
   business: BusinessStanding;
   isOpen: boolean;
   waiting: number;

@@ -219,7 +219,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
     }
     paint();
   }
-  /** Resolves when all choices of the owner are saved. */
+  /** Resolves when no concept's status is being saved any more. */
   let choices: Promise<unknown> = Promise.resolve();
 
   /**

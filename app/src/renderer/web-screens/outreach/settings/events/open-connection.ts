@@ -1,4 +1,4 @@
-// The open connection, and whether it may be activated.
+// The connection to another system that the owner is editing, and whether it may be activated.
 import type { EventConnection, readEvent } from './connection-plan.ts';
 
 export interface OpenConnection {
