@@ -1,4 +1,4 @@
-// The wholesaler's data.
+// Made-up customers, orders and stock of the wholesaler who uses the old application.
 const towns = ['Haifa', 'Lyon', 'Porto', 'Ghent', 'Graz', 'Bergen', 'Turin', 'Cork'];
 const shops = [
   'Corner Bakery',

@@ -11,7 +11,7 @@ export interface NewWaiting {
   text: string;
   id?: string;
   conversationId?: string;
-  /** Further fields of the record. */
+  /** Further fields that the platform's answers have for this item. */
   more?: Record<string, unknown>;
   /** Called with the owner's decision. Returns the id of the run that continues the work; empty if there is none. */
   decided?(yes: boolean): string;

@@ -197,7 +197,7 @@ interface Traces {
   places: string[];
   /** The files that its command line names, such as the one that an editor was started with. */
   named: string[];
-  /** What it watches, in the form of `inodeOf`. */
+  /** The files and folders that it watches for changes, each as `inodeOf` returns it. */
   watches: string[];
 }
 

@@ -30,7 +30,10 @@ export interface CopyChange {
   fileSet?: string;
 }
 
-/** The versions of all files. Folders with files in `start` are read even if a tool seems to have made them. */
+/**
+ * The versions of all files. `start` is an earlier result: folders that had files then are read even if they now look
+ * as if a tool had made them.
+ */
 export async function fingerprint(folder: string, start: Record<string, string> = {}) {
   const earlier = { files: Object.keys(start).map((name) => name.replaceAll('/', sep)) };
   const found = await survey(folder, { earlier });

@@ -226,7 +226,7 @@ function freeName(ref: string, commit: string, { commits }: Refs): string {
   return isTaken ? spareName(flat, commit) : ref;
 }
 
-/** A second name for a ref when both versions are kept. */
+/** A name for a commit that is kept although `ref` may already name another commit. */
 const spareName = (ref: string, commit: string) => `${ref}-${commit.slice(0, 7)}`;
 
 const lines = (printed: string) => printed.split('\n').filter(Boolean);

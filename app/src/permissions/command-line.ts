@@ -47,7 +47,7 @@ export function readLine(line: string): Command[] {
   return commands.filter((one) => wordsOf(one).length);
 }
 
-/** Joins lines that end in an escape character, and replaces "$IFS" by a blank. */
+/** Joins lines that end in an escape character, and replaces "$IFS" by a blank. Other escaped characters stay. */
 const joined = (line: string) =>
   line.replace(
     onWindows ? /\^(\r?\n|[^])/g : /\\(\r?\n|[^])|\$(?:IFS\b|\{IFS\})/g,

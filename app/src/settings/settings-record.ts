@@ -1,4 +1,4 @@
-/** The settings file, which never contains secrets of this app. */
+/** The settings file. The app stores no secrets in it, but the owner may have written keys for MCP servers into it. */
 import { join } from 'node:path';
 import { changeJson, readJson } from '../foundation/json-file.ts';
 import { asFields } from '../foundation/outside-values.ts';

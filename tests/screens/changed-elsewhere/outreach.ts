@@ -134,7 +134,8 @@ export const outreach: Area = {
         await press(app, 'Send now');
         await step(app, 'Review').click();
         await box.getByText('Matching now:').first().waitFor();
-        await app.page.setViewportSize({ width: 1280, height: 900 }); // too narrow for the preview, which shows changes
+        // in a narrow window the preview is closed, and the app has to open it to show the changed message
+        await app.page.setViewportSize({ width: 1280, height: 900 });
       },
       change: changeMessages,
       press: (app) => press(app, 'Confirm and send now'),

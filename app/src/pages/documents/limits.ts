@@ -7,7 +7,7 @@ export const MAX_PICTURE = 6 * MIB - 1;
 /** The most bytes of all pictures together. A picture counts each time it is shown. */
 export const MAX_PICTURES = 32 * MIB;
 
-/** The most blocks of a document or of one slide, or the most lines of a text. */
+/** How many blocks of a document or slide are read, or how many lines of a text. The rest is left out. */
 export const MAX_BLOCKS = 1500;
 export const MAX_ROWS = 300;
 /** Cuts a table and adds its full number of rows for the window to show: the cut may have removed the totals. */

@@ -19,7 +19,7 @@ export interface PageFiles {
 
 export interface FrameOptions {
   pageFiles: PageFiles;
-  /** The page's file, with the clock script. */
+  /** The path of the page's HTML file, to which `withClock` has added the clock. */
   page: string;
   width: number;
   height: number;

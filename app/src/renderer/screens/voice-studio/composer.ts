@@ -25,7 +25,7 @@ const TAGS = [
 type Quote =
   { state: 'none' | 'asked' } | { state: 'known'; credits: string } | { state: 'failed'; why: string };
 
-/** `columns` contains this view and the voices: the chosen voice is stored together with the unfinished script. */
+/** Keeps the unfinished script and the chosen voice. `columns` must contain the controls for both. */
 export function composer(studio: Studio, columns: HTMLElement) {
   const { ctx } = studio;
   const beginQuote = ctx.newest();

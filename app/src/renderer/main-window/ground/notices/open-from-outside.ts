@@ -28,7 +28,7 @@ let isReady = false;
 /** What to open once that is possible. Of several clicks on notices, the last one counts. */
 let pendingOpen: (() => unknown) | undefined;
 
-/** Call this after the agents have started, so that the agents are read before anything is opened. */
+/** Call this after `startAgents`, so that the list of agents is read before anything is opened. */
 export function startOpeningFromOutside(places: Places) {
   qv2.onOpenAgent((agentId) => open(() => agentId && places.selectAgent(agentId)));
   qv2.onOpenConversation(({ agentId, conversationId }) =>

@@ -14,7 +14,10 @@ export const controlText = (element: Element) =>
 const hasPointer = (element: Element | null) =>
   element !== null && getComputedStyle(element).cursor === 'pointer';
 
-/** Whether only the shape of the mouse pointer shows that an element can be clicked. Of nested ones, the outermost. */
+/**
+ * Whether only the shape of the mouse pointer shows that an element can be clicked. Of nested elements with the same
+ * text, only the outermost counts.
+ */
 function isInferred(element: HTMLElement): boolean {
   if (deepClosest(element, PRESSABLE) || !visible(element) || !hasPointer(element)) return false;
   if (/^(?:HTML|BODY|INPUT|TEXTAREA|SELECT|OPTION)$/.test(element.tagName)) return false;
