@@ -31,7 +31,7 @@ const GIT_FILES = ['.gitconfig', '.config/git/config'];
 /** Finds paths in git's settings: of further files with settings, and of the folder with hooks. */
 const GIT_INCLUDE = /^[ \t]*(?:\[.*?\][ \t]*)?(?:hooks)?path[ \t]*=[ \t]*"?([^\s"#;][^"#;\r\n]*)/gim;
 
-/** Whether the file belongs to an MCP server, an AI program, this app's source, or the start of a shell. */
+/** Whether the file belongs to an MCP server, an AI program or this app, or a starting shell or git includes it. */
 export async function isStarted(path: string): Promise<boolean> {
   const servers = [...(await mcpServers()).values()];
   const lines = [

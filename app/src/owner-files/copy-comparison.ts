@@ -140,7 +140,7 @@ export async function versionAt(path: string): Promise<Version> {
   return versionOfOne(path);
 }
 
-/** Like `versionAt`, but without a database's journals, and follows a link. */
+/** The digest of one file, or the size and time of a large one. A link has the digest of the file that it leads to. */
 export async function versionOfOne(path: string): Promise<string> {
   const { size, mtimeMs } = await lstat(path);
   return size > LARGEST_BACKUP ? `${size} bytes of ${Math.round(mtimeMs / 100)}` : sha256File(path);

@@ -111,7 +111,7 @@ const MOST_STORED = 200;
 /** How long a change is stored. */
 const LONGEST_STORED_MS = 7 * DAY_MS;
 
-/** All changes by their ids, in the order in which they were sent. */
+/** By id: the changes without an answer, and those whose answer no caller has got yet. In the order of sending. */
 const held = new Map<string, Underway>();
 const outcomes = new Map<string, Outcome>();
 let store: RegisterStore | undefined;

@@ -2,7 +2,7 @@ import Papa from 'papaparse';
 import { tableIn } from '../../shared/table-text.ts';
 import { firstRows, MAX_COLS, MAX_ROWS } from './limits.ts';
 
-/** Reads the non-empty rows of a CSV file. */
+/** Reads the first rows of a CSV file, and counts all rows. Skips empty ones. */
 export function csv(text: string) {
   const rows: string[][] = [];
   let allRows = 0;

@@ -10,7 +10,7 @@ export const ADDRESS_IN_BRACKETS = String.raw`https?:\/\/(?:[^()\s]|\((?:[^()\s]
 const OPENS = { ')': '(', ']': '[', '}': '{' } as const;
 const isClosing = (letter: string): letter is keyof typeof OPENS => letter in OPENS;
 
-/** The positions of all addresses that stand on their own. */
+/** The position of each web address in the text, without the punctuation after it. */
 export function* bareAddresses(text: string): Iterable<{ start: number; end: number }> {
   for (const { 0: found, index: start } of text.matchAll(ADDRESS)) {
     const length = ownLength(found);

@@ -28,7 +28,7 @@ export function startLoopbackServer(): LoopbackServer {
 
   const server = createServer((request, response) => {
     if (request.url === emptyPagePath) return answerEmpty(response);
-    // refuses requests by IP address, and by foreign names that lead to this computer
+    // refuses requests that name the server by its IP address, or by a foreign name that leads to this computer
     const origin = origins.get(request.headers.host ?? '');
     if (!origin || !(origin.open || knows(request, launchCookie))) return refuse(response, 403);
     passOn(request, response, origin.answer).catch((error: unknown) => {

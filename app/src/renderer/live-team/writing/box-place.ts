@@ -10,7 +10,7 @@ interface Rect {
 export interface Anchor {
   /** The card's position, in pixels relative to `#stage`. */
   rect: Rect;
-  /** True if the cards of the agents below this one follow its card in writing direction, and must stay visible. */
+  /** True if the map shows the agent's subordinates beside the card: the box must not cover them. */
   growsToEnd: boolean;
 }
 

@@ -1,4 +1,4 @@
-// All avatars: how to make one, the search, and the dashboard.
+// The view of all avatars: a button for a new one, a search, and the avatars' cards.
 import { waiting } from './editor/controls.ts';
 import { h, repaint } from '../host/index.ts';
 import { button, errorNote, icon, input, livePart, type Child } from '../kits/making/index.ts';

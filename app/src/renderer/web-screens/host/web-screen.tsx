@@ -123,7 +123,7 @@ function build(Page: ComponentType, made: ScreenContext, first: string) {
     );
 
   return {
-    /** Whether the screen can be shown again. In another language it is built anew, unless it has unsaved work. */
+    /** Whether the screen can be shown again: same business, and same language unless it has unsaved work. */
     isFor: (other: ScreenContext) =>
       other.business === business && (other.lang === ctx.lang || holdsWorkIn(box)),
     wake(pane: HTMLElement, now: ScreenContext, path: string) {

@@ -5,8 +5,8 @@ import { Guard, PartFailed } from './guard.tsx';
 
 /**
  * A panel whose code is loaded when it is first opened: `deferredFeature(() => import('./analytics.tsx'))`. From then
- * on it stays drawn, so that it keeps its state. `hebrew` loads the Hebrew texts of a panel from another folder.
- * `loadingLabel` says what is loading.
+ * on it stays drawn, so that it keeps its state. If the panel uses parts of another screen, `hebrew` loads the Hebrew
+ * texts of that screen. `loadingLabel` says what is loading.
  */
 export function deferredFeature<Props extends object>(
   load: () => Promise<{ default: ComponentType<Props> }>,

@@ -55,7 +55,7 @@ const live = {
   pulling: false,
 };
 
-/** The calls by agent: control is given back in the agent's own business, even if another business is open. */
+/** By agent id: how to call the platform for the agent's own business, even if the owner has opened another one. */
 const callsFor = new Map<string, BusinessCalls>();
 const control = makeBrowserControl(
   {

@@ -79,7 +79,7 @@ export function openBoard(parts: Parts, { changed, wanted, systemDone }: CoreNew
     });
   }
 
-  /** Tells the listeners once that the business system is done, and only if the board has shown work on that system. */
+  /** Tells the listeners once that the agents have finished the business system, if the board showed them at work. */
   function tellEnd(tiles: Tile[]) {
     if (isMoving(tiles)) hasWorked = true;
     const current = systems.current();

@@ -24,7 +24,7 @@ export interface Target {
 interface Work {
   /** The cards of the board, in order. */
   cards(): Card[];
-  /** What an agent without a card did last. */
+  /** The latest work of an agent that has no card on the board; undefined until it was read. */
   latestOf(agentId: string): Card | undefined;
   memberOf(agentId: string): Member | undefined;
 }

@@ -55,6 +55,6 @@ export function isPlainLayer(element: Element, leastPart: number): boolean {
   return width * height >= innerWidth * innerHeight * leastPart && height < innerHeight * 0.98;
 }
 
-/** Whether the element is a layer without any role or class in `OVERLAYS`: far above the page, and large. */
+/** For a page where nothing fits `OVERLAYS`: whether the element looks like an open layer, far above it and large. */
 export const isPlainOverlay = (element: Element) =>
   parseInt(getComputedStyle(element).zIndex, 10) >= 100 && isPlainLayer(element, 0.25);

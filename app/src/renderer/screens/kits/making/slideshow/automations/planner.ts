@@ -276,7 +276,7 @@ export function openPlanner(ctx: MakingContext) {
       const sent = (begun.stored = { ...written, startsNow: false, note: '' });
       draft.startsNow = false;
       const isChangedSince = writtenIn({ ...draft, note: '' }) !== writtenIn(sent);
-      // changed again during the save, so the form keeps the automation's id: the next save mustn't create another one
+      // with changes or notes still unsaved, the form keeps the id: the next save mustn't create another automation
       if (id && (isChangedSince || hasLooseNote(draft))) return { message: t('cr_gr_au_updated') };
       Object.assign(draft, { id: '', notes: new Map() });
       if (draft.note === note) draft.note = ''; // else the owner has begun another note
