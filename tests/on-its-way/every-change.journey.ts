@@ -69,7 +69,7 @@ async function tryEach(app: Journey, name: ScreenName): Promise<string[]> {
     await page.waitForTimeout(400);
     if (!begun().length) await sendForm(app);
     if (begun().length) {
-      // an open dialog covers the control that switches businesses, so the page is reloaded instead
+      // every second time switches businesses instead of reloading, unless an open dialog covers the control for that
       if (turn % 2 || (await page.locator(DIALOG).count())) await reloadPage(app);
       else await switchTo(app, ELSEWHERE);
       await page.waitForTimeout(HELD_MS + 1500);

@@ -136,7 +136,7 @@ test('two sign in order and one gets a copy; questions, replaced links and faile
   await screen.locator('.ct-share input').first().waitFor(SLOW);
   expect(platform.requests('POST /api/contracts/envelopes/{id}/send')).toHaveLength(1);
 
-  // the platform can't tell whether the first mail was sent, so the app checks before it sends another
+  // the platform can't tell whether the first mail was sent, so the app asks the owner before it sends another
   const retry = screen.locator('.ct-lines').getByRole('button', { name: 'Retry' });
   await retry.click(SLOW);
   await press(app, 'Retry', 'dialog[open]');

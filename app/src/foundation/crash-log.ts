@@ -129,7 +129,7 @@ function readEntry(line: string): CrashEntry[] {
   }
 }
 
-/** Writes the entries as lines. If they are too long, leaves out the oldest quarter, to make room. */
+/** Writes the entries as lines. While they are too long, leaves out the oldest quarter of them. */
 function asLines(entries: CrashEntry[]): string {
   const text = entries.map((entry) => `${JSON.stringify(entry)}\n`).join('');
   const fits = entries.length < 2 || Buffer.byteLength(text) <= MAX_FILE_BYTES;

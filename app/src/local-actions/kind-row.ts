@@ -24,7 +24,7 @@ export interface KindRow {
   ): Soon<Omit<PolicyRequest, 'kind' | 'agent_id' | 'agent_name' | 'place'>>;
   /** What the action touches, in full and without translated words. By default the request's path. */
   subject?(asked: Asked): string;
-  /** Further details for the card, if the owner is asked. A new note begins in `shared/approval-notes.ts`. */
+  /** Further details for the card, if the owner is asked. Add new notes to `shared/approval-notes.ts`. */
   card?(
     asked: Asked,
   ): Soon<Pick<ApprovalView, 'detail' | 'change' | 'starts' | 'note_keys' | 'protected_run' | 'run'>>;

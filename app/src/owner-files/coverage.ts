@@ -34,7 +34,7 @@ export interface Coverage {
 
 interface Storing {
   from: string;
-  /** A folder on the disk that the copies go to. */
+  /** The folder below which the copies are kept. */
   into: string;
   /** Whether an earlier copy of the file can be used again, which takes no space. */
   isHeld?(file: SurveyedFile): Promise<boolean>;

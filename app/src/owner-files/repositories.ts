@@ -84,7 +84,7 @@ export async function repositoryDifferences(saved: Saved): Promise<Difference[]>
       (await lostFiles(repository)).length > 0 ||
       (await begunOutsideGit(repository)).length > 0 ||
       behind.includes('commits');
-    // the checkout is restored first. Otherwise the saved state of its branch would be restored under a second name
+    // restored before `whole`, which would otherwise bring back the saved state of the open branch as a second branch
     const checkout: Difference[] = behind.includes('checkout')
       ? [{ rel: join(rel, CHECKOUT), does: 'replace' }]
       : [];

@@ -90,7 +90,7 @@ export async function whileChosen<Chosen>(whose: Whose, choice: Promise<Chosen>)
   return choice.finally(() => choosing.delete(whose));
 }
 
-/** Gives the picked folder and files of the conversation `from` to its new id, unless that has a private copy. */
+/** Moves what the owner picked for the conversation `from` to its new id, unless that id has a private copy open. */
 export async function adopt(whose: Whose, from = '') {
   const before = { ...whose, conversation: from };
   const [left, taken] = [placeKey(before), placeKey(whose)];

@@ -26,7 +26,7 @@ const HEBREW_AREA_BY_PLATFORM_TITLE: ReadonlyMap<string, string> = new Map([
 
 const NAME_SEPARATOR = ' · ';
 const DESCRIPTION_SEPARATOR = ' — ';
-/** The key of the stored texts in the window's copy of an agent. Not enumerable: spreads and JSON leave it out. */
+/** The key under which a copy with changed texts keeps the platform's texts. Spreads and JSON leave it out. */
 const STORED = Symbol('agentStoredText');
 
 type Field = 'name' | 'role' | 'description';

@@ -213,7 +213,7 @@ export function makePageSession(
     frames,
     evaluate,
     raiseInterception,
-    /** Call this when the origin changes, since the new pages have other frames. */
+    /** Forgets the numbers given to frames. Call this when another website is to be captured. */
     forgetFrames: () => numbers.clear(),
   };
   return session;

@@ -14,7 +14,7 @@ const LONGEST = 280;
 const changed = new Set<Node>();
 const drawn = new Set<Node>();
 const due = new Set<HTMLElement>();
-/** The name parts given to each button. They may be outdated: a row can be renamed, a button moved. */
+/** The elements whose text was added to each button's name. Outdated once a row is renamed or a button moved. */
 const given = new WeakMap<HTMLElement, readonly Element[]>();
 
 export function startRowNames() {

@@ -68,7 +68,7 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
       if (refusal) deep.horizontal_stopped_because = refusal;
       return !refusal;
     },
-    /** Whether the list may be scrolled sideways again. The limit counts all such steps of a list. */
+    /** Whether the list may be scrolled sideways again. The limit is for all rows and pages of the list together. */
     mayStepAcross(): boolean {
       const ends: [isReached: boolean, reason: string][] = [
         [!hasTime(), 'time'],

@@ -68,7 +68,7 @@ export interface Workspace {
   batch: { brief: string; count: number; items: Result[]; references: BulkReference[] };
 }
 
-/** Adds a new picture as the last version, and shows it. A picture without a version becomes the first version. */
+/** Adds a new picture as the last version, and shows it. Without versions, the present picture becomes the first. */
 export function addVersion(result: Result, image: Version) {
   const { imageUrl, imagePrompt = '', generatedAt = '' } = result;
   const earlier = result.versions?.length ? result.versions : [];

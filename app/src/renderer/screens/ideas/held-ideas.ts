@@ -21,7 +21,7 @@ export type HeldIdeas = ReturnType<typeof heldIdeas>;
 export type Generated = [idea: AppIdea, filter?: Category];
 
 /**
- * Call `begin` before a read: the function that it returns tells afterwards whether that read is still the newest.
+ * `begin` is called before each read, and returns a function that tells whether that read is still the newest.
  * `generated` ideas are kept, since the platform never returns them again.
  */
 export function heldIdeas(

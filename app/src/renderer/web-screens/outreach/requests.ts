@@ -1,5 +1,5 @@
-// Requests of the audience and all marketing panels. Each has an id, by which the platform's activity log matches it
-// with our report of a lost answer.
+// Sends the requests of the audience screen and all marketing panels. Each request has an id, by which the platform's
+// activity log matches it with the app's report of a lost answer.
 import { useMemo } from 'react';
 import { route, type Route } from '../../../shared/platform-path.ts';
 import type { Method } from '../../../shared/records/screen.ts';

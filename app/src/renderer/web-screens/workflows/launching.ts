@@ -39,7 +39,7 @@ function launchBody(form: JourneyLaunchForm, graph: JourneyGraph) {
 interface Asking {
   /** Asks the owner. If the list has grown since the last question, `before` has the figures of that question. */
   isWanted(body: LaunchBody, reach: LaunchReach, before?: LaunchReach): Promise<boolean>;
-  /** Whether the owner still sees the current journey. */
+  /** Whether the platform's journey is still as the owner sees it. If not, shows what has changed. */
   isShown(): Promise<boolean>;
 }
 

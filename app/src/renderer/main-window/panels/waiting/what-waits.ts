@@ -1,4 +1,4 @@
-// What the agents of the open business wait for, and what was settled since the last answer. Draws nothing.
+// What the agents of the open business wait for, and which of it was settled recently. Draws nothing.
 import type {
   Attention,
   PendingApproval,
