@@ -57,7 +57,7 @@ export async function buildPage({ entry, markup, outdir, below = '', lateGrounds
     rmSync(join(common.absWorkingDir, `${file}.map`)); // a table of words needs no source map
     if (noLanguage.test(entryPoint)) rmSync(join(common.absWorkingDir, file));
   }
-  // if late files use code of the first script, the bundler moves it to another file, which the page loads directly
+  // the page directly loads the file with the entry module, which isn't `start.js` if late files use that module too
   const [script, { imports }] = Object.entries(metafile.outputs).find(
     ([file, { inputs }]) => file.endsWith('.js') && named(entry) in inputs,
   );

@@ -23,7 +23,7 @@ const CHATS = ['messages', 'messages/page'].map(
 interface Cost {
   /** Visible elements of the window, without the chat behind the screen and without the options of lists. */
   elements: number;
-  /** The page's own work until the view is at rest. */
+  /** How long the page was busy until the view was at rest, without the time in which it only waited. */
   ms: number;
   halt: number;
 }

@@ -122,7 +122,7 @@ async function bringOne({ whose, copy, folder }: Bringing, change: CopyChange, i
   }
   const source = join(copy.path, change.rel);
   const isOne = await isDatabase(source);
-  // read before the version is compared, so that what the owner saves from now on is found by the one or the other
+  // read before `targetOf` compares the version: in the other order, a save between the two would be overwritten
   const replaces = isOne ? undefined : await unlessMissing(versionOfOne(join(folder, change.rel)));
   const target = await targetOf(folder, change);
   if ((await versionAt(source)) !== inCopy) throw new Error(CHANGED_MEANWHILE);

@@ -13,7 +13,7 @@ interface BarrierOptions {
   /** Aborts the page's running requests. */
   signal: AbortSignal;
   largestAnswer: number;
-  /** How long the first file is held back at most until running requests, maybe for libraries, have ended. */
+  /** How long the page's first file of the owner waits at most for the page's running requests, maybe for libraries. */
   holdMs: number;
   /** Whether a page that has got a file of the owner may still read this address of the platform, by GET only. */
   isPlatformFile?(address: string): boolean;

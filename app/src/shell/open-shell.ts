@@ -49,7 +49,7 @@ interface ShellOptions {
   textMenuWords?(): Promise<TextMenuWords>;
 }
 
-/** Creates the shell. `browser` resolves when the browser is ready, `secrets` earlier. `stop` ends only the shell. */
+/** Creates the shell. `secrets` resolves before `browser`. `stop` ends the browser, but not this process. */
 export function openShell(options: ShellOptions) {
   const { buildFolder, name, title, browserProgram, headless } = options;
   const exchange = makeExchange();

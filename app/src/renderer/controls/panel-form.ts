@@ -1,4 +1,4 @@
-// A form inside a panel. It is sent only once, says what is missing or why it failed, and keeps what was typed.
+// A form inside a panel. A double click sends it once. It says what is missing or why it failed, and keeps the input.
 import './panel-form.css';
 import { button, type Words } from '../shared/element.ts';
 import { h, type Child } from '../shared/h.ts';

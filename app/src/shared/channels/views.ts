@@ -13,7 +13,7 @@ export const requests = {
 
   /** Tells the main process that the owner has left a screen, or a part of it. Changes being sent from there go on. */
   leaveVisit: asks<[visit: string], void>().on('window:leave-visit'),
-  /** Gives the keyboard focus to the named page. */
+  /** Gives the keyboard focus to a page in the main window. "window" is the main window's own page. */
   focusPage: asks<[page: PlacedPageName | 'window'], void>().on('window:focus-page'),
 
   embedShow: asks<[name: string, bounds?: PageRect], boolean>().inBusiness('embed:show'),

@@ -67,7 +67,8 @@ export function makeTrying(
       before: Look,
     ) {
       const { swid, label, kind, in_overlay } = trigger;
-      await seal.flushRefusedWrites(screenId); // first uploads earlier ones, which this click didn't cause
+      // first tells the platform of the writes that were refused earlier, since this click didn't cause them
+      await seal.flushRefusedWrites(screenId);
       const { version } = network;
       const refusals = () => crawl.now.stats.writesBlocked ?? 0;
       const refusedBefore = refusals();

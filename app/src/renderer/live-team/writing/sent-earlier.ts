@@ -28,7 +28,7 @@ async function hear(outcome: TeamOutcome) {
   missions.delete(id);
   if (status === 200) {
     if (mission && data) await follow(mission, Promise.resolve(outcome));
-    // the message was sent before the app was restarted, so its run is shown like any other
+    // without `data`, as after a restart of the app, the run can't be followed here, but is shown like any other
     else if (mission) dropMission(mission, false);
     return;
   }

@@ -267,7 +267,7 @@ export function contractsApi(ctx: MakingContext) {
   }
 
   return {
-    // calls about the account
+    // calls about workspaces and their businesses, and whether contracts are available at all
     isEnabled: async () => asRecord(await get('/capabilities')).enabled === true,
     workspaces: async () => listOf(readWorkspace)(await get('/workspaces')),
     businesses: async () =>

@@ -96,7 +96,7 @@ export function videoRoutes(ctx: MakingContext) {
       return readReferences(refs ?? [...held, { url, name: file.name, type: kind }]);
     },
 
-    /** Orders a video, only once. `held` are the earlier jobs, to find the new job if the answer is lost. */
+    /** Orders a video. `held` are the earlier jobs: if the answer is lost, they show which job is the new one. */
     async generate(choices: Choices, texts: Texts, references: Reference[], held: Job[] | undefined) {
       const { model, resolution, aspect, isManual, isLong } = choices;
       const image_urls = references.filter(({ type }) => type === 'image').map(({ url }) => url);

@@ -92,7 +92,7 @@ export function rulesOf(type: string): RuleRow[] {
 
 export const FORMATS = { 'application/pdf': 'PDF', 'image/jpeg': 'JPEG', 'image/png': 'PNG' };
 
-/** Sets a rule of a field. An empty value removes the rule. */
+/** Sets a rule of a field. An empty text removes the rule. */
 export function setRule(field: Field, rule: InputRule, value: string | number | string[]) {
   const { [rule]: _old, ...others } = field.input_policy ?? {};
   field.input_policy = value === '' ? others : { ...others, [rule]: value };

@@ -37,7 +37,7 @@ export interface Tile {
   count: number;
   /** Whether the agent manager itself asks the owner, rather than one of the other agents. */
   isCores?: boolean;
-  /** Only for the tile of a business system's audience: the description that opens when the tile is pressed. */
+  /** On the tile about a business system's customers: their description, which opens when the tile is pressed. */
   audience?: Product;
 }
 

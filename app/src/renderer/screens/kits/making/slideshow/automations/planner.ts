@@ -176,7 +176,7 @@ export function openPlanner(ctx: MakingContext) {
     done: ({ message = '', copied }) => void (settled = settle(message, false, copied)),
     failed: (failure) => void (settled = settle(reasonOf(failure), true)),
   });
-  /** The end of the last change, which resolves to whether a duplicate is in the form now. */
+  /** Resolves once the list was read after the last change: true if the form now shows a new copy of an automation. */
   let settled: Promise<boolean> | undefined;
   state.isBusy = order.isUnderWay();
   async function change(act: () => Promise<Done | void>): Promise<boolean> {
