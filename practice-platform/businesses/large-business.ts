@@ -1,5 +1,5 @@
-// A business as large as the platform lists: 80 agents and 120 pieces of handed-on work. Its managers form four levels,
-// and the last two agents manage each other.
+// A large business: 80 agents and 120 pieces of handed-on work. Its managers form four levels, and the last two agents
+// manage each other.
 import { fewSentences } from '../agents/few-sentences.ts';
 import type { ConversationStore } from '../conversations/conversation-store.ts';
 import type { Agent, Business } from './businesses.ts';

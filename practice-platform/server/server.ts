@@ -177,8 +177,8 @@ export async function startServer(port: number) {
     takeAnew();
   }
 
-  // During an outage the port stays open, so that no other program can take it. Each request is cut off only when it
-  // has arrived: a reset while the client still connects would sometimes count as "never sent".
+  // During an outage the port stays open, so that no other program can take it. Each connection is broken only when its
+  // request has arrived: if it broke earlier, the request would sometimes count as "never sent".
   server.on('request', (request, response) =>
     outages.size ? request.socket.resetAndDestroy() : receive(request, response),
   );

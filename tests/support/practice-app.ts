@@ -101,7 +101,7 @@ export function asPracticeApp(
         Date.now = () => was + ahead + performance.now() - since;
       }, ms);
     },
-    /** Does what the global shortcut does, also without a desktop. */
+    /** Opens or hides the launcher, as the global shortcut does. Presses no keys, which would need a real desktop. */
     pressShortcut: () => void app.process.send({ shortcut: true }),
     /** Tells the main window as the main process does, for example after a click on a notice. */
     tellWindow: ((channel, ...values) =>

@@ -161,7 +161,7 @@ export async function planRestore(target: Restorable) {
     else if (!newlyGone.has(rel)) planned.push(file);
   }
   const filled = foldersAbove(newer.keys());
-  /** Whether a new folder that is empty now gets the owner's newer files back. */
+  /** Whether the owner's newer files come back into this new, still empty folder: then it isn't removed. */
   const isNeeded = ({ rel, does }: PlannedFile) =>
     does === 'remove' && filled.has(rel) && lstatSync(join(folder, rel))?.isDirectory();
   return { ...plan, files: planned.filter((file) => !isNeeded(file)), databases, newer, narrowed };

@@ -121,7 +121,7 @@ export const agentStop: KindRow = {
 
 const displayName = (action: OutboxAction) => programWith(programIdOf(action))?.name ?? programIdOf(action);
 
-/** Waits for the job. If the owner stops the agent's run meanwhile, the job is stopped too. */
+/** Waits for the job, at most as long as the agent wants. If the owner stops the agent's run, the job stops too. */
 async function awaitJob(action: OutboxAction, job: Job, usual: number) {
   const untrack = trackChild(() => ownerStop(job.id), action.id);
   await waitFor(job, asCount(action.payload.wait_seconds, { usual })).finally(untrack);

@@ -52,8 +52,9 @@ export function newStartOf({ source, command, args, env }: ServerDefinition): st
   return loadPolicy().known_starts.includes(digest) ? '' : digest;
 }
 
-/** The names of variables and options that have a secret value. `SECRET` matches values that can't be a path. */
+/** Variables and options whose names end like this may have a secret value. */
 const SECRET_NAME = /(key|token|secret|password)$/i;
+/** What a secret value looks like. A path such as "./books.pem" doesn't match, and is shown. */
 const SECRET = /^[\w-]{8,}$/;
 const HIDDEN = '[hidden]';
 /** Options and words that may come before the package's name, such as "-y" in "npx -y books". */

@@ -7,7 +7,7 @@ const FAILURE = ':is(.fail-note, .old-note)';
 const ROW = `li, tbody tr, article, [role=listitem], [data-named-row], ${FAILURE}`;
 const MARK = `[data-row-name], ${FAILURE} [role=alert]`;
 const BUTTON = 'button, select, a[href], [role=button], [role=switch]';
-/** The most characters of a name. A longer text, such as a whole letter, names no button. */
+/** The most characters of a name. A longer text, such as a whole email, names no button. */
 const LONGEST = 280;
 
 /** Changed places and new nodes, to handle later: a streaming reply changes the page with every frame. */

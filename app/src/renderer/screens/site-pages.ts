@@ -27,5 +27,5 @@ export const sitePages: SitePage[] = [
 
 export const liesAt = (start: string, path: string) => path === start || path.startsWith(`${start}/`);
 
-/** The page that stands for a path. Give the path without its query. */
+/** The page whose `path` is this path or lies above it. Give the path without its query. */
 export const sitePageAt = (path: string) => sitePages.find((page) => liesAt(page.path, path));

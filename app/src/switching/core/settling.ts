@@ -20,7 +20,7 @@ const MOST_RESTLESS_MS = 8000;
 /** After so many kinds of pages that never settled, the crawler doesn't expect any page to settle. */
 const ENOUGH_RESTLESS = 3;
 
-/** How long a page must be quiet when it is loaded again: less than a new one, as its controls are compared too. */
+/** How long a page must be quiet when it is loaded again. Short: if controls are missing then, the crawler waits on. */
 const KNOWN_QUIET_MS = 700;
 
 const within = (value: number, usual: number, least: number, most: number) =>

@@ -4,7 +4,7 @@ import { qrMatrix } from './qr-matrix.ts';
 /** The width of the light border, in squares of the code. Scanners need the border to find the code. */
 const QUIET = 4;
 
-/** Draws the code dark on white in both themes. Throws as `qrMatrix` does. */
+/** Draws the code dark on white in both themes. Throws if the text is too long for a QR code. */
 export function qrSvg(text: string, px = 176): SVGSVGElement {
   const matrix = qrMatrix(text);
   const size = matrix.length + 2 * QUIET;

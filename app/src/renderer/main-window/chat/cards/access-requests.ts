@@ -221,7 +221,7 @@ async function applySignIn(attempt: OAuthAttempt) {
   if (account) await grant(shown, account);
 }
 
-/** Shows the state of a sign-in, unless the owner has decided since: a state may be reported again after that. */
+/** Shows the state of a sign-in. Ignores states that are reported once the owner has granted or declined access. */
 function showSignIn(shown: Shown, attempt: OAuthAttempt) {
   const { stage, request, instanceId } = shown.view;
   if (stage === 'working' || stage === 'ended') return;

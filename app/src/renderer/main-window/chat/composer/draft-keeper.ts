@@ -47,7 +47,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
   /** The new key of each conversation that has got another key, by its old key. */
   const names = new Map<string, string>();
   let open: DraftPlace = { agentId: '', conversationId: '' };
-  /** Each agent's new conversation without a key. Code may keep this object: the key is written into it later. */
+  /** By agent id, its new conversation, which has no key yet. The key is later written into the same `DraftPlace`. */
   const unnamed = new Map<string, DraftPlace>();
   /** True if the open draft has changes that aren't in the store. */
   let unsaved = false;

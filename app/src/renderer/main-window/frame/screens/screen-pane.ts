@@ -172,7 +172,7 @@ function areaOf(name: ScreenName): MainArea {
   return hasRoomFor(wanted) ? wanted : 'screen';
 }
 
-/** Starts loading the files while the page makes room for the screen. `mount` reports failures. */
+/** Starts loading the screen's code and words while the page makes room for the screen. `mount` reports failures. */
 function fetchFiles(name: ScreenName) {
   void Promise.allSettled([loaders.get(name)!.use(() => {})]);
   if (SCREENS[name].paths) fetchWebScreenWords(lookupLanguage());

@@ -33,7 +33,7 @@ export function accessStep(service: string): AccessStep {
   return step;
 }
 
-/** Forgets services that no agent asks for any more. A later request starts from the beginning. */
+/** Forgets the state of services that no agent asks for any more, except those that wait for the platform's answer. */
 export function forgetUnaskedServices() {
   const { steps } = visit();
   const asked = new Set(whatWaits().requests.map(({ target }) => serviceKey(target)));

@@ -1,4 +1,4 @@
-// Form controls for a configuration. Each has its field's path as its name; the platform's refusals use the same paths.
+// Form controls for an avatar's settings. Each is named by its field's path, which the platform's refusals use too.
 import { languageOf } from '../../../../shared/languages.ts';
 import { asText, h } from '../../host/index.ts';
 import { append, input, select, textarea, type Child } from '../../kits/making/index.ts';

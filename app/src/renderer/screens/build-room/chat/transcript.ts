@@ -92,7 +92,7 @@ export function transcript(
     offerLatest();
   }
 
-  /** Whether scrolling must wait: the owner is pressing something, has selected text, or points at a card's button. */
+  /** Whether scrolling must wait: the owner presses something, has selected text, or points at a card with a button. */
   function isInHand() {
     const selection = getSelection();
     const isSelected = !!selection && !selection.isCollapsed && scroller.contains(selection.anchorNode);

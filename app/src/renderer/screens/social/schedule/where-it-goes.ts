@@ -39,7 +39,7 @@ export type Place = ReturnType<typeof whereItGoes>;
 export function whereItGoes(wish: Wish, { kind, platforms, slot, catalog }: Facts, hub: Accounts) {
   const connected = hub.accounts().map(({ platform }) => platform);
   const own = slot?.platform ?? '';
-  // while the kind is unknown, all networks are offered
+  // until the kind of the post's content is known, all networks are offered
   const offered = [...new Set([...platforms, ...connected, own, wish.network, ...USUAL_NETWORKS])].filter(
     (id) => id && (id === own || (networkIds.includes(id) && (!kind || networkAllows(catalog, id, kind)))),
   );

@@ -1,4 +1,4 @@
-// Reads the platform's log of attempts to change or send something.
+// Reads the platform's log of what the owner and the agents have tried to change or send.
 import { asList, asNumber, asRecord, asText, texts } from '../../../screens/host/index.ts';
 
 export type ActivityAttempt = ReturnType<typeof readAttempt>;

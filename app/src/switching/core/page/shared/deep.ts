@@ -110,7 +110,7 @@ function query(scope: ParentNode, selector: string): Element[] {
   }
 }
 
-/** All elements that match the selector, in the order of the document. With `node`, only those below it. */
+/** All matching elements, also inside open shadow roots, in the document's order. With `node`, only those below it. */
 export function deepQ(selector: string, node?: Element): HTMLElement[] {
   const { roots, truncated, scopes, idx } = deepWalk();
   if (!roots && !truncated) return query(node ?? document, selector) as HTMLElement[];

@@ -61,7 +61,7 @@ export const newDefinition = (): MarketingDataDefinition => ({
 
 export const tokenOf = ({ scope, key }: MarketingDataDefinition) => `{{${scope}.${key}}}`;
 
-/** Makes the request for a save. Shared values are sent only for fields that are still shared. */
+/** The body of the request that saves the fields. A shared value is sent only if its field is still shared. */
 export const saveBody = ({ definitions, revision }: MarketingData) => ({
   definitions: definitions.map(({ shared: _, part: __, ...definition }) => definition),
   values: Object.fromEntries(
