@@ -193,7 +193,7 @@ test('a click on one approval never decides the one that takes its place, and a 
   await openAgent(app, ben);
   await app.texts('.platform-approval').toEqual([expect.stringContaining('Harbor Hotel')]);
 
-  // the owner decides on a phone
+  // the owner answers this approval on a phone
   platform.endWaiting((await cards.getAttribute('data-approval-id')) ?? '');
   app.tellWindow('approvals:changed', { count: 0, approvals: [] });
   await expect.poll(() => cards.count()).toBe(0);

@@ -1,4 +1,4 @@
-// The page that opens beside the conversation, by the calls of `qv2`. `preview-tab.journey.ts` tests its tab.
+// Tests the page beside the conversation by calling `qv2` directly. `preview-tab.journey.ts` tests the page's tab.
 import { readdirSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { teamOrigin } from '../../app/src/shared/own-origin.ts';

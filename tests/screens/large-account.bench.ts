@@ -15,7 +15,7 @@ const LEAST_MS = 150;
 /** The number of elements in a window full of rows and cards. */
 const FULL_WINDOW = 2000;
 
-/** The messages of the conversation beside a screen. It keeps its length here: `chat/` measures long ones. */
+/** Requests for the chat beside a screen. Their answers aren't made longer: `chat/` measures long conversations. */
 const CHATS = ['messages', 'messages/page'].map(
   (last) => `GET /api/agents/{agent}/conversations/{conversation}/${last}`,
 );

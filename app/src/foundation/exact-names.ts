@@ -30,7 +30,7 @@ const lengthFrom = (first: number) => (first < 0xe0 ? 2 : first < 0xf0 ? 3 : 4);
 
 export const isTextName = (name: string) => !BYTE.test(name);
 
-/** The string for a name whose bytes the system gave. */
+/** Turns a file name's bytes into a string, with a lone surrogate for each byte that isn't UTF-8. */
 export function nameOf(bytes: Buffer): string {
   const text = bytes.toString();
   if (!text.includes(REPLACED) || bytes.equals(Buffer.from(text))) return text;

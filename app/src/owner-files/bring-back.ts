@@ -135,8 +135,8 @@ async function bringOne({ whose, copy, folder }: Bringing, change: CopyChange, i
   const isNew = change.list === 'bring' && change.inFolder === undefined;
   if (isNew) {
     await makeFoldersLike(copy.path, folder, dirname(change.rel));
-    // the file keeps its time, and a later restore would take an old file for the owner's. The conversation isn't
-    // named, because its changes are listed where it made them: in the copy
+    // noted as an agent's change: the file keeps its old time, by which a later restore would take it for the owner's
+    // own file. The conversation isn't named, because its changes are listed where it made them: in the copy
     const files = [{ rel: change.rel.replaceAll('/', sep), was: null, now: await stateNow(source) }];
     await noteChanges({ folder, owner_id: whose.owner, conversation_id: '', files });
   }

@@ -281,7 +281,7 @@ function isSameChange(earlier: Underway, next: NewChange): boolean {
 export const saysTheSame = (earlier: Underway, next: NewChange): boolean =>
   earlier.id === next.id || earlier.sent.path === next.sent.path;
 
-/** What a change is about, as a text to compare. Approving and rejecting are about the same, in any business. */
+/** What a change is about, as a text to compare. Approving a request gives the same text as rejecting it. */
 function placeOf({ sent: { path }, business, about }: Change): string {
   // the live team sends the id "default" for the main business, while all other pages send none
   const ofBusiness = isDecision(path) || business === 'default' ? '' : business;

@@ -74,7 +74,7 @@ export async function answeredBefore(next: NewChange, caller: Caller): Promise<R
     const isInSight = !isLeft(earlier.visit) || earlier.visit === callersVisit();
     const isHeard = earlier.listeners > 0 && isInSight && earlier.id !== next.id;
     if (isOnTime(earlier) && isHeard) continue; // the owner has pressed the button again to make a second change
-    // the page that sent the earlier change is closed, so this caller gets the answer
+    // the same change is tried again, or nobody waits for its answer any more: this caller gets the answer
     if (isOnTime(earlier)) {
       earlier.visit = callersVisit();
       await waitForEarlier(earlier, caller.signal);

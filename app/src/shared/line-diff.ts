@@ -9,7 +9,7 @@ export interface LineDiff {
 
 /** Changed lines that are close together, with the unchanged lines around them. */
 export interface DiffHunk {
-  /** The number of the first line in the old text; 0 if all lines are new. */
+  /** The old text's number for the first of `lines` that it has; 0 if all of `lines` were added. */
   old_start: number;
   new_start: number;
   lines: DiffLine[];

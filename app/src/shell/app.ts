@@ -26,7 +26,7 @@ export function makeApp({ name, buildFolder, start, closeWindows, stop }: AppOpt
   let version = '';
   let isQuitting = false;
   let isEnding = false;
-  /** Arguments of launches to start after this process has ended. */
+  /** The app is started again after this process has ended: once for each entry, with these arguments. */
   const nextLaunches: string[][] = [];
   let release = () => {};
 

@@ -30,7 +30,7 @@ export async function extraFoldersOf(action: OutboxAction, cwd: string, place: r
   return folders.filter((folder) => folder !== cwd);
 }
 
-/** Removes characters that some file systems forbid. The result may be empty. */
+/** Replaces characters that some file systems forbid with spaces, and shortens the name. The result may be empty. */
 export const safeName = (name: string, most: number) =>
   cut(name.replace(/[<>:"/\\|?*\0-\x1f]/g, ' ').trim(), most);
 

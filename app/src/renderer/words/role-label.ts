@@ -10,7 +10,7 @@ const ROLE_AREAS = new Map<string, WordKey>([
   ['support', 'role_support'],
 ]);
 
-/** A role in the app's language. A role that the owner has typed is shown as written. */
+/** A role as the window shows it: the platform's own as an area of work, one that the owner has typed as written. */
 export function roleLabel(role: string | null | undefined): string {
   const written = role?.trim() ?? '';
   const key = ROLE_AREAS.get(written.toLowerCase());

@@ -37,7 +37,7 @@ export function sendTicket(
   );
 }
 
-/** Finds the ticket among those that aren't in `before`. */
+/** Finds the ticket with this subject and message whose reference isn't in `before`. */
 export const findTicket = (
   now: SupportTicket[],
   { subject, message }: Pick<SupportTicket, 'subject' | 'message'>,

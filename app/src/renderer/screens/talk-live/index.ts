@@ -150,7 +150,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   }
 
   let isDue = false;
-  /** A build reports many small changes a second, so several are painted at once. */
+  /** While an app is being built, many small changes come each second, so several are painted at once. */
   function paintSoon() {
     if (isDue || ctx.signal.aborted) return;
     isDue = true;

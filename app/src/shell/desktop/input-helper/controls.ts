@@ -118,7 +118,7 @@ function makeReader(bus: Bus) {
       ?.part;
   }
 
-  /** Visits all visible parts, level by level. If `visit` returns false, the parts inside are skipped. */
+  /** Visits visible parts, level by level, until the time `until`. If `visit` returns false, skips the parts inside. */
   async function walk(
     root: Part,
     until: number,

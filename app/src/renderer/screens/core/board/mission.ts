@@ -145,7 +145,7 @@ export function openMission(
     cards: () => [...cards.values()],
     kinds: (): ReadonlyMap<string, WorkKind> => kinds,
     partIs: (title: string, kind: WorkKind) => void kinds.set(title, kind),
-    /** Begins the work on a request that was sent at the time `at`. The request is worked on in `run`. */
+    /** Shows the work (`run`) on a request sent at the time `at`. If the board is old, a new one begins. */
     begin(run: string, at: number) {
       if (!run) return;
       if (!runs.size || Date.now() - since > JOINS_WITHIN) {

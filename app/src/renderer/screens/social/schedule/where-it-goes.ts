@@ -27,7 +27,7 @@ interface Facts {
   kind: Kind | undefined;
   /** The networks of the post's item. */
   platforms: readonly string[];
-  /** The planned post that is changed. Its own network and format can be chosen even if the catalog refuses them. */
+  /** The planned post that the owner is changing, if any. It may keep its network and format against the catalog. */
   slot: Slot | undefined;
   catalog: Catalog | undefined;
 }

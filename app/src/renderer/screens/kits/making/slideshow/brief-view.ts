@@ -115,7 +115,7 @@ function research({ brief, shown, line, oneOf }: BriefFields) {
   );
 }
 
-/** The fields for the call to action on the last slide: address, picture, and where the app runs (iOS, Android, web). */
+/** The call to action on the last slide: address, picture, and where the advertised app runs (iOS, Android, web). */
 function callToAction({ maker, brief, change, hasPhotos, isResearched, ...fields }: BriefFields) {
   const { shown } = fields;
   const isPlain = () => !isResearched() && !hasPhotos();
