@@ -127,7 +127,7 @@ export interface TurnResult {
   /** Id of the approved answer that was given. */
   topic?: string;
   receipt?: Receipt;
-  /** The answer of a capability, and its input. */
+  /** If the agent looked something up or did something for the caller: the result, and what it had asked for. */
   service?: unknown;
   service_input?: unknown;
 }

@@ -12,7 +12,7 @@ interface Look {
   front_window?: { title: string };
 }
 
-/** How often an agent tries to find a form, or a page's text. */
+/** How many times at most an agent looks again for a form, or for a page's text. */
 const PATIENCE = 10;
 
 /** Thrown when the owner has stopped the session, or a step failed. */

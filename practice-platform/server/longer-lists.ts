@@ -13,7 +13,10 @@ const SHORT_ANSWERS =
 const SHORT_LISTS =
   /^(allowed_ports|businesses|connectors|models|numbers|packs|plans|platforms|presets|senders|templates|turns|upgrade_offers|voices)$/;
 
-/** Makes every list of records `times` as long, with an id for each record. Calls that read in pages get full pages. */
+/**
+ * Makes lists of records `times` as long, except the short ones above, with an id for each record. Calls that read in
+ * pages get full pages.
+ */
 export function withLongerLists(
   reply: Reply,
   times: number,

@@ -103,7 +103,7 @@ export function asPracticeApp(
     },
     /** Opens or hides the launcher, as the global shortcut does. Presses no keys, which would need a real desktop. */
     pressShortcut: () => void app.process.send({ shortcut: true }),
-    /** Tells the main window as the main process does, for example after a click on a notice. */
+    /** Sends an event to the main window, as the main process does, for example after a click on a notice. */
     tellWindow: ((channel, ...values) =>
       void app.process.send({ tell: [channel, values] })) as typeof tellWindow,
     /** Listens to an event in the main window's page; the returned function reads what has arrived since. */

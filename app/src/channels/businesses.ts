@@ -1,4 +1,4 @@
-/** The owner's businesses. */
+/** Lists, opens, creates and renames businesses, moves agents between them, and reads and saves notes about them. */
 import {
   accountApi,
   addBusiness,

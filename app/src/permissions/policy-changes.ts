@@ -58,7 +58,10 @@ export function setConfine(on: boolean) {
   return changePolicy(() => ({ confine: on }));
 }
 
-/** Adds a work folder. If the agent already has the folder, this only adds rights. For `granted` see `WorkFolder`. */
+/**
+ * Adds a work folder, without `agentId` for all agents. A folder that is there already keeps at least its access.
+ * `granted` is set if the owner chose "always allow" on an approval card: such a folder never confines agents.
+ */
 export function addFolder(
   folder: string,
   options: { access?: FolderAccess; agentId?: string; granted?: true } = {},

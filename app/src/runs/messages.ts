@@ -152,7 +152,7 @@ export function messageIsBack(id: string) {
 const printOf = ({ agentId, conversation }: Pick<OwnMessage, 'agentId' | 'conversation'>, words: string) =>
   sha256(JSON.stringify([agentId, conversation.startsWith(BEGUN) ? '' : conversation, words.trim()]));
 
-/** Another try with the same text and conversation keeps the change's id, so that it isn't sent twice. */
+/** Another try keeps its `change`, so that it isn't sent twice, unless it has another text or conversation. */
 function updateChangeId(one: Kept, words: string) {
   const print = printOf(one, words);
   if (one.print && one.print !== print) one.change = randomUUID();

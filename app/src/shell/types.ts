@@ -271,7 +271,7 @@ export interface ShellPage {
   stopLoading(): void;
   /** Loads the empty page. If the present one is too busy, ends its process, which would outlive the window. */
   endScripts(): Promise<void>;
-  /** Goes back or forward to an entry of the event "history". */
+  /** Goes back or forward in the page's history. `entry` is one of the ids that the event "history" lists. */
   returnTo(entry: number): void;
   /** Sets the zoom of this page, also for later documents. 1 is the normal size. */
   setZoom(factor: number): void;

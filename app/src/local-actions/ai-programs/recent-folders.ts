@@ -28,7 +28,7 @@ const HEAD_BYTES = 64 * 1024;
 
 let recentCache: { at: number; home: string; folders: Promise<RecentFolder[]> } | undefined;
 
-/** The recently used folders, the latest first. Never rejects. */
+/** The folders in which the owner lately used an AI program, the latest first. Never rejects. */
 export async function recentFolders(limit = 20): Promise<RecentFolder[]> {
   const home = homedir();
   if (recentCache?.home !== home || Date.now() - recentCache.at >= LIST_HOLDS_MS)

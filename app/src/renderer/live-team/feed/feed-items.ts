@@ -14,7 +14,7 @@ import { sayText } from '../../../shared/message-files.ts';
 export interface FeedItem {
   /** Identifies the item, and changes with the item's state. */
   key: string;
-  /** The command that the item shows; missing if the item isn't a command. */
+  /** The owner's command that the item shows; missing if it shows something else. */
   mission?: Mission;
   at: number;
   /** Who acts: "owner" or an agent's id. */

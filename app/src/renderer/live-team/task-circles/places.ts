@@ -48,7 +48,7 @@ export const middleOf = ({ left, right, top, bottom }: Box) => ({
   y: (top + bottom) / 2,
 });
 
-/** The places found for circles, by their id. */
+/** By a circle's id: the place found for it, as the distance from the centre of its agent's card. */
 export const found = new Map<string, Offset>();
 
 /** Positions of everything on the layer, measured once: measuring after each write would lay out the page again. */

@@ -9,7 +9,7 @@ import { failureWords, t } from './words.ts';
 
 const SHORTEST_KEY = 10;
 
-/** Resolves to true once the platform has accepted a key, and to false if the owner gives up. */
+/** Resolves to true once the platform has accepted the owner's API key, and to false if the owner gives up. */
 export async function askForKey({ ctx, routes }: Library): Promise<boolean> {
   const key = input({ type: 'password', autocomplete: 'off', minLength: SHORTEST_KEY, dir: 'ltr' });
   const problem = h('p.failure', { role: 'alert', hidden: true });

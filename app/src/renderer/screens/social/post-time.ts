@@ -31,7 +31,7 @@ export const clockTime = (at: number, zone: string): string => (at ? hhmm(partsI
 
 export const ownTime = (at: string): string => (isTime(at) ? fmtDate(at, STYLE) : '');
 
-/** Writes a day, which has no time zone. */
+/** A day as text, the same in every time zone. */
 export const dayText = (
   { y, m, d }: { y: number; m: number; d: number },
   style: Intl.DateTimeFormatOptions = DAY,

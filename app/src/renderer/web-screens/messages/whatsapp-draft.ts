@@ -28,7 +28,7 @@ export interface WhatsAppMessageDraft {
   header_url?: string;
   buttons: TemplateButton[];
   accounts: Record<string, TemplateAccountStatus>;
-  /** True once the message was submitted. The fields are locked from then on. */
+  /** True once the owner has submitted the message, even if that failed. The fields are locked from then on. */
   attempted?: boolean;
   /** The components that were checked before the message was submitted. */
   expected_components?: TemplateComponent[];

@@ -17,7 +17,10 @@ const account = () => state.user?.id ?? '';
 /** True once the messages from before a restart were looked for. This isn't repeated when the owner signs in again. */
 let isTakenUp = false;
 
-/** Shows messages that other pages send, or that were being sent before a restart. Call it after all other `start…`. */
+/**
+ * Shows messages that other pages send, or that were being sent before a restart. Call it after the `start…` functions
+ * of the main window's other parts: what they do at a sign-in has to come first.
+ */
 export function showMessagesOfOtherPages() {
   whenSignedIn(() => requestIdleCallback(() => void takeUp(), { timeout: 2000 }), { afterMainView: true });
   qv2.onMessageLeaves((id) => void takeUpNew(id).catch(notTakenUp));

@@ -90,7 +90,7 @@ export function pickUpRun() {
   if (place.conversationId && (busy || runPhase === 'lost')) void openConversation(place.conversationId);
 }
 
-/** Opens a new conversation, which begins with its first message. */
+/** Shows an empty new conversation. The platform creates it only with the first message. */
 export function newConversation() {
   if (!place.agentId) return; // the shortcut also works while there are no agents
   showChat();

@@ -1,4 +1,5 @@
-// Adds the owner's own next version: a file, which is first checked against the networks' limits, or a link.
+// Uploads the owner's own picture or video as the next version of the item under review, after a check against the
+// networks' limits. Also shows a version that was imported from a link.
 import { button } from '../../../shared/element.ts';
 import { h } from '../../host/index.ts';
 import { failureText, networkTile, uploadVersion } from '../../kits/social/index.ts';

@@ -22,7 +22,7 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
   const [tab, setTab] = useState(initialTab);
   /** Whether a phone number is being bought, paid for or released. */
   const [isBusy, setBusy] = useState(false);
-  /** The tab with the phone numbers has to stay drawn: only it shows the result of a purchase or release. */
+  /** True from the first purchase or release on: the tab with the numbers then stays drawn, to show the result. */
   const [hasActed, setActed] = useState(false);
   function noteBusy(isBusyNow: boolean) {
     setBusy(isBusyNow);

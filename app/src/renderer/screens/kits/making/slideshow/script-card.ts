@@ -13,7 +13,7 @@ import { t } from './words.ts';
 
 type Row = Slide & { id: string };
 
-/** A box for an instruction, with a button that is enabled once something is written. */
+/** A box and a button to tell the platform how to change the texts of `slide`, or of all slides if it is missing. */
 export function instruction(edits: Editing, placeholder: string, name: string, slide?: () => Slide) {
   const box = input({
     ...{ maxLength: 600, placeholder, ariaLabel: placeholder },
