@@ -126,7 +126,7 @@ function digestOfIngredients() {
 /** Builds only the app, without the test driver and the practice platform, for a release or an installation. */
 export const buildProduct = (folder) => buildAnew(folder, { withTests: false });
 
-/** Builds the loader as one file, which needs no file of any payload. */
+/** Builds the loader as one file, which needs no file of the app version that it starts. */
 export function buildLoader(outfile) {
   const entryPoints = [join(source, 'loader', 'start-loader.ts')];
   return bundle({ ...nodePrograms, entryPoints, outfile, splitting: false, banner: {} });

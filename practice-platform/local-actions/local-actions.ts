@@ -28,7 +28,7 @@ interface LocalAction {
 interface Entry {
   action: LocalAction;
   claimToken?: string;
-  /** Whether the list of waiting actions still has this one while a computer works on it. On some platforms it does. */
+  /** Whether the action stays in the list of waiting ones while a computer works on it. The real platform may do so. */
   isListedUntilSettled: boolean;
   isSettled: boolean;
   /** The computer's report, even if it came too late. */

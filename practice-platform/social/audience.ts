@@ -14,7 +14,7 @@ const nameOf = ({ author, author_username }: AudienceComment) =>
     : asText(Object(author).name ?? Object(author).username) || asText(author_username);
 
 export function openAudience(hubOf: (call: Call) => Hub) {
-  /** Who was answered by which rule or keyword, so that each person gets an answer only once. */
+  /** Notes the comments that guides have seen, and whom each rule or guide has answered: it answers nobody twice. */
   const answered = new WeakMap<Hub, Set<string>>();
 
   function once(hub: Hub, key: string) {

@@ -65,7 +65,7 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/** Runs the search in this process, alternating with the plain calls, so that both meet the same load. */
+/** Runs the search in this process, alternating with Node's plain file calls, so that both meet the same load. */
 async function besidePlainCalls(
   { name, kind, payload, plainly, factor }: Search,
   root: string,

@@ -44,7 +44,7 @@ export function fileSetOf(files: Iterable<string>): (rel: string) => string | un
   };
 }
 
-/** Works like `fileSetOf`, but a single file is a set too, and a database forms a set with its journals. */
+/** Like `fileSetOf`, but a file in no set gets its own path, or for a journal the path of its database. */
 export function pieceOf(files: string[]): (rel: string) => string {
   const all = new Set(files);
   const belongsTo = fileSetOf(files);

@@ -17,7 +17,10 @@ const MOST_FOLDERS = 200;
 
 export const isDocument = (path: string) => DOCUMENTS.test(realPath(path));
 
-/** Whether `folder` has the home folder or several projects in it. `path` is a file in it, or is itself `folder`. */
+/**
+ * Whether `folder` contains the home folder, or contains projects and isn't part of one. `path` is a file in `folder`.
+ * False if both are the same: then the owner has opened only this file to agents.
+ */
 export function holdsMoreThanOneProject(folder: string, path: string): boolean {
   const home = realPath(homedir());
   const [top, file] = [realPath(folder), realPath(path)];

@@ -37,8 +37,8 @@ const SHOW_NO_TEXT = new Set(
 );
 
 /**
- * Whether a command may show an existing file with logins. `openedByOwner`: the folders and files that the owner has
- * opened to agents.
+ * Whether a command names a file with logins whose text it could show. `openedByOwner`: the folders and files that the
+ * owner has opened to agents.
  */
 export function readsLogins(command: string, cwd: string, openedByOwner: readonly string[]): boolean {
   const words = commandsIn(command.slice(0, READ_BY_WORDS)).flatMap(

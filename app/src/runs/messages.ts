@@ -63,7 +63,7 @@ interface Leaving {
 /** How often, and how many times at most, the app asks whether a message from before its restart has arrived. */
 const LOOKS_EVERY_MS = 3000;
 const MOST_LOOKS = 8;
-/** How long the result of a message is kept for other pages. */
+/** How long the answer or the failure of a sent message stays in memory, for pages that ask about the message. */
 const ASKED_WITHIN_MS = 60_000;
 const MOST_BACK = 50;
 

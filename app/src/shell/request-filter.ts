@@ -32,7 +32,7 @@ export function makeRequestFilter(connection: Promise<Connection>) {
 
   function mayLeave(frameId: string, request: Parameters<Seal['mayLeave']>[0]): boolean {
     const owner = [...framesOf].find(([, frames]) => frames.has(frameId))?.[0];
-    // the request is from a page that isn't sealed, on the same site
+    // a page that isn't sealed may send any request, also to the site of a sealed page
     if (owner && !seals.has(owner)) return true;
     const judges = owner ? [seals.get(owner)!] : [...seals.values()];
     try {

@@ -1,4 +1,4 @@
-// The types of the platform's records about agents, teams and conversation groups, with the fields that the app reads.
+// The types of what the app sends to the platform and reads from it about agents, teams and conversation groups.
 import type { Agent } from './basics.ts';
 
 export interface NewAgent {

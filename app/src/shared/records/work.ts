@@ -104,7 +104,7 @@ export interface BroughtBack {
   failed: string[];
   /** Files that weren't brought back, because they were changed both in the copy and in the folder. */
   both: string[];
-  /** Set only if files were removed. "deleted" if any of them isn't in the recycle bin. */
+  /** Set only if files were removed from the folder. "deleted" if any of them isn't in the recycle bin. */
   discarded?: Discarded;
 }
 

@@ -20,7 +20,7 @@ export function makeGridReading(crawl: Crawl, { exec, coverSecrets }: PageCalls,
     const { meta_index: metaIndex } = walk.grid;
     const found = await exec(page.swGridRead, [{ metaIndex }], pass.frameId).catch(() => null);
     if (!found?.found) return null;
-    // hides secrets right away, because they may no longer be on the page when the rows are uploaded
+    // learns the page's secrets now, to hide them in the rows: the page may no longer show them at the upload
     await coverSecrets();
     return found;
   }

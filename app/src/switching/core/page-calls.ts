@@ -4,7 +4,7 @@ import type { CaptureHost, FrameResult, PageFunction } from './host.ts';
 import type * as functions from './page/functions.ts';
 import { hideEverywhere } from './secrets.ts';
 
-/** The functions that can run in a page. The build makes them global here, as source text that needs nothing else. */
+/** The functions that can run in a page. The build makes them global, each with all code that it needs inside it. */
 export const page = globalThis as unknown as typeof functions;
 
 const INJECT_MS = 45_000;

@@ -43,7 +43,7 @@ export interface CallOptions {
    * on the platform goes on.
    */
   mayLetGo?: boolean;
-  /** Id of the change, see `sendingText`. */
+  /** An id for the change that the call makes, by which the page can ask later whether the change was made. */
   changeId?: string;
   /** Reads a successful answer that isn't JSON. */
   take?(answer: Response): Promise<unknown>;

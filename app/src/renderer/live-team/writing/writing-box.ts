@@ -180,7 +180,7 @@ function fileChip(box: WritingBox, file: FileRecord) {
 export const sentChip = ({ kind, name }: FileName) =>
   h('span.box-chip', { title: name }, ico(attIcon(kind)), h('b', { dir: 'auto' }, name));
 
-/** Lets the owner drop files on agents' cards. Files dropped outside of cards and text boxes are refused. */
+/** Lets the owner attach files by a dialog, or drop them on agents' cards. Elsewhere only text boxes take files. */
 export function takeDroppedFiles(cards: HTMLElement, openBox: (agentId: string) => void) {
   document.body.append(chooser);
   chooser.onchange = () => {

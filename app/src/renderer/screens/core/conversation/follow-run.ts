@@ -58,7 +58,7 @@ const WORTH_TELLING_MS = 8000;
 export interface FollowOptions {
   /** Whether the owner said the request in a live voice conversation, which is then told the result. */
   isLive?: boolean;
-  /** Whether the run continues after the owner has approved something. */
+  /** Whether the run is followed because the owner has just approved something. Then a missing answer is no failure. */
   isApproved?: boolean;
 }
 

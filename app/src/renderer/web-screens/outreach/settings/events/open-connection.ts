@@ -14,7 +14,7 @@ export const json = (value: unknown) => JSON.stringify(value, null, 2);
 
 export const hasEditedPlan = ({ plan, connection }: OpenConnection) => plan !== json(connection.config);
 
-/** Opens a connection. Steps that the owner has edited stay if the same connection was open before. */
+/** Opens a connection. If it was open already, its events and the steps that the owner has edited stay. */
 export function openConnection(now: OpenConnection | undefined, connection: EventConnection): OpenConnection {
   const same = now?.connection.id === connection.id ? now : undefined;
   const plan = same && hasEditedPlan(same) ? same.plan : json(connection.config);
