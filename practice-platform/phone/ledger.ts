@@ -34,7 +34,7 @@ interface Attempt {
 
 export interface Hold {
   cents: number;
-  /** Charges the used part and returns the rest. Works only once. */
+  /** Charges the used part and puts the rest back on the balance. Works only once. */
   settle(usedCents: number): void;
 }
 

@@ -117,9 +117,8 @@ export function writeJson(path: string, value: unknown) {
 }
 
 /**
- * Marks of the English texts that the translations were made from, to notice if the English changes later. Each
- * language has a file, which the app doesn't load. A family is one string with four characters for each text, to keep
- * it short.
+ * The length of a mark: the start of a hash of an English text, stored when the text is translated, to notice if the
+ * English changes later. Each language has a file of marks, which the app doesn't load, with a string for each family.
  */
 const markLength = 4;
 const originsFile = (root: string, language: string) =>

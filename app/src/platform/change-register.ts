@@ -257,7 +257,7 @@ export function removeChange(one: Underway) {
   if (isStored(one)) write();
 }
 
-/** Call when a screen sees that the change at this address was done: a similar one then needs no question. */
+/** Call when a screen sees that the change at this address was done: the owner isn't asked before a similar one. */
 export function settleChange(place: string) {
   for (const one of all().values())
     if (one.state !== 'left' && one.sent.path + one.about === place) removeChange(one);

@@ -8,7 +8,7 @@ import { isRoute, route, type Route } from '../shared/platform-path.ts';
 export interface Sent {
   path: string;
   fields: Fields;
-  /** Whether the change may belong to any of the owner's businesses. */
+  /** True if the request named no business: what it changes may belong to any of the owner's businesses. */
   anyBusiness?: boolean;
 }
 

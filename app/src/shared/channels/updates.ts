@@ -18,7 +18,7 @@ export const requests = {
 
   /** Answers the event `onUnanswered`: with "heard" at once, then with the owner's decision. */
   answerRepetition: asks<[answer: 'heard' | 'again' | 'check'], void>().on('platform:repeat'),
-  /** Tells that an unanswered change sent to `path` was done after all. A similar one then needs no question. */
+  /** Tells that an unanswered change sent to `path` was done. The owner isn't asked before a similar one. */
   settleWrite: asks<[path: string], void>().on('platform:settle'),
 
   updateStatus: asks<[], UpdateStatus>().on('update:status'),

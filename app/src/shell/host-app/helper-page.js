@@ -1,4 +1,4 @@
-// Scales and encodes pictures for the main process. It first asks for a picture's size, and then chooses the new one.
+// Scales and encodes pictures for the main process, which first asks for a picture's size and then sets the new size.
 const pictures = new Map();
 
 globalThis.readPicture = async (address, part) => {

@@ -1,4 +1,4 @@
-// Uploads screens to the platform. No other module uploads any.
+// Uploads the captured application's screens to the platform. No other module uploads any.
 import { messageOf } from '../../shared/error-mark.ts';
 import {
   isPassing,

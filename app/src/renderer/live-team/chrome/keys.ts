@@ -6,7 +6,7 @@ import { zoomBy } from './zoom.ts';
 
 interface Acts {
   togglePalette(): void;
-  /** Called for a letter typed outside any field, to begin a command with it. */
+  /** Called for a letter typed outside any field. It goes into the open panel's text box, else into the palette. */
   typed(letter: string): void;
 }
 

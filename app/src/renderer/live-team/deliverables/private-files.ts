@@ -11,7 +11,7 @@ import { viewOpen } from './viewer.ts';
 
 const mediaOf = (type: string) => /^(image|video|audio)\//.exec(type)?.[1] as MediaKind | undefined;
 
-/** Opens a private file. `control` is shown as busy until the file is open. */
+/** Opens a file behind the owner's sign-in. `control` is shown as busy until the file is open. */
 export async function fileOpen(path: string, name: string, control?: HTMLElement) {
   if (isPage(path)) return openApart(path);
   const open = () => openFile(path, name);

@@ -22,7 +22,7 @@ interface OnTheWay {
   id: string;
   agentId: string;
   text: string;
-  /** True while the message's files are being read. */
+  /** True while the message waits for its files, which the platform is still turning into text. */
   isQueued: boolean;
 }
 

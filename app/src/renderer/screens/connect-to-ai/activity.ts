@@ -1,4 +1,4 @@
-// The latest calls by outside clients.
+// The latest tool calls by outside AI clients.
 import { busyButton } from '../../controls/busy-button.ts';
 import { literal } from '../../controls/panel-parts.ts';
 import {

@@ -278,7 +278,7 @@ export function contractsApi(ctx: MakingContext) {
     createWorkspace: async (business_id: string, name: string) =>
       readWorkspace(await post('/workspaces', { business_id, name })),
 
-    // calls about the list of contracts
+    // calls about a workspace's contracts and templates
     contracts: async (wid: string, query: Query): Promise<Contract[]> =>
       listOf(readContract)(await get(space(wid, `/envelopes${qs(query)}`))),
     templates: async (wid: string, archived?: boolean): Promise<Template[]> =>

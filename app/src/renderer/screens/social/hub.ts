@@ -196,7 +196,7 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
     state,
     filter,
     onChange: changes.add,
-    /** Changes the filters. Searches the loaded items at once; the platform also searches their texts and comments. */
+    /** Changes the filters. Searches the loaded items at once; the platform also searches captions and comments. */
     narrow(change: Partial<Filter>) {
       Object.assign(filter, change);
       if (change.words === undefined) all = undefined;

@@ -18,7 +18,7 @@ export function useSenderTemplates(api: MessageApi, form: CampaignForm) {
   return {
     templates: {
       all,
-      /** Reads the current templates, which `put` then shows. */
+      /** Reads the current templates without showing them; only `put` does that. */
       load,
       put: read.put,
       /** Adds a new template, or replaces the one with its name and language. */

@@ -97,7 +97,7 @@ export function Dialog({
     }
     node.setAttribute('closedby', 'any');
     show(node);
-    /** Opens the dialog again and asks: a second Escape makes the browser close it, even if `cancel` prevents that. */
+    /** Reopens the dialog and asks before input is lost: a second Escape closes it even if `cancel` prevents that. */
     const reopen = () => {
       show(node);
       void ask();

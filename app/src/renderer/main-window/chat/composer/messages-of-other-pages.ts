@@ -44,7 +44,7 @@ async function takeUpNew(id: string) {
   await qv2.draftHasLeft(account(), id);
 }
 
-/** Shows the messages from before a restart. The text of a message that didn't arrive becomes a draft again. */
+/** Shows messages that were being sent at a restart. The text of one that didn't arrive becomes a draft again. */
 async function takeUpLeft() {
   const left = (await qv2.messagesLeaving(account())).filter(({ id }) => !isFromHere(id));
   const unnamed = new Map(

@@ -1,4 +1,4 @@
-// Labels for the platform's codes, and formats for the figures of a campaign.
+// Labels for a campaign's statuses, outcomes and settings, and formats for its figures.
 import { dollars } from '../../../words/figures.ts';
 import type { Speech } from '../../runtime/index.ts';
 import type { Bilingual, CampaignOutcome } from './records.ts';

@@ -36,7 +36,7 @@ interface AdvancedProps {
   onTokens(tokens: Record<string, string>): void;
 }
 
-/** Edits every part of the configuration by hand. */
+/** The form in which the owner sets every detail of a phone agent's capabilities. */
 export function AdvancedSettings({
   api,
   catalog,
