@@ -67,19 +67,24 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
   const users = new Map<string | undefined, string[]>();
   for (const fileSet of new Set(wanted.flatMap((change) => change.fileSet ?? [])))
     users.set(fileSet, await writersBelow(join(folder, sep) + fileSet));
+  /** The versions of files that stay in the copy for now. */
+  const notBrought = new Set(left.map(({ inCopy }) => inCopy));
   for (const change of wanted) {
-    const { rel, inCopy, fileSet } = change;
+    const { rel, inCopy, inFolder, fileSet } = change;
     try {
       const programs = users.get(fileSet)?.join(', ');
       if (programs) throw openIn(programs, join(folder, rel));
       if (inCopy === undefined) {
         refuseWhileOpen(join(folder, rel), open);
+        // the agent may only have renamed the file
+        if (inFolder && notBrought.has(inFolder)) throw new Error('its new name could not be brought');
         const discarded = await removeOne(bringing, change);
         if (answer.discarded !== 'deleted') answer.discarded = discarded;
         start.delete(rel);
       } else start.set(rel, await bringOne(bringing, change, inCopy));
       answer.done.push(rel);
     } catch (failure) {
+      notBrought.add(inCopy);
       answer.failed.push(`${rel}: ${(failure as Error).message}`);
     }
   }

@@ -220,9 +220,10 @@ test('a copy that is gone deletes nothing, and the copy of a folder that is gone
 });
 
 test('nothing is brought through a link, over a folder, or over what changed after the comparison', async () => {
-  const { computer, folder } = await makePlace({ saved: '0', swapped: '0', 'y raced': '0' });
+  const { computer, folder } = await makePlace({ saved: '0', swapped: '0', 'y raced': '0', renamed: 'R' });
   const { path } = await openCopy(talk);
-  fillFolder(path, { 'away/x': 'A', saved: 'A', swapped: 'A', taken: 'A', 'y raced': 'A', 'z fine': 'A' });
+  rmSync(join(path, 'renamed'));
+  fillFolder(path, { 'away/x': 'R', saved: 'A', swapped: 'A', taken: 'A', 'y raced': 'A', 'z fine': 'A' });
   const owners = { away: { link: computer.folder('MY WORK') }, 'taken/inner': 'O' };
   fillFolder(folder, owners);
   vi.mocked(points.before).mockImplementationOnce(async () => {
@@ -244,9 +245,11 @@ test('nothing is brought through a link, over a folder, or over what changed aft
     'swapped',
     'y raced',
     'taken',
+    'renamed',
   ]);
   expect(failed[0]).toBe('away/x: outside the folder');
-  expect(readFolder(folder)).toEqual({ ...owners, saved: 'O', swapped: '0', 'y raced': 'O', 'z fine': 'A' });
+  const kept = { saved: 'O', swapped: '0', 'y raced': 'O', renamed: 'R' };
+  expect(readFolder(folder)).toEqual({ ...owners, ...kept, 'z fine': 'A' });
   expect(readFolder(computer.at('MY WORK'))).toEqual({});
 });
 
