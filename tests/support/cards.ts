@@ -1,4 +1,4 @@
-// The cards of a conversation, for journeys and pictures.
+// Makes cards appear in a conversation, such as an approval, and presses their buttons. For journeys and screenshots.
 import type { Locator } from 'playwright-core';
 import type { SignInCard } from '../../app/src/shared/records/approval.ts';
 import { openAgent, write } from './chat.ts';

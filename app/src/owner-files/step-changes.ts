@@ -19,7 +19,7 @@ export interface FileChange {
   earlier?: string;
   /** The file was deleted while a program had it open. `earlier` also has what that program wrote afterwards. */
   wasOpen?: true;
-  /** The app itself had written the earlier version, so there is no copy of it. */
+  /** The app itself had written the earlier version while a program ran. Usually no copy of that version was made. */
   wasWritten?: true;
   /** The owner undid all changes that a conversation had made to the file. */
   undone?: true;

@@ -28,7 +28,7 @@ export function createWindow({ hidden }: { hidden: boolean }) {
     page: 'main-window',
   });
   main = window;
-  repairLeft = undefined; // the repair belonged to the old window
+  repairLeft = undefined; // a postponed repair was meant for the old window
   keepToOwnPages(window.page);
   followTextSize(window.page);
   tellVisibility(window);

@@ -100,7 +100,7 @@ export const storedWork = <Value>(id: string) => workAt(id).value as Value | und
 
 export const recordOf = (id: string) => workAt(id).at;
 
-/** The names of work left by earlier windows and not changed in this one. */
+/** The names of unsaved work that earlier windows left and that the owner hasn't edited in this one. */
 export const storedWorkNames = () =>
   choicesWith(WORK_PREFIX).flatMap((key) =>
     works.has(key.slice(WORK_PREFIX.length)) ? [] : (sayStoredName(stored(key)) ?? []),

@@ -108,7 +108,7 @@ export interface RestoreResult {
   /** How many of the `removed` files are in the recycle bin. */
   recycled: number;
   left_alone: number;
-  /** Files that were changed or deleted since the point was made, and that weren't restored. */
+  /** Files that the restore point doesn't contain, and that were changed or deleted since it was made. */
   lost?: Uncovered;
   /** The first ten failures. Each is a relative path, ": " and the reason. */
   failed: string[];

@@ -135,7 +135,7 @@ export function driveTab(tab: Tab): TabPane {
     }, t('googleDriveCard.errDisconnect'));
   }
 
-  /** Runs `work`, then reads the list of views again. If either fails, shows the reason and returns false. */
+  /** Runs `work`, then reads the list of Drive views again. If either fails, shows the reason and returns false. */
   async function change(work: () => Promise<unknown>, failed: string) {
     clear();
     try {

@@ -16,7 +16,7 @@ interface Around {
   onMode(mode: Mode): void;
   /** The style for the first build of a new app. */
   style(): Style | undefined;
-  /** Called when the platform has created the new app, perhaps under another id. */
+  /** Called when the platform has created the new app, perhaps under another id than this screen had chosen. */
   onMade(): void;
   /** Called when a build has started or ended. */
   onBuild(): void;

@@ -22,7 +22,10 @@ export function offerTurnActions(view: ChatView) {
   views.set(view.transcript.place, view);
 }
 
-/** Shows "Run again" only on the last stored message, and never while the agent works. Call it when either changes. */
+/**
+ * Shows "Run again" on the last stored message if an agent wrote it, but never while the agent works. Call it when the
+ * messages have changed, and when the agent begins or ends its work.
+ */
 export function markNewestAnswer(view: ChatView) {
   const rows = view.transcript.rows();
   const last = view.isBusy() ? undefined : rows.at(-1);

@@ -1,4 +1,4 @@
-// Draws what a system's record itself holds: its posts, its phone agent and its audience.
+// Draws the parts of a business system that its own record holds: its posts, its phone agent and its audience.
 import { iconEl } from '../../../look/icons.ts';
 import { h, type ScreenContext } from '../../host/index.ts';
 import { copyButton } from '../../kits/account/index.ts';

@@ -4,7 +4,7 @@ import { accountLine } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
 import { t } from '../words.ts';
 
-/** Asks, then saves what the owner has confirmed, even if the setting has changed since. Rejects if saving fails. */
+/** Asks before turning it on or off, then saves that even if the setting has changed since. Rejects if saving fails. */
 export async function askAutopublish(hub: Hub, isOn: boolean): Promise<void> {
   const question = isOn && [
     h('p', t('gantt.autopublishBody')),

@@ -37,7 +37,10 @@ export function editing(maker: Maker) {
   /** Kept after the screen was left, so that the owner doesn't order the same pictures again and pay twice. */
   const state = host.begun('slideshow editing', {
     of: undefined as Slideshow | undefined,
-    /** What is being done: "save", "all", "render", or the index of a slide. */
+    /**
+     * What is being done: "save" saves the open text, "all" changes all texts, "render" makes the pictures. A number is
+     * the index of the slide that is being changed, or beside which a new one is made.
+     */
     busy: undefined as string | number | undefined,
     /** The text that is being edited. */
     open: undefined as { slide: Slide; text: string; subtext: string } | undefined,
