@@ -10,7 +10,7 @@ const LONGER = 100;
 /** The page counts as at rest when it has worked less than this in half a second. */
 const RESTING_MS = 25;
 const MOST_WAITED_MS = 20_000;
-/** Smaller differences also occur between two openings of the same view. */
+/** Shorter times count as this long, since two openings of the same view may also differ by that much. */
 const LEAST_MS = 150;
 /** The number of elements in a window full of rows and cards. */
 const FULL_WINDOW = 2000;

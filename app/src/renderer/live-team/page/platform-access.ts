@@ -16,7 +16,7 @@ const HOME = 'default';
 const BUSINESS = /^[\w-]{1,80}$/;
 const TIME_LIMIT = 15_000;
 
-/** A call that failed. `status` is 0 if no complete answer came in time. */
+/** A call that failed. `status` is 0 if no usable answer came, for example because the platform was out of reach. */
 export class HttpError extends Error {
   readonly status: number;
   readonly detail: string;

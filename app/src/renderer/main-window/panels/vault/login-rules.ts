@@ -33,7 +33,7 @@ export function loginsOf(secrets: CloudSecret[] = []): VaultLogin[] {
 export const madeElsewhere = ({ id, secrets }: VaultLogin) =>
   secrets.filter(({ name }) => !Object.values(VAULT_SUFFIXES).some((suffix) => name === id + suffix));
 
-/** The agents that can use at least one secret of the login: an agent that is shown as "off" can then use none. */
+/** The agents that can use at least one secret of the login, so that an agent shown as "off" can use none of them. */
 export const agentsOf = ({ secrets }: VaultLogin) => [
   ...new Set(secrets.flatMap(({ agent_ids }) => agent_ids ?? [])),
 ];
