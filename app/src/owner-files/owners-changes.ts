@@ -71,14 +71,16 @@ export async function madeByAgents(
 export async function movedFromUnsaved(since: number): Promise<(place: string) => Promise<boolean>> {
   /** The kept copies of versions that agents' programs deleted; an empty path if there is none. */
   const copies = new Map<string, string>();
-  /** The versions that agents made, by path. */
+  /** The versions that agents made, by path, and those of them that agents have moved or deleted since. */
   const made = new Map<string, string>();
+  const moved = new Set<string>();
   const versionOf = ({ size, mtimeMs }: NonNullable<FileState>) => `${size} ${Math.round(mtimeMs)}`;
   for (const step of await changesSince(since, (changes) => !isByOwner(changes))) {
     for (const { rel, was, now, earlier = '', wasWritten } of step.files) {
       const place = join(step.folder, rel);
       const version = was && !now && !wasWritten ? versionOf(was) : undefined;
-      if (version && made.get(place) !== version) copies.set(version, copies.get(version) || earlier);
+      if (version && made.get(place) === version) moved.add(version);
+      else if (version) copies.set(version, copies.get(version) || earlier);
       if (now && (!was || earlier) && !step.beside) made.set(place, versionOf(now));
     }
   }
@@ -88,7 +90,8 @@ export async function movedFromUnsaved(since: number): Promise<(place: string) =
     const copy = copies.get(versionOf(found));
     if (copy !== undefined) return !(copy && (await isThere(copy)));
     // the file may also come from a folder that nobody watched; some disks don't tell when a file was made
-    return found.birthtimeMs > 0 && found.birthtimeMs < since - CLOCK_STEP_MS;
+    const isOlder = found.birthtimeMs > 0 && found.birthtimeMs < since - CLOCK_STEP_MS;
+    return isOlder && !moved.has(versionOf(found));
   };
 }
 
@@ -124,6 +127,8 @@ interface Version {
   yours?: 'yes' | 'maybe' | undefined;
   /** Where a copy of the owner's newer work is kept, if an agent deleted it before this version; else empty. */
   deleted?: string | undefined;
+  /** A copy with the owner's newer work from before agents changed it to this version, if one is kept. */
+  owners?: string | undefined;
 }
 
 /** One recorded change of a file from one version to the next. */
@@ -241,8 +246,10 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       if (!before) known.push((before = { ...was, yours: isUnknown(was) ? undefined : 'yes' }));
       const isGone = now.state === null;
       const yours = isGone ? undefined : before.yours;
-      const deleted = isGone && (before.yours || wasOpen) ? was.copy || before.copy || '' : before.deleted;
-      known.push({ ...now, yours: yours ?? (beside ? 'maybe' : undefined), deleted });
+      const last = was.copy || before.copy || before.owners;
+      const deleted = isGone && (before.yours || wasOpen) ? (last ?? '') : before.deleted;
+      const owners = before.yours && last;
+      known.push({ ...now, yours: yours ?? (beside ? 'maybe' : undefined), deleted, owners });
     }
     const present = found ? { state: await stateNow(place), copy: place } : { state: null };
     const version = await versionAmong(known, present);

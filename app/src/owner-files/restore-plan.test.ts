@@ -152,20 +152,25 @@ test('a film too large to save stays when the agent has moved it, also to anothe
 });
 
 test("what an agent moved away from the owner's newer work stays or comes back", async () => {
-  const { folder, at, agentRuns, planOf } = await setUp({ report: 'January' });
+  const { folder, at, agentRuns, planOf } = await setUp({ report: 'January', prices: 'flour 10' });
   await agentRuns(() => {
     mkdirSync(at('archive'));
     renameSync(at('report'), at('archive/report'));
   });
-  fillFolder(folder, { report: 'February', 'offers/cake': 'my offer' });
+  fillFolder(folder, { report: 'February', 'offers/cake': 'my offer', prices: 'flour 10, rolls 3' });
   chmodSync(at('offers'), 0o750);
-  await agentRuns(() => renameSync(at('offers/cake'), at('cake')));
+  await agentRuns(() => {
+    renameSync(at('offers/cake'), at('cake'));
+    fillFolder(folder, { prices: 'flour 11, rolls 3 by Maya' });
+  });
+  await agentRuns(() => renameSync(at('prices'), at('archive/prices')));
 
   const id = (await list()).at(-1)!.id;
   const confirmed = (await planOf(id)).map((file) => (file.yours ? { ...file, keep: true as const } : file));
   expect(await restore(id, confirmed)).toMatchObject({ ok: true });
   expect(readFolder(folder)).toEqual({
     report: 'February',
+    prices: 'flour 10, rolls 3',
     'archive/report': 'January',
     'offers/cake': 'my offer',
   });
