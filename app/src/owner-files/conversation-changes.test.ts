@@ -286,6 +286,15 @@ test('what the owner wrote and an agent then deleted or moved comes back as the 
   expect(readFolder(folder)).toEqual(present);
 });
 
+test('undo brings back the report that the owner wrote last, not one that the agent had archived before', async () => {
+  const { folder, at } = await makePlace({ report: 'January' });
+  await agentRuns(folder, () => renameSync(at('report'), at('archived')));
+  fillFolder(folder, { report: 'February' });
+  await agentRuns(folder, () => rmSync(at('report')));
+  expect(await undo(talk, at('report'))).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({ archived: 'January', report: 'February' });
+});
+
 test('what an agent writes and then changes by a command stays its own while a server of it runs', async () => {
   const { folder, at } = await makePlace({ page: 'old', mine: 'old' });
   const end = await watchStep(folder, { owner_id: talk.owner, conversation_id: talk.conversation });

@@ -57,6 +57,8 @@ interface ChangedFile {
   byProgram: boolean;
   /** The state after the latest change: the digest of a write, or what a comparison of the folder found. */
   left: string | FileState;
+  /** The state before the latest change. */
+  was: string | FileState;
   /** The owner may have changed the file while a program ran. */
   doubtful: boolean;
 }
@@ -66,8 +68,6 @@ interface Change extends Omit<ChangedFile, 'rowIds' | 'byProgram'> {
   at: number;
   /** An agent's write, by its id in the activity log; a program that an agent ran; or the owner's undo or restore. */
   by: { row: string } | 'program' | 'owner';
-  /** The version that the change replaced: its digest, or what a comparison of the folder found. */
-  was: string | FileState;
   /** Set if this change has undone all earlier changes to the file. */
   undone?: true | undefined;
 }
@@ -256,10 +256,12 @@ async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
     // if one work folder lies inside another, both record the same change
     const isAgain = known && isState(left) && isState(known.left) && isSameState(left, known.left);
     const isOn = !known || isAgain || (await isVersion({ was, before: change.before }, known.left));
-    const file = known ?? { ...change, rowIds: [], byProgram: false };
+    // the owner may have made a new file under the name of one that the agent had moved away
+    const isAnother = known?.left === null && was && !isSameWas(known.was, was);
+    const file = known && !isAnother ? known : { ...change, was, rowIds: [], byProgram: false };
     if (by === 'program') file.byProgram = true;
     else file.rowIds.push(by.row);
-    filed.set(place, Object.assign(file, { left, doubtful: file.doubtful || doubtful || !isOn }));
+    filed.set(place, Object.assign(file, { left, was, doubtful: file.doubtful || doubtful || !isOn }));
   }
   return [...filed.values()].filter(({ place }) => !isInClosedCopy(place));
 }
@@ -324,6 +326,8 @@ async function changesByPrograms({ owner, conversation }: Whose): Promise<Change
 }
 
 const isState = (left: ChangedFile['left']): left is FileState => typeof left !== 'string';
+const isSameWas = (a: ChangedFile['was'], b: ChangedFile['was']) =>
+  isState(a) && isState(b) ? isSameState(a, b) : a === b;
 
 /** Whether the file is again as it was before the conversation. Later changes are then the owner's. */
 async function isBack({ created, before }: ChangedFile, now: FileState): Promise<boolean> {
