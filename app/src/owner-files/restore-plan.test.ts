@@ -152,15 +152,22 @@ test('a film too large to save stays when the agent has moved it, also to anothe
 });
 
 test("what an agent moved away from the owner's newer work stays or comes back", async () => {
-  const { folder, at, agentRuns, planOf } = await setUp({ report: 'January', prices: 'flour 10' });
+  const { folder, at, agentRuns, planOf } = await setUp({
+    report: 'January',
+    diary: 'Monday',
+    prices: 'flour 10',
+  });
   await agentRuns(() => {
     mkdirSync(at('archive'));
     renameSync(at('report'), at('archive/report'));
+    renameSync(at('diary'), at('archive/Monday'));
   });
-  fillFolder(folder, { report: 'February', 'offers/cake': 'my offer', prices: 'flour 10, rolls 3' });
+  fillFolder(folder, { report: 'February', diary: 'Tuesday', 'offers/cake': 'my offer' });
+  fillFolder(folder, { prices: 'flour 10, rolls 3' });
   chmodSync(at('offers'), 0o750);
   await agentRuns(() => {
     renameSync(at('offers/cake'), at('cake'));
+    renameSync(at('diary'), at('archive/Tuesday'));
     fillFolder(folder, { prices: 'flour 11, rolls 3 by Maya' });
   });
   await agentRuns(() => renameSync(at('prices'), at('archive/prices')));
@@ -171,7 +178,9 @@ test("what an agent moved away from the owner's newer work stays or comes back",
   expect(readFolder(folder)).toEqual({
     report: 'February',
     prices: 'flour 10, rolls 3',
+    diary: 'Tuesday',
     'archive/report': 'January',
+    'archive/Monday': 'Monday',
     'offers/cake': 'my offer',
   });
   expect(statSync(at('offers')).mode & 0o777).toBe(0o750);

@@ -145,7 +145,7 @@ export async function planRestore(target: Restorable) {
     const isDoubtful = !yours && does === 'remove' && (await isOnlyOne(place));
     return { rel, does, seen, ...(isDoubtful ? { yours: 'maybe' } : yours && { yours }) };
   });
-  await keepMovedVersions(target, files);
+  await keepMovedVersions(target, files, newer);
   // inseparable files all come back as the owner had them, or all as saved
   for (const { rel, yours } of files) if (yours && !newer.has(rel)) incomplete.add(belongsTo(rel));
   files.push(...(await asNewRepositories(repositories, files, target)));
@@ -172,12 +172,17 @@ export async function planRestore(target: Restorable) {
  * since: the folder may hold no other copy. An agent moved last month's report to the archive, for example, before the
  * owner wrote this month's.
  */
-async function keepMovedVersions({ point, folder }: Restorable, files: PlannedFile[]) {
+async function keepMovedVersions(
+  { point, folder }: Restorable,
+  files: PlannedFile[],
+  newer: ReadonlyMap<string, string>,
+) {
   const isSaved = new Set(point.manifest);
   const staying = new Map<number, string[]>();
   for (const { rel, yours } of files) {
-    const copy = savedCopy(point.id, rel);
-    const size = yours && isSaved.has(rel) ? (await stat(copy)).size : 0;
+    const [copy, later] = [savedCopy(point.id, rel), newer.get(rel)];
+    const isReplaced = later ? (await compareBytes(copy, later)) === 'changed' : yours;
+    const size = isReplaced && isSaved.has(rel) ? (await stat(copy)).size : 0;
     if (size) staying.set(size, [...(staying.get(size) ?? []), copy]);
   }
   for (const file of staying.size ? files : []) {
