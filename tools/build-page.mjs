@@ -109,7 +109,7 @@ const asText = ({ logLevel }) => ({
   },
 });
 
-/** Files in a folder of words that a page never loads late: English is inside the code already. */
+/** Files beside the translations that pages never load: English is inside the code, the others help to translate. */
 const noLanguage = /\b(en|notes|languages)\.json$/;
 
 /**

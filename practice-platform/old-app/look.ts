@@ -1,4 +1,4 @@
-// The look of the old application: a server-rendered office program of its time.
+// The look of the old application that the owner can capture: a server-rendered office program of its time.
 import { html, type Markup } from '../server/page.ts';
 import type { Answer } from './visit.ts';
 

@@ -201,7 +201,7 @@ export function showWaitingCard() {
   if (queue.length) showHead();
 }
 
-/** Updates the list of running actions on the shown card. Call when an allowed action has begun or ended. */
+/** Updates which actions the shown card's request has to wait for. Call when an allowed action has begun or ended. */
 export function tellWaits() {
   if (queue[0]?.waitsFor) pushState();
 }

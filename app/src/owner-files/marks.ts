@@ -24,7 +24,7 @@ const MOST_AT_ONCE = 3;
 const OTHER_HISTORY = /^\.(hg|svn)$/i;
 const MODE = 0o7777;
 
-/** Outside repositories, files with the mode that new ones get have no mark, unless they belong to another account. */
+/** The mode that new files get. Outside repositories, the account's own files with this mode need no mark. */
 let modeOfNewFiles: number | undefined;
 
 interface Permissions {

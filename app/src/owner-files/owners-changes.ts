@@ -69,7 +69,7 @@ export async function madeByAgents(
  * no copy of it was kept. Removing such a file would destroy the only copy.
  */
 export async function movedFromUnsaved(since: number): Promise<(place: string) => Promise<boolean>> {
-  /** The kept copies of versions that agents' programs deleted; an empty path if there is none. */
+  /** By version, the path of the kept copy of a file that an agent's program deleted; empty if there is no copy. */
   const copies = new Map<string, string>();
   /** The versions that agents made, by path, and those of them that agents have moved or deleted since. */
   const made = new Map<string, string>();

@@ -39,7 +39,7 @@ async function nameOf(agentId: string): Promise<string> {
 function noticeFor([channel, told]: RunMessage): string | undefined {
   if (channel === 'run:event' && !told.replay) return noticeOfNeed(told.event, told.conversationId);
   if (channel !== 'run:settled' || told.kind !== 'terminal') return undefined;
-  // a run that failed or was stopped may have written no answer, so only its last message counts
+  // a run that failed or was stopped may have written nothing: then the conversation's latest answer is an older one
   const brokeOff = told.terminal_type && told.terminal_type !== 'run_completed';
   return told.messages?.slice(brokeOff ? -1 : 0).findLast(({ role }) => role !== 'user')?.content;
 }

@@ -6,7 +6,7 @@ type Table = Pick<WordTable<string>, 'load'>;
 
 const inUse = new Set<Table>();
 
-/** Like `late`, for a module with texts of its own, which load with it. It exports their word table as `words`. */
+/** Loads a module only when it is needed, and with it the module's own texts, which it exports as `words`. */
 export function lateWithWords<Module extends { words: Table }>(load: () => Promise<Module>): Late<Module> {
   return late(async () => {
     const module = await load();

@@ -130,8 +130,8 @@ export function makeQueue(crawl: Crawl, report: Report) {
    * Returns the parameters by which an address shows another view of its page, so that the results of each can be
    * counted. A single parameter counts, such as the number of a list's page. Of several, those with new values count:
    * `do=admin&page=users` is another page than `do=admin&page=rights`, while a list's orders and filters soon only
-   * combine known values. Ids of records don't count, because each link to a record may also contain the order of its
-   * list.
+   * combine known values. Views of different records are counted together, because each link to a record may also
+   * contain the order of its list.
    */
   function waysOf(address: string): string[] {
     const [kind, pairs] = [kindOf(address), pairsOf(address)];

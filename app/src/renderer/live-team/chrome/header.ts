@@ -16,7 +16,7 @@ export function buildHeader({ replay, phone }: { replay(): void; phone: HTMLElem
   document.title = t('docTitle');
   $<HTMLLinkElement>('fav').href = LOGO;
   const label = h('span.lt', t('live'));
-  // hidden until the team has loaded
+  // hidden until it is known whether the platform answers
   const live = h('span.net', { role: 'status', hidden: true }, h('span.dot'), label);
   connectionChanged.add((isLive) => {
     if (live.hidden) live.hidden = false;

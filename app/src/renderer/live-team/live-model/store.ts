@@ -15,7 +15,7 @@ export interface Overlay {
   /** The status to show; if missing, the platform's status applies. */
   status?: Status;
   ticker?: string;
-  /** When this override expires, in milliseconds; 0 or missing for never. */
+  /** When this override expires, in milliseconds since 1970; 0 or missing for never. */
   until?: number;
 }
 

@@ -60,7 +60,7 @@ const LOST_WORDS = {
   DECIDED_BEFORE: 'decidedBefore',
 } as const satisfies Record<NoAnswer, CanvasWord>;
 
-/** Last answers by path, for calls with `onlyNews`. */
+/** The last answers by path, by which calls with `onlyNews` find out whether anything has changed. */
 const lastAnswers = new Map<string, string>();
 
 export const inLane = makeLanes();

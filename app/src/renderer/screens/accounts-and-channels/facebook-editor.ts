@@ -94,7 +94,8 @@ export function connectionEditor(tab: Tab, { one, latest, isMcp, onSaved }: Edit
       },
       write(value) {
         const label = String(value.name).trim() || 'Facebook';
-        // `covered` holds the merged choice by now. If nothing is chosen, the old scope stays: "[]" means all.
+        // `covered` is merged with the platform's latest accounts by now. If none is chosen, the old scope stays, since
+        // "[]" means all accounts.
         const isKept = isMcp || isNone();
         const scope = isKept ? (now?.scope ?? {}) : { ad_account_ids: [...covered] };
         return ctx.api('PUT', route`/api/connections/instances/${own}`, { label, scope });

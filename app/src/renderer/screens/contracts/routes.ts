@@ -522,7 +522,7 @@ export function contractsApi(ctx: MakingContext) {
     importOptions: async (wid: string, file: File, fields: Record<string, string>) =>
       textsIn(asRecord(await ctx.upload(BASE + space(wid, '/option-list-import'), file, fields)).options),
 
-    // calls about the team and about other systems
+    // the team, and the keys and the webhook that connect other programs
     members: async (wid: string) =>
       asList(await get(space(wid, '/members'))).map((one) => {
         const member = asRecord(one);

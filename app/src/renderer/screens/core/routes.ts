@@ -51,7 +51,7 @@ export interface Handoff {
   run: string;
   /** The agent to which the work was given. */
   who: string;
-  /** The agent to which `run` and `conversation` belong. */
+  /** The agent of `run` and `conversation`: `who`, or a helper that exists only within a run. */
   agent: string;
   name: string;
   goal: string;

@@ -35,7 +35,7 @@ type Show = (secret: string, about: Shown) => void;
 
 interface Uncopied {
   waiting: Map<string, { about: Shown; work: UnsavedWork }>;
-  /** The open view that shows the secrets. */
+  /** Shows a secret in the open view. Missing while no view is open. */
   show?: Show;
 }
 

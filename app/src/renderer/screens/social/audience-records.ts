@@ -87,7 +87,7 @@ function readAutoReply(entry: unknown) {
 }
 export const readAutoReplies = (answer: unknown) => listIn(answer, 'rules').map(readAutoReply);
 
-/** A keyword of an item. People who write the keyword in a comment get the guide as a private message. */
+/** An item's keyword and guide: whoever writes the keyword in a comment gets the guide as a private message. */
 export type Guide = ReturnType<typeof readGuide>;
 function readGuide(entry: unknown) {
   const guide = asRecord(entry);

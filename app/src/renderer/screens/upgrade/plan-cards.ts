@@ -124,7 +124,7 @@ export function planCards(up: Upgrade) {
     return { node, paintPrice, openDetails };
   }
 
-  /** Opens or closes the comparison on all cards. */
+  /** Opens or closes the list of what a plan includes, on all cards at once. */
   function showDetails(open: boolean) {
     if (open === up.details) return;
     up.details = open;

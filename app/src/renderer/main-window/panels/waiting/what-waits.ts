@@ -20,7 +20,7 @@ import { localWaiting, onLocalWaiting } from '../../ground/notices/index.ts';
 import { stateOfVisit, onPlace } from '../../ground/place/index.ts';
 import { whenSignedIn } from '../../ground/sign-in/index.ts';
 
-/** How old a list may be when it arrives. A settled thing that a list still names after this time waits again. */
+/** For this long, lists that still name a settled item count as outdated. After that, such an item waits again. */
 const ON_ITS_WAY_MS = 60_000;
 
 type Kind = 'approvals' | 'requests' | 'questions';

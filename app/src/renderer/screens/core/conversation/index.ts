@@ -153,7 +153,7 @@ export function openConversation(parts: Parts, news: CoreNews) {
     if (!id) throw new Error('no manager');
     const asked = own.id;
     const started = await calls.startChat(id, message, asked).catch((failure: unknown) => {
-      // the business has a new manager, and the conversation belonged to the old manager
+      // 404 means that the conversation belonged to an earlier manager: then a new conversation begins
       if (!asked || readFailure(failure).status !== 404) throw failure;
       if (own === current && own.id === asked) remember('');
       return calls.startChat(id, message, '');

@@ -168,7 +168,7 @@ export interface CapabilityRow {
   params?: Record<string, string | number>;
 }
 
-/** Rows that appear for every plan. `lead` is shown before the group's other rows, `tail` after them. */
+/** What all plans offer, on this plan's terms. `lead` is shown before the group's other rows, `tail` after them. */
 export function capabilityRows(
   group: Group,
   plan: PlanRecord,

@@ -1,4 +1,5 @@
-// What the plan screen and the upgrade screen share: the catalogue, its prices, the comparison and the finder.
+// What the plan screen and the upgrade screen share: the plans, their prices and features, and the finder, which
+// recommends a plan.
 import { firstPlanWith, planRank } from './catalogue.ts';
 import { capabilityRows } from './comparison.ts';
 import {

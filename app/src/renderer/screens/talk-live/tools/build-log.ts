@@ -13,7 +13,7 @@ export interface BuildProgress {
   /** Paths of written files, without duplicates. */
   files: string[];
   log: BuildLogLine[];
-  /** All that the builder has said. */
+  /** All that the builder has written in the chat. `shortSummary` shortens it. */
   summary: string;
   fileCount: number;
 }

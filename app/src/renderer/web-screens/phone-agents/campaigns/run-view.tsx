@@ -159,7 +159,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
       setError('');
       try {
         const file = await campaignsApi.results(id);
-        // the system would cut off everything before a slash in the file's name
+        // `saveFile` drops everything before a slash in the file's name
         const name = campaign.name.replace(/[/\\]/g, '-') || 'campaign';
         const { saved } = await saveFile(`${name}.csv`, file);
         if (saved) toast(say('Results saved'), 'ok');

@@ -50,7 +50,7 @@ export interface CallTransportEvent {
 }
 
 export interface LiveCallDetail {
-  /** Grows with each turn. */
+  /** Changes with each turn of the call. */
   version: string;
   /** The flow as it was when the call began. */
   document: VoiceFlowDocument;

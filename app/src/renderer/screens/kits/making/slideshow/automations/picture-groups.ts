@@ -34,7 +34,7 @@ export function pictureGroups(planner: Planner) {
     planner.paint();
   }
 
-  /** Adds all chosen pictures or, if one fails, none. */
+  /** Adds the chosen pictures, as many as the group can hold. If one fails, none is added. */
   async function upload(group: PictureGroup) {
     const files = await pickFiles('image/png,image/jpeg,image/webp', true);
     const taken = files.slice(0, Math.max(0, MOST_PICTURES - group.image_ids.length));
