@@ -26,7 +26,7 @@ const DAYS = {
   he: ['יום שישי', 'ראשון בבוקר', 'שלישי הבא', 'מחר אחר הצהריים'],
 };
 
-/** The caller's next words; undefined after hanging up. */
+/** The caller's next words. Undefined if the conversation has ended, or if the caller hangs up now. */
 export function nextWords(caller: Caller, run: Run): { message: string; rejection?: string } | undefined {
   const turn = run.events.length;
   if (run.state.status !== 'active' || turn >= (caller.patience ?? 30)) return undefined;

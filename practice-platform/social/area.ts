@@ -83,7 +83,7 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
   const accountsOf = (hub: Hub) =>
     socialAccounts(hub).accounts.map((one) => (one.platform === 'x' ? { ...one, platform: 'twitter' } : one));
 
-  /** The connected accounts. With several businesses and no TikTok account, there is also one marked as `planned`. */
+  /** The hub's social accounts. With several businesses and no TikTok account, a planned TikTok account is added. */
   function accountsAnswer(hub: Hub) {
     const accounts = accountsOf(hub).map(({ status, ...one }) => ({
       ...one,

@@ -2,7 +2,7 @@ import type { PracticeApp } from '../support/practice-app.ts';
 import type { Scene } from '../support/scene.ts';
 import { openScreen } from '../support/screens.ts';
 
-/** The hub's side sheets and the views of its calendar, all opened from the calendar. */
+/** A picture of the social screen, taken when `open` has led from the calendar to the element `shows`. */
 const scene = (name: string, shows: string, open: (app: PracticeApp) => unknown): Scene => ({
   name: `social-${name}`,
   prepare: async () => {},

@@ -2,7 +2,10 @@
 import { resolve } from 'node:path';
 import { makeTurns } from '../foundation/turns.ts';
 
-/** `shell`: commands, and files and addresses that the system opens. `fs:writes`: the writing of any file. */
+/**
+ * `shell`: commands, and files and addresses that the system opens. `fs:writes`: the writing of any file. `fs:` and a
+ * path: the writing of that file. `control:` and an id: one control session.
+ */
 export type ResourceKey =
   'screen' | 'clipboard' | 'shell' | 'video:render' | `fs:${string}` | `control:${string}`;
 

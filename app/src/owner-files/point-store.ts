@@ -397,7 +397,7 @@ async function attributesAt(folder: string, all: { rel: string }[]): Promise<Rec
 
 /**
  * Copies files again that changed while they were copied, since the copy may mix two versions. Databases are locked for
- * this. Files that keep changing are added to `closed`.
+ * this. Returns the files that are copied whole. The others are added to `closed`, the list of files that aren't saved.
  */
 export async function copyWrittenAgain(
   folder: string,

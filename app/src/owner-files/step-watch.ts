@@ -311,7 +311,10 @@ function dropLook(it: Watched) {
   delete it.note;
 }
 
-/** Compares a folder after the app was killed. Changes may also be the owner's, and are marked as doubtful. */
+/**
+ * After the app was killed, compares a folder with the last record of it on disk. Changes may also be the owner's, and
+ * are marked as doubtful.
+ */
 async function compareAfterKill({ files, links, marks, checkouts, running, kept, held, ...look }: NotedLook) {
   await processGroups.clear();
   if (await isAway(look)) return;

@@ -11,7 +11,7 @@ const SHELL_CHAIN = /[&;|`<>\r\n]|\$[([]|\$\{(?!\w+\})/g;
 const ASSIGNMENT = /^[a-z_]\w*(\+?=|\[)/i;
 /** A variable that usually holds a login, as in "echo $GITHUB_TOKEN". */
 const LOGIN_VARIABLE = /\$\{?\w*(key|token|secret|pass|cred|auth|cookie|dsn|_ur[il])/i;
-/** Whether a pattern ends in a whole word. A "*" after it then stands for further words. */
+/** A text that ends in a word. In a pattern, a "*" right after such a text stands for further words, as in "ls*". */
 const WORD_END = /[^ \t/\\:=*]$/;
 /** A shell that runs the output of another command: "bash <(echo git push)". */
 const RUNS_OUTPUT = /(?<![\w.-])(\.|source|eval|(ba|da|a|z|k|c|tc|fi)?sh)(\s+-\w+)*\s+(<\s*)?["']?([$<]\(|`)/;

@@ -258,7 +258,10 @@ function watchedStream(answer: Response, { broken, ended }: StreamWatcher): Resp
   return new Response(body, answer);
 }
 
-/** Turns a failure into `NO_ANSWER`, unless the change was never sent or the caller has aborted. */
+/**
+ * Turns a failure into `NO_ANSWER`, unless the change was never sent or the caller has aborted. The window then reads
+ * its records again, if the app has no way to look up whether the change was done.
+ */
 function failureOf(thrown: unknown, one?: Underway): unknown {
   const name = nameOf(thrown);
   if (name === 'AbortError' || Object(thrown).code === NO_ANSWER || hasNeverLeft(thrown)) return thrown;

@@ -143,7 +143,7 @@ function lastBreak(shown: string, at: number): number {
   return from + (line || row.search(/\S*$/) || row.length);
 }
 
-/** The last position up to `at` that is neither within a mark nor within a character. */
+/** The last position up to `at` where a cut splits no character, and no mark that stands for a long run of blanks. */
 function wholeUpTo(shown: string, at: number): number {
   const begun = /[\ue000\ue001]\d*$/.exec(shown.slice(Math.max(0, at - 12), at));
   const whole = at - (begun?.[0].length ?? 0);

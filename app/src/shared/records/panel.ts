@@ -184,7 +184,7 @@ export interface Flow extends Goal {
   steps?: FlowStep[];
 }
 
-/** The fields of an entry that is new or changed. The id is missing, since the platform assigns it. */
+/** What is sent of a new or changed entry. The platform gives a new one its id; a change sends the id separately. */
 export type Written<Entry> = Omit<Entry, 'id'>;
 
 export type NewFlow = Written<Goal> & { steps?: Written<FlowStep>[] };

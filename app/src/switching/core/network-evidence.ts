@@ -130,7 +130,7 @@ export function makeNetworkEvidence(
       report.warn('network_buffer_limit');
       crawl.count('networkUnconfirmed');
     },
-    /** Hides the secrets of the present page, since requests that submit a form contain them. */
+    /** Hides in `value` the present page's secrets that are ordinary words, since submitting a form sends these too. */
     withoutPageWords: <Value>(value: Value) => withoutWords(value, calls.words),
     hear,
     drain,

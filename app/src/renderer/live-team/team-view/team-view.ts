@@ -229,7 +229,7 @@ export function wallMakeFree() {
     Object.assign(TW, { freeUniform: uniform, freeS: TW.s, minW: 0, shape: 'free' });
     content.classList.add('free');
     const shifted = () => left - TW.plane!.getBoundingClientRect().left;
-    main.scrollLeft -= shifted(); // a right-to-left page was scrolled from the other side
+    main.scrollLeft -= shifted(); // scrolls back: `free` has made a right-to-left page left-to-right
     const shift = shifted() / TW.s;
     for (const place of TW.pos.values()) place.x = Math.max(0, place.x + shift);
     for (const [id, place] of TW.pos) TW.free.set(id, { ...place });

@@ -68,7 +68,8 @@ export function openedContract({ ctx, api, state, draw, fail, canSend, endSelect
 
   /**
    * Sends a draft, then shows it with its links. After a failure the draft is read again first: it may have been sent
-   * all the same. `whenSent` runs before the contract is shown. The view that sends the draft passes its API as `own`.
+   * all the same. `whenSent` runs before the contract is shown. `own` belongs to the view that sends the draft: if that
+   * fails after the owner has left the view, the message names the view.
    */
   async function send(
     { id, revision }: { id: string; revision: number },

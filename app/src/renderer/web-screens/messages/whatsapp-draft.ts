@@ -30,7 +30,7 @@ export interface WhatsAppMessageDraft {
   accounts: Record<string, TemplateAccountStatus>;
   /** True once the owner has submitted the message, even if that failed. The fields are locked from then on. */
   attempted?: boolean;
-  /** The components that were checked before the message was submitted. */
+  /** The submitted message's parts, by which the app notices that an account has another message of this name. */
   expected_components?: TemplateComponent[];
   /** The id of the draft's copy in the message library. */
   local_id?: string;

@@ -24,7 +24,7 @@ export function answersOfRuns(
   };
 }
 
-/** Whether a message can be the reply to these steps: not the owner's, nor what another run wrote before them. */
+/** Whether a message can be the reply to these steps: stored, not the owner's, and not from an earlier run. */
 export function canAnswer(
   { id, role, run_id, created_at }: ChatMessage,
   { runId, startedAt }: StepGroup,

@@ -9,7 +9,7 @@ interface PlanDiscount {
   /** "amount" takes US dollars off the price, any other type a percentage. */
   type?: string;
   value?: Figure;
-  /** How long the offer lasts. Without a number, the offer has no fixed length. */
+  /** For how many months the lower price applies. Without a number, no length is fixed. */
   duration_months?: Figure;
   show_countdown?: boolean;
   ends_at?: string;
