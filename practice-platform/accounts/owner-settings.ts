@@ -185,7 +185,7 @@ export function openOwnerSettings(accounts: Accounts, { planOf }: Plans, { ownBu
   };
 }
 
-/** The usage of the last 45 days, one of them without calls. */
+/** The owner's credits, and the number of AI requests on each of the last 45 days. One day has none. */
 function usage(plan_label: string) {
   const daily_usage = Array.from({ length: 45 }, (_, index) => ({
     date: new Date(Date.now() - (44 - index) * DAY_MS).toISOString().slice(0, 10),

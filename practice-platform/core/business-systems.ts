@@ -1,4 +1,4 @@
-// Systems that the agents built for a business: their parts, their customers, and the number to call from.
+// Systems that agents built for a business: parts, customers, and the owner's number, from which customers are called.
 import { randomUUID } from 'node:crypto';
 import { HOUR_MS } from '../../app/src/shared/durations.ts';
 import type { Ground } from '../ground.ts';

@@ -68,7 +68,7 @@ const people = {
   he: ['נועה כהן', 'יואב לוי', 'תמר פרץ', 'איתי מזרחי', 'יעל ביטון', 'עומר שחר'],
 };
 
-/** A caller for any flow. */
+/** Makes up a caller who can answer any phone agent's questions. Each value of `like` gives another caller. */
 export function someCaller(language: string, like: number, phone: string): Caller {
   const isHebrew = language === 'he';
   const names = isHebrew ? people.he : people.en;

@@ -107,7 +107,7 @@ function walkPlainly(folder: string, plainly: Search['plainly']) {
   }
 }
 
-/** The median of the longest call during each search: on a busy machine any call may be slow now and then. */
+/** How long a page's call to the main process takes at most during a search. A median, since any call may be slow. */
 async function bridgeMeanwhile(
   { page }: PracticeApp,
   run: (search: Search) => Promise<{ status: string }>,

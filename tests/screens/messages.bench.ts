@@ -1,4 +1,4 @@
-// How fast typing is in a long mail, and what the audience screen loads before anybody writes.
+// How fast typing is in a long email, and whether opening the audience screen already loads the email editor.
 import type { Figure } from '../support/figure.ts';
 import { median } from '../support/figure.ts';
 import { framesAfterKey } from '../support/frames.ts';

@@ -27,7 +27,10 @@ export function words([command, ...rest]: string[]): number {
   }
 }
 
-/** A row for each family, a column for each language: "12" texts are missing, "12+3" three more are stale, "·" none. */
+/**
+ * A table with a row for each family (the texts of one folder) and a column for each language. "12": 12 texts are
+ * missing; "12+3": 3 more are stale; "·": none.
+ */
 function overview(): string[] {
   const rows = familiesOf(root).map((family) => ({
     name: family.name,

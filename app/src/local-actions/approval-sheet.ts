@@ -129,7 +129,7 @@ export function cancelAll(reason: CancelReason = 'app_stopped') {
   showHead();
 }
 
-/** Shows the waiting card when the owner asks for it, and only then gives it the keyboard. False if no card waits. */
+/** Shows the waiting card and focuses its window. Call this only when the owner asks for it. False if no card waits. */
 export function focus(): boolean {
   const [head] = queue;
   if (!head) return false;

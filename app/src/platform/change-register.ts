@@ -108,7 +108,7 @@ export interface RegisterStore {
 
 const MOST_OUTCOMES = 200;
 const MOST_STORED = 200;
-/** How long a change is stored. */
+/** Stored changes that were sent longer ago than this are ignored after a restart. */
 const LONGEST_STORED_MS = 7 * DAY_MS;
 
 /** By id: the changes without an answer, and those whose answer no caller has got yet. In the order of sending. */
@@ -218,7 +218,7 @@ function underway(change: Change): Underway {
   };
 }
 
-/** Adds a change to the list. Call this right before the change is sent. */
+/** Registers a change as sent. Call this right before sending it. */
 export function noteSent(change: Change): Underway {
   Object.assign(change, { sentAt: Date.now(), leftAt: platformNow() });
   const one = underway(change);
@@ -249,7 +249,7 @@ export function noteLost(one: Underway) {
   one.end();
 }
 
-/** Removes a change from the list, since its result is known or no longer matters. */
+/** Removes a change from the register, since its result is known or no longer matters. */
 export function removeChange(one: Underway) {
   one.end();
   if (all().get(one.id) !== one) return;
@@ -333,7 +333,7 @@ export async function answerTo(id: string): Promise<object | undefined> {
     ? JSON.parse(Buffer.from(one.answer!.bytes).toString() || '{}')
     : all().has(id) && (await one?.lookUp?.());
   if (found) {
-    if (all().has(id)) noteOutcome(id, 'done'); // the list is empty if the owner has signed out meanwhile
+    if (all().has(id)) noteOutcome(id, 'done'); // the register is empty if the owner has signed out meanwhile
     removeChange(one!);
     return found;
   }

@@ -19,7 +19,7 @@ interface SourceWindowOptions {
   rules: SealRules;
   /** False keeps the window hidden, for tests. */
   show: boolean;
-  /** Returns the files of the bar's page. */
+  /** Returns the files of the page that fills the bar above the application, with the buttons for the capture. */
   barFiles(request: Request): Promise<Response>;
   onInterrupted(reason: string): void;
   /** Called when the bar has to be drawn again. */

@@ -1,4 +1,4 @@
-/** The running control sessions, and the functions that end them. */
+/** The running sessions in which agents control a browser or the computer, and the functions that end them. */
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { news } from '../../foundation/event-hub.ts';

@@ -75,7 +75,10 @@ export async function findByName(
   return { ...result, stopped_by, note };
 }
 
-/** Looks up the files' sizes and times. Uses callbacks, since a promise for each file would take longer. */
+/**
+ * Looks up the sizes and times of the files that agents may read (`open`); the others get "policy". Uses callbacks,
+ * since a promise for each file would take longer.
+ */
 function detailsOf(files: string[], open: ReadonlySet<string>) {
   const details = new Map<string, Stats | 'policy' | 'unreadable'>();
   return new Promise<typeof details>((resolve) => {

@@ -24,7 +24,7 @@ import { endWork, keepWork, storedWork, storedWorkIds, writeWork, type WorkName 
 /** Identifies the record or form that a copy belongs to. */
 export interface CopyPlace {
   id: string;
-  /** True for an existing record, false for a new one's form. `earlierChangesNote` is only for records. */
+  /** True for an existing record, false for a new one's form, for which `earlierChangesNote` shows nothing. */
   isRecord: boolean;
   /** The name shown when a sign-out lists unsaved work. */
   name: WorkName;

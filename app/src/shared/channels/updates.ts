@@ -49,7 +49,7 @@ export const events = {
   onEnding: tells<[how: { asks: boolean }]>().on('app:ending'),
   /** The owner repeats a change that got no answer and may have been done. The page asks whether to send it again. */
   onUnanswered: tells<[write: UnansweredWrite]>().on('platform:unanswered'),
-  /** A change got no answer, or its record has changed. Views that show the record read it again. */
+  /** What views show may be outdated, as after a change that got no answer. They read their records again. */
   onOutdated: tells<[]>().on('platform:outdated', { removable: true }),
   /** The platform answers again after an interruption. */
   onBack: tells<[]>().on('platform:back', { removable: true }),

@@ -1,4 +1,4 @@
-// The page's header: whether the platform answers, how many agents work, the theme, and the link back to the site.
+// The header: whether the platform answers, how many agents work, the theme, and in a browser a link to the agents.
 import { $ } from '../../shared/element.ts';
 import { fill, h } from '../../shared/h.ts';
 import { storeChoice } from '../../shared/stored-choices.ts';

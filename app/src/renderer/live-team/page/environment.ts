@@ -21,7 +21,7 @@ export const IS_LOCAL = ['localhost', '127.0.0.1', '[::1]', '::1'].includes(host
 /** Name of a stored data file that replaces the platform. Always empty unless the page is served by this computer. */
 export const FIXTURE = IS_LOCAL ? fromAddress('fixture', /^[\w-][\w.-]{0,79}\.json$/) : '';
 
-/** True in the demo, which shows scripted commands to the owner's real agents and sends nothing. */
+/** True in the demo: the owner's real agents seem to carry out scripted commands, but nothing is sent. */
 export const DEMO = QS.get('demo') === '1';
 
 /** How many agents of the data file to show; 0 for all. */

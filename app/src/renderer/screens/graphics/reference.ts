@@ -88,7 +88,7 @@ export async function analyzeLanding(studio: Studio) {
   studio.paint();
 }
 
-/** What the analysis of a page says about the brief. Fields without a finding stay as they are. */
+/** The brief as a web page's analysis suggests it. What is missing there stays, but the language becomes English. */
 function filledBrief(form: Brief, analysis: unknown): Partial<Brief> {
   const found = asRecord(analysis);
   return {

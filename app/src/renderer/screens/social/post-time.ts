@@ -19,7 +19,7 @@ export const postTime = (at: string | number, zone: string): string =>
       })
     : '';
 
-/** The time of a post with its day in words, like `IN_WORDS`. */
+/** The time of a post with weekday, day, month and year. Names the zone if the computer has another one. */
 export const plannedTime = (at: number, zone: string): string =>
   fmtDate(at, {
     ...{ weekday: 'long', day: 'numeric', month: 'long', year: 'numeric' },

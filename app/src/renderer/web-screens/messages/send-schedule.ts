@@ -12,7 +12,7 @@ export interface SequenceStep {
   send_at?: string;
   /** Minutes from the reference date, negative before it. */
   offset_minutes?: number;
-  /** The fields of this send's own message; empty if the send uses the campaign's message. */
+  /** The fields in which this send's message differs from the campaign's; none if it sends the campaign's message. */
   content?: MessageForm;
 }
 

@@ -1,4 +1,4 @@
-// The draft of a new WhatsApp message, and what its approval needs.
+// The draft of a new WhatsApp message, and what is sent to WhatsApp for its approval.
 import { asList, asRecord, asText } from '../../screens/host/index.ts';
 import {
   partOfTemplate,

@@ -1,4 +1,4 @@
-// The builder's words by key: `tx('workflow.launch')`.
+// The texts of the workflow builder by key: `tx('workflow.launch')`.
 import { statusLabel } from '../kit/status.ts';
 import { fillPlaceholders, useI18n, type Speech } from '../runtime/index.ts';
 

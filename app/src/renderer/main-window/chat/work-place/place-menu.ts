@@ -1,4 +1,4 @@
-// The menu in which the owner chooses where the conversation works.
+// The menu in which the owner chooses the folder or files that the conversation's agent works with.
 import type { WorkAnswer, WorkView } from '../../../../shared/records/work.ts';
 import { $ } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';

@@ -59,7 +59,8 @@ export function connecting(ctx: ScreenContext, hub: Hub, changed: () => void) {
   const payment = paymentPage(ctx, 'account slots', {
     changed,
     opened() {
-      checkoutAt ??= Date.now(); // not set yet if the payment was begun before this sheet was open
+      // undefined if the owner chose to pay before this sheet was opened, and the payment page came only afterwards
+      checkoutAt ??= Date.now();
       changed();
     },
     failed: (failure) => fail(failure),

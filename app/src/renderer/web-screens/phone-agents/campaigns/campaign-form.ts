@@ -129,7 +129,10 @@ export const FIGURES = {
   budget_usd: { from: 0, to: 100_000, usual: 0 },
 } satisfies Record<string, Range>;
 
-/** Reads a typed figure. An empty or negative budget is 0, which means no limit; an unreadable one is undefined. */
+/**
+ * Reads a typed figure. An empty, unreadable or zero one gets its usual value. Only a budget differs: an empty or
+ * negative one is 0, which means no limit, and an unreadable one is undefined.
+ */
 export function readFigure(name: FigureName, text: string): number | undefined {
   if (name !== 'budget_usd') return readNumber(text) || FIGURES[name].usual;
   return /^\s*(-|$)/.test(text) ? 0 : readAmount(text);
