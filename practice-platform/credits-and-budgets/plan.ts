@@ -6,7 +6,7 @@ export interface Plan {
   label: string;
   balance: number;
   included: number;
-  /** Empty without a subscription, like `status`. */
+  /** When the subscription renews. Empty without a subscription, like `status`. */
   renews: string;
   status: string;
   interval: 'monthly' | 'annual';

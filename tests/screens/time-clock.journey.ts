@@ -235,7 +235,7 @@ test('a leave is approved, a time fix rejected and half a day added; badge and b
   await app.text('nav .ns-badge').toBe('2');
   // the decided request keeps its place, so that the next one doesn't move under the pointer
   await app.page.locator('tr[inert]', { hasText: 'A week with my parents' }).waitFor();
-  // the second click of a double click on the decided request would hit the next one, and must do nothing
+  // if the second click of a double click hits another request all the same, it does nothing
   await rowOf(app, 'Time fix').getByRole('button', { name: 'Approve' }).hover();
   await app.page.mouse.down({ clickCount: 2 });
   await app.page.mouse.up({ clickCount: 2 });

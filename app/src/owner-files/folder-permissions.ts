@@ -34,7 +34,7 @@ export async function bringBackFolder({ point, folder }: Saved, rel: string) {
   if (saved) await setPermissions(path, saved, point);
 }
 
-/** Makes the missing folders above a file, with their saved permissions, if the restore point has them. */
+/** Makes those missing folders above a file that the restore point lists, with their saved permissions. */
 export async function bringBackFoldersAbove(saved: Saved, rel: string) {
   const missing: string[] = [];
   for (let parent = dirname(rel); !missing.includes(ITSELF); parent = dirname(parent)) {

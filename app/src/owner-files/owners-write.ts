@@ -85,7 +85,7 @@ function entryOf(subject: string, row: OwnersWrite['row'] & LocalFacts) {
   return { type: 'action', kind: 'write_file', subject, ...row, ...decision } as const;
 }
 
-/** Moves a file that is too large for a backup to the recycle bin. Without a bin this throws, and the file stays. */
+/** Moves a file to the recycle bin if it is too large for a backup. Returns whether it was. Throws without a bin. */
 async function recycleWhatNoBackupHolds(target: string): Promise<boolean> {
   const present = await unlessMissing(stat(target));
   if (!present?.isFile() || present.size <= LARGEST_BACKUP) return false;

@@ -85,7 +85,7 @@ export async function planRestore(target: Restorable) {
   const besides = await otherDifferences(target);
   const belongsTo = fileSetOf(point.manifest);
   const dated: Difference[] = [];
-  /** Finds what the restore removes from a saved folder's place, such as a link that has replaced the folder. */
+  /** Returns what the restore removes at a saved folder's path or above it, such as a link; empty if nothing. */
   const goneWithFolder = repositoryAmong(remove);
   const behindLinks: Difference[] = [];
   await fewAtOnce(MOST_AT_ONCE, point.manifest, async (rel) => {

@@ -54,7 +54,7 @@ export function readingOf(id: string): Promise<FileState> {
   return file.read;
 }
 
-/** The platform's answer to the file, for the page. */
+/** The platform's answer to the upload of a file. Waits until it has come. */
 export async function answerOfFile(id: string): Promise<FileAnswer> {
   const file = files.get(id);
   await file?.read;

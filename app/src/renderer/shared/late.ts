@@ -23,7 +23,7 @@ const notOpened = listeners();
 /** The listener is called when something that the owner opens can't be loaded. `open` throws as well. */
 export const onNotOpened = notOpened.add;
 
-/** Functions of a module that is loaded when needed. `start` runs once, after loading; later calls don't wait. */
+/** Loads a module when it is first needed. `start` runs once, before anything else gets the module. */
 export function late<Module>(load: () => Promise<Module>, start?: (module: Module) => void): Late<Module> {
   let module: Module | undefined;
   let loading: Promise<Module> | undefined;

@@ -38,8 +38,8 @@ void getScreenDetails().then((details) => {
 });
 
 /**
- * Adds a view. `allow` names the origin that gets a permission, or "*" for all. Resolves when the empty page at
- * `address` has loaded, so that its events aren't taken for those of the first real page.
+ * Adds a view. `allow` holds, for each permission, the origin that gets it, or "*" for all origins. Resolves when the
+ * empty page at `address` has loaded, so that its events aren't taken for those of the first real page.
  */
 globalThis.addView = (view, { address, partition, allow, background, muted, hasBarrier, besideOwner }) => {
   const frame = document.createElement('controlledframe');

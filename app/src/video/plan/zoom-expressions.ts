@@ -5,7 +5,8 @@ import type { PunchIn } from './video-plan.ts';
 const GROUP = 16;
 
 /**
- * The expressions for a piece that begins at scene time `offset`. Overlapping zooms add up, at the later one's focus.
+ * The zoom factor and the picture's position, as expressions, for a piece of a scene that begins `offset` seconds after
+ * the scene does. Overlapping zooms add up, at the later one's focus.
  */
 export function zoomExpressions(zooms: PunchIn[], offset = 0) {
   if (!zooms.length) return undefined;

@@ -31,7 +31,7 @@ export interface Right {
   phone: string;
   scope: Scope;
   place: string;
-  /** Who granted the right; empty for the owner. */
+  /** The name of the person who granted the right; empty if the owner did. */
   by: string;
   channel: string;
   at: string;

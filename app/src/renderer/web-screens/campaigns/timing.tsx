@@ -142,7 +142,7 @@ export function CampaignTimingFields({
 
 const LEAST_HOURS = 0.1;
 
-/** The hours with a decimal point, as the platform reads them. Undefined if they can't be read or are too few. */
+/** The hours with a decimal point, for the platform. Empty for an empty field, undefined if unreadable or too few. */
 function readHours(text: string): string | undefined {
   if (!text.trim()) return '';
   const hours = readNumber(text);

@@ -28,7 +28,7 @@ interface BuiltSection extends Section {
 let built: BuiltSection[] = [];
 let current: string | null = null;
 let isScrolled = false;
-/** Repaints the window when a row was hidden, shown or read, since that may change the search results. */
+/** Repaints the window when a row was hidden or shown, or its value has loaded: the search results may change. */
 let rowChanges: MutationObserver | undefined;
 
 /** Builds the window while the app is idle, and lays it out once, so that it opens faster later. */

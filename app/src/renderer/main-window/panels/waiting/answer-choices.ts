@@ -45,7 +45,7 @@ export async function answerInConversation(
   const calls = qv2OfOpenBusiness();
   const isThere = () => place.agentId === agent_id && ['', place.conversationId].includes(conversation_id);
   const opening = open();
-  // whether the conversation opened at once; false if `open` has to open another business first
+  // if the conversation opened at once, it gets the answer even if the owner leaves it while it loads
   const wasThere = conversation_id !== '' && isThere();
   await opening;
   if (!isThere() && !wasThere) return false;

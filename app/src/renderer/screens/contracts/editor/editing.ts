@@ -11,6 +11,6 @@ export interface Editing {
   select(field: string): void;
   /** Call this after any other change that the editor has to show. */
   changed(): void;
-  /** A number that rises whenever forms have to be drawn again. */
+  /** A number that rises whenever the forms beside the contract have to be drawn again. */
   version(): number;
 }

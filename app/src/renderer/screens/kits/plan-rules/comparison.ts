@@ -241,7 +241,7 @@ function teamsRow({ limits }: PlanRecord): CapabilityRow {
   return { label, state: 'included', value: 'upgrade.calc.upTo', params: { n } };
 }
 
-/** How many other websites and pages a plan can import. */
+/** Says how many of the owner's existing websites a plan can import, and how many pages of each. */
 export function importLimit(kind: 'wordpress' | 'crawl', { limits }: PlanRecord): string {
   const isWordpress = kind === 'wordpress';
   const label = t(isWordpress ? 'upgrade.pricing.wordpressImport' : 'upgrade.pricing.scanImport');

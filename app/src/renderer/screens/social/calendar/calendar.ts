@@ -154,7 +154,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     box.classList.add('carrying');
     from.classList.add('dragging');
   }
-  /** Ends a drag without a drop. If the dates have changed since, a toast says that the post stays in its place. */
+  /** Ends a drag without a drop. If the calendar now shows other dates, a toast says that the post stays. */
   function giveUpDrag() {
     if (carried && window !== takenFrom) ctx.toast(t('gantt.putBack', { n: titleOf(carried) }));
     endDrag();

@@ -82,7 +82,7 @@ export function openAgentRelay(ctx: ScreenContext, calls: Calls, choices: Choice
   async function look(agent: string, reply = nothingSpoken()) {
     const own = current;
     const found = await calls.pendingApprovals(agent).catch(() => null);
-    if (found === null || own !== current) return; // the requests are read again after the next message
+    if (found === null || own !== current) return; // after a failure, the requests are read again with the next message
     waiting = found.filter(({ id }) => !decided.has(id));
     const ofThisCall = waiting.filter(
       (one) => conversation !== '' && approvalConversationId(one) === conversation,
