@@ -9,7 +9,7 @@ const ENOUGH_FOR_INSIGHT = 5;
 interface Result {
   post: Post;
   item: Item;
-  /** Undefined while there are no numbers. */
+  /** The post's views, else its reach or impressions. Undefined until it has any of these. */
   score: number | undefined;
 }
 

@@ -77,7 +77,7 @@ test.skipIf(!hasPracticeDesktop)(
       await press('Own', 'ctrl+a', 'ctrl+c');
       await agents.page.load(`${site}/${name}`);
       await press('Agent', 'ctrl+v', 'ctrl+a', 'ctrl+c', 'ctrl+v', 'ctrl+x');
-      // the page does get this event, which the shell sends itself
+      // the page gets a "copy" event from the app, in place of the browser's own
       await expect.poll(() => heard.join(), { message: name }).toContain('copy');
       expect(heard.join(), name).not.toContain('secret');
       await press('Own', 'ctrl+a', 'ctrl+v');

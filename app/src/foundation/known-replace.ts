@@ -93,8 +93,8 @@ export async function placeAsNew(temporary: string, place: string) {
 }
 
 /**
- * Replaces the file only if its content equals that of `kept`. Afterwards `temporary` is gone, holds the replaced
- * version, or is unchanged.
+ * Puts `temporary` in place of the file at `place`, but only if that file still has the content of `kept`. The caller
+ * then deletes what is left at the path `temporary`, such as the replaced version.
  */
 export async function replaceKnown(temporary: string, place: string, kept: string) {
   const outcome = await exchangeKnown([temporary, place, kept]);

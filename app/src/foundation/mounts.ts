@@ -61,7 +61,7 @@ export function disksBelow(folder: string): Map<string, string> {
 const typeAt = (real: string, mounts: MountTable) => mounts.get(mountAbove(real, mounts))?.type ?? '';
 
 export const isOnNetwork = (real: string, mounts = presentMounts()) => NETWORK.test(typeAt(real, mounts));
-/** Whether this computer itself sets the times of files, without rounding them. Only known on Linux. */
+/** Whether this computer itself sets the times of files, without rounding them. False on other systems than Linux. */
 export const hasExactTimes = (real: string) =>
   presentMounts().size > 0 && !isOnNetwork(real) && knowsOwners(real);
 export const countsWrittenBytes = (real: string) => COUNTS_BYTES.test(typeAt(real, presentMounts()));

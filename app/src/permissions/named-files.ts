@@ -111,7 +111,7 @@ const searchedBelow = (commands: Command[]) =>
   commands
     .filter(({ words: [program] }) => programName(program?.text ?? '') === 'find')
     .flatMap(({ words }) => words.filter((_, at) => /^-i?name$/.test(words[at - 1]?.text ?? '')))
-    .filter(({ text }) => !text.endsWith('.log')) // programs change log files all the time
+    .filter(({ text }) => !text.endsWith('.log')) // else each new line in a log would undo the owner's answer
     .flatMap(({ text }) => ['', '*/', '*/*/', '*/*/*/'].map((above) => above + text));
 
 /** The full path of each name in each folder, without places on other computers that the owner hasn't opened. */

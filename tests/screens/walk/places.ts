@@ -35,7 +35,7 @@ const furtherViews: Partial<Record<ScreenName, string[]>> = {
   ],
 };
 
-/** `atPlace` is told which view comes next. */
+/** Returns functions that call `visit` in each view. `atPlace` gets the tab or selector that opens a view. */
 export function placesOf(
   page: Page,
   name: ScreenName,

@@ -1,7 +1,7 @@
 // Does unimportant work in small slices while the page is idle.
 
 interface Slices {
-  /** The time for a slice, in milliseconds. */
+  /** How long a slice may work, in milliseconds. */
   ms?: number;
   /** The longest wait for a slice on a busy page, in milliseconds. */
   timeout?: number;

@@ -1,4 +1,4 @@
-// The types of outside accounts: the services, the connected accounts, agents' requests for access, and sign-ins.
+// The types of records about outside services: connected accounts, agents' requests for access, and sign-ins.
 
 /** An outside account that the owner has connected. */
 export interface ConnectionInstance {

@@ -13,7 +13,7 @@ export const isEnding = (status: CrawlRecord['untold']): status is Ending =>
 
 export type Telling = ReturnType<typeof makeTelling>;
 
-/** Functions that tell the platform how the capture goes. `again` is called until the platform confirms a status. */
+/** Functions that tell the platform how the capture goes. `again` has to send a status that wasn't confirmed. */
 export function makeTelling(
   crawl: Crawl,
   client: Pick<CaptureClient, 'updateCapture'>,

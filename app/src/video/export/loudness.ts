@@ -5,7 +5,7 @@ import { asFields } from '../../foundation/outside-values.ts';
 
 const PEAK = -1.5;
 const RANGE = 11;
-/** A larger difference from the target, in LU, is corrected with a plain gain and a limiter. */
+/** If the filter misses the target by more than this, in LU, a plain gain and a limiter correct the rest. */
 const FINE_ENOUGH = 0.2;
 const PLAIN = ['-c:a', 'pcm_f32le', '-ar', '48000', '-ac', '2'];
 

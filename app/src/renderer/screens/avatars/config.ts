@@ -99,7 +99,7 @@ export const tabKeys = [
 ] as const;
 export type TabKey = (typeof tabKeys)[number];
 
-/** The tab on which a field is, if any. Fields are named by path, such as "interaction.capture_fields.0.label". */
+/** The tab with a field, such as "greeting" or "interaction.capture_fields.0.label". Undefined for an unknown field. */
 export const fieldTab = (field: string): TabKey | undefined => {
   const [top = ''] = field.split('.');
   const isWhole = field === top || top === 'experience' || top === 'interaction';

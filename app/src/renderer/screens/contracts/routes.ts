@@ -304,7 +304,7 @@ export function contractsApi(ctx: MakingContext) {
       });
       return { preview: !execute, items };
     },
-    /** Paths of files, for `save` and `saveTable`. */
+    /** The platform's paths of files to download, for `save` and `saveTable` in `shell.ts`. */
     paths: {
       list: (wid: string, query: Query) => space(wid, `/export.csv${qs(query)}`),
       answers: (wid: string, query: Query) => space(wid, `/answers.csv${qs(query)}`),

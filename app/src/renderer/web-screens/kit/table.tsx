@@ -61,7 +61,7 @@ interface TableProps<Row> {
   view?: View;
   /** What a row shows as a card. By default the first column is the heading, and the other columns follow. */
   card?(row: Row): ReactNode;
-  /** Shows the columns that the owner chose for this table in a `ColumnsPicker`. */
+  /** The id under which the owner's choice of columns is stored. The table's `ColumnsPicker` gets the same id. */
   tableId?: string;
   /** How the rows are sorted, if `onSort` sorts them. */
   sort?: TableSort;

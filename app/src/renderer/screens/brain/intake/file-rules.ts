@@ -49,7 +49,7 @@ const DATE = /^ ?(?:(?:19|20)\d\d(?:-\d\d-\d\d| ?- ?(?:19|20)\d\d)|\d\d-\d\d-\d{
 /** Names are made from the start of a text only, so that typing stays quick in a long text. */
 const BEGINNING = 500;
 
-/** Suggests a file name from a text's first line, without ending, final dot, phone numbers and email addresses. */
+/** Suggests a file name without ".txt" from a text's first line. Leaves out phone numbers and email addresses. */
 export function nameOfText(text: string): string {
   const beginning = text.trim().slice(0, BEGINNING);
   const plain = beginning.replace(PERSONAL, (found) => (DATE.test(found) ? found : ''));

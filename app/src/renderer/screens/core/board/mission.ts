@@ -165,7 +165,7 @@ export function openMission(
       store();
       keepPolling();
     },
-    /** Restores the board of the last visit. */
+    /** Restores the board of the last visit, unless it is too old. */
     restoreLast() {
       const { runs: known, since: at } = asRecord(storedValue(key));
       if (Array.isArray(known) && known.length && Date.now() - Number(at) < COMES_BACK_WITHIN)

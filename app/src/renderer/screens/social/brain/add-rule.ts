@@ -119,7 +119,7 @@ export function addRule(hub: Hub, business: string, saved: () => unknown) {
   paint();
   return {
     node,
-    /** Updates the choices. What the owner is writing stays. */
+    /** Offers these styles and the present businesses. What the owner is writing stays. */
     update(next: readonly Style[]) {
       styles = next;
       offerBusinesses();

@@ -20,7 +20,7 @@ const EVENTS = ['sent', 'delivered', 'read', 'failed', 'click', 'open', 'timeout
 const FIELDS = ['first_name', 'full_name', 'email', 'phone', 'status'];
 const firstRule = (): JourneyCondition => ({ type: 'tag', operator: 'has', value: '' });
 
-/** Edits the condition under which a connection is taken. Groups hold further conditions. */
+/** Edits the condition under which a contact goes on to the step at a connection's end. Groups hold more conditions. */
 export function JourneyConditionEditor({ value, onChange, depth = 0, events, titles = [] }: Props) {
   const { say } = useI18n();
   const tx = useJourneyWords();

@@ -35,8 +35,9 @@ const HISTORY_PAGE = 50;
 
 export type Planner = ReturnType<typeof openPlanner>;
 
-/** The result of a change. */
+/** What came of an action, such as saving or duplicating an automation. */
 interface Done {
+  /** Tells the owner of the success. */
   message?: string;
   /** The duplicate that was made, and what the form contained when the owner asked for this duplicate. */
   copied?: { copy: Automation; over: string };
