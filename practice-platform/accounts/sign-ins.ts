@@ -88,7 +88,7 @@ export function openSignIns(owners: Owner[]) {
       return found;
     },
     of: (ownerId: string) => open.filter((signIn) => signIn.ownerId === ownerId),
-    /** The token of the newest session. */
+    /** The token of the owner's newest session, or the owner's first token if no session is open. */
     tokenOf: (ownerId: string) =>
       open.findLast((signIn) => signIn.ownerId === ownerId)?.token ?? firstToken(ownerId),
     expire() {

@@ -66,7 +66,7 @@ export function openDesk({ accounts, businesses, server, shared }: Ground) {
   const roleIn = (workspace: Workspace, { id, email }: { id: string; email: string }) =>
     workspace.owner === id ? 'owner' : workspace.members.find((one) => one.email === email)?.role;
 
-  /** The workspace, if the caller has this right in it. */
+  /** The workspace. Refuses a caller who doesn't have this right in it. */
   function allowed(call: Call, right: Right, id: string | undefined = call.ids.wid): Workspace {
     const account = accounts.accountOf(call);
     if (!isOn) throw new Refusal(403, 'contracts_disabled');

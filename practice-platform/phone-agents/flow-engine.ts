@@ -184,7 +184,7 @@ function words(text: string): string[] {
 }
 const isIn = (list: string[]) => (word: string) => list.includes(word);
 
-/** The first word that means yes or no. */
+/** Whether the message says yes or no, by the first word that means either; undefined if there is none. */
 export function answerIn(message: string) {
   const word = words(message).find((one) => YES.includes(one) || NO.includes(one));
   return word && (YES.includes(word) ? 'yes' : 'no');

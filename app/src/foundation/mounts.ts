@@ -69,8 +69,8 @@ export const sharesBlocks = (real: string) => SHARES_BLOCKS.test(typeAt(real, pr
 export const knowsOwners = (real: string, mounts = presentMounts()) => !OWNERLESS.test(typeAt(real, mounts));
 
 /**
- * When a file last changed, in milliseconds since 1970, by the time that programs can't set. Infinity if the disk doesn't
- * tell: a memory card gives the other time for both.
+ * When a file last changed, in milliseconds since 1970: `ctimeMs`, since programs can set `mtimeMs`. Infinity if the
+ * disk doesn't tell: a memory card may give `mtimeMs` for both.
  */
 export function changedAt(
   real: string,

@@ -381,7 +381,7 @@ export function openStudio(
     loadPeople,
     loadPublisher,
     buy,
-    /** Whether this pack is being paid for, or any pack if none is given. */
+    /** Whether the payment page for the pack of this price is opening; without a price, whether that of any pack is. */
     isPaying: (cents?: number) => payment.isOpening(cents?.toString()),
     generate,
     addReference,

@@ -8,7 +8,7 @@ export async function listText(file: Blob): Promise<string> {
   return unparse(parse<string[]>(rows, { delimiter }).data);
 }
 
-/** Like `listText`, but returns a file, for routes that take one. An Excel workbook stays as it is. */
+/** For routes that take a file: the table as a CSV file, but an Excel workbook as it is. */
 export async function plainListFile(file: File): Promise<File> {
   if (/\.xls[xm]$/i.test(file.name)) return file;
   return new File([await listText(file)], file.name.replace(/\.tsv$/i, '.csv'), { type: 'text/csv' });

@@ -6,7 +6,7 @@ import { isolate, inOwnDirection } from '../../../words/isolate.ts';
 import { isWordKey, t, tf, type WordKey } from '../../../words/lookup.ts';
 import { countsText, failedText } from './restore-words.ts';
 
-/** Stored texts, whole or as a pattern, with their translations. What the pattern captures replaces "{what}". */
+/** The log's texts, whole or as a pattern, with their translations. What the pattern captures replaces "{what}". */
 type Wording = [stored: string | RegExp, WordKey][];
 
 const THEN_WITHDRAWN = ', then withdrawn (run stopped)';

@@ -75,7 +75,7 @@ export function transcript(
     typing,
   );
   const scroller = h('.ck-talk', { tabIndex: 0, role: 'region', ariaLabel: t('workroom_title') }, content);
-  /** Scrolls along as the content grows, except in an empty conversation and while `isInHand` is true. */
+  /** Scrolls along as the content grows, except in an empty conversation and while the owner is using the content. */
   const end = stayAtEnd(scroller, content, () => !state.messages.length || isInHand());
   const latest = button(t('cr_wr_latest'), toEnd, { kind: 'plain', icon: 'chevron', small: true });
   latest.classList.add('wr-latest');

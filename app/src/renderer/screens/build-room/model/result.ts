@@ -21,7 +21,7 @@ export interface Result {
   page?: SitePage;
   appId?: string;
   draftId?: string;
-  /** The key of the result's review: its address without tracking parameters and fragment. */
+  /** Finds the result's review: the result's address without tracking parameters and fragment. */
   key: string;
 }
 

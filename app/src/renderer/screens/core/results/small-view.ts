@@ -16,7 +16,7 @@ interface Deps {
   ctx: ScreenContext;
   products: Products;
   pages: PagePictures;
-  /** Draws a part of a business system's record. Returns undefined for any other result. */
+  /** Draws a result that is part of a business system, such as its posts. Returns undefined for any other result. */
   ofSystem(product: Product, isSmall: boolean): HTMLElement | undefined;
 }
 

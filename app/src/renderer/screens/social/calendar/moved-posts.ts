@@ -55,7 +55,7 @@ export function movedPosts(ctx: ScreenContext, hub: Hub, posts: PostsLoad, { cha
   };
 }
 
-/** The network and account of a post moved to `target`. `plan` is missing if the owner must choose an account first. */
+/** Where a post moved to `target` goes. `plan`, the change to send, is missing if the owner must choose an account. */
 export function placeOf(
   { platform: own, account: ownAccount }: Slot,
   at: number,

@@ -9,7 +9,7 @@ export interface PhoneOptions {
   numbers: string[];
   conversation_engine: string;
   conversation_engines: string[];
-  /** Whether this is the account of an operator, who isn't charged for calls. */
+  /** Whether calls are free for this account. */
   charge_exempt: boolean;
   price_cents_per_minute: number;
   billing_increment_seconds: number;
