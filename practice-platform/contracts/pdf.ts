@@ -39,7 +39,7 @@ export const countPages = (bytes: Uint8Array) => withDocument(bytes, (file) => f
 export const textsOf = (bytes: Uint8Array) =>
   withDocument(bytes, (file) => [...file.pages()].map((page) => page.getText()));
 
-/** Sizes of the displayed pages, in points. */
+/** The width and height of each page in points, as the page is displayed. */
 export const pageSizes = (bytes: Uint8Array) =>
   withDocument(bytes, (file) =>
     [...file.pages()].map((page): [number, number] => {

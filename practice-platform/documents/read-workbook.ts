@@ -1,8 +1,8 @@
-// Reads the first sheet of a workbook, as the platform does for lists.
+// Reads the first sheet of a workbook, as the platform does when the owner imports contacts.
 import { unzipSync } from 'fflate';
 import { SaxesParser } from 'saxes';
 
-/** Limit for the unpacked size; lists are far smaller. */
+/** Limit for the unpacked size; lists of contacts are far smaller. */
 const MOST_BYTES = 200 * 1024 * 1024;
 const BYTES_AT_ONCE = 64 * 1024;
 

@@ -191,7 +191,7 @@ export function openCapabilities() {
   return { of, serve };
 }
 
-/** What the agent "Order line" may do for callers: look up orders and give small credits. Has receipts of all kinds. */
+/** What the agent "Order line" may do for callers, and the credits and refunds that they have asked for so far. */
 function readyService(): Service {
   const shop = {
     id: 'api_0a41c7d2e9',

@@ -1,4 +1,4 @@
-// What a capture collects besides screens: all pages of lists, the application's files, and what forms would send.
+// What the capture of an application collects besides its screens: whole lists, its scripts, and what forms would send.
 import { loadImage } from '@napi-rs/canvas';
 import { expect, test } from 'vitest';
 import type { KeptScreen } from '../../practice-platform/captures/area.ts';

@@ -26,7 +26,7 @@ export interface Coverage {
   files: SurveyedFile[];
   /** The files of repositories. Of each repository, either all files or none. */
   history: SurveyedFile[];
-  /** The files that don't fit, the largest first. */
+  /** The files and repositories that don't fit into the copy, the largest first. */
   uncovered: UncoveredFile[];
   /** The disk lets copies share blocks, so that copying is quick and takes no space. */
   shares: boolean;

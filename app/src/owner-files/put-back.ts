@@ -114,7 +114,7 @@ export async function putBack(
 
   const differs = new Map(files.map(({ rel, does }) => [rel, does]));
   const belongsTo = fileSetOf([...point.manifest, ...differs.keys()]);
-  /** Sets of inseparable files in which the owner wants to keep at least one file as it is now. */
+  /** Sets of inseparable files that stay, as the owner keeps one of them or hasn't seen the latest version of one. */
   const keptSets = new Set(
     files.flatMap(({ rel, seen }) => {
       const file = agreed?.get(rel);

@@ -220,7 +220,7 @@ export async function makeWhole(saved: string) {
   for (const name of ['objects', 'refs']) await mkdir(join(saved, name), { recursive: true });
 }
 
-/** The parts of the repository that lack something saved and that git's own commands can restore. */
+/** The parts of a repository that git's own commands would have to bring back to their state in the restore point. */
 async function whatIsBehind(repository: Repository): Promise<('commits' | 'checkout' | 'all')[]> {
   if (!canAsk(repository)) return [];
   const { saved, present } = repository;

@@ -19,7 +19,7 @@ interface TeamFile {
   read: Promise<FileState>;
   end(state: FileState): void;
   isHere?: boolean;
-  /** Whether a message with this file was sent. */
+  /** Whether the owner has sent a message with this file. The platform then gets the file even after `dropFiles`. */
   isSent?: boolean;
   answer?: FileAnswer;
 }

@@ -15,7 +15,7 @@ import { programName } from './programs.ts';
 
 /** How many of a line's characters are parsed. A longer line is also split at all its blanks. */
 const READ_BY_WORDS = 20_000;
-/** If a command has more words than this, parts of words aren't searched for, since that would take too long. */
+/** If a command has more words than this, parts of words aren't tried as file names, since that would take too long. */
 const MANY_WORDS = 300;
 /** The most files that are found for one word with a wildcard. */
 const MOST_FITTING = 500;

@@ -65,7 +65,7 @@ const lastAnswers = new Map<string, string>();
 
 export const inLane = makeLanes();
 
-/** The sign-in token. In the app it never reaches the disk; on the site it is stored under the site's own key. */
+/** The sign-in token. In the app it never reaches the disk; on the platform's site the browser stores it too. */
 let heldToken = '';
 let redirecting = false;
 let businessFallback = false;

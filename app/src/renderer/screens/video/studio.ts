@@ -103,7 +103,7 @@ export function openStudio(
     state.error = error;
     paint();
   }
-  /** The platform's sentence for a failure, else ours, which says if the order may have begun. */
+  /** The platform's reason for a failure. Without one, the app's sentence for this kind of failure, or `fallback`. */
   const failed = (failure: unknown, fallback: string) => detailText(failure) || errorText(failure, fallback);
 
   function sayFailed(failure: unknown, fallback: string) {

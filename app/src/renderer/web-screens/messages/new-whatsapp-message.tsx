@@ -31,7 +31,7 @@ export interface MessageAuthoringOptions {
   senders: WhatsAppNumber[];
   /** The ids of the chosen WhatsApp numbers. */
   senderIds: string[];
-  /** Called with a new message once every chosen account has approved it. */
+  /** Called when the owner uses a new message that WhatsApp has approved for every chosen account. */
   onTemplateCreated?(template: MessageTemplate): void;
   /** Called while the platform works on a new message, so that the form around the editor disables its own actions. */
   onBusyChange?(isBusy: boolean): void;
