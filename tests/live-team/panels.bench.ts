@@ -1,4 +1,4 @@
-// The live team with much on it: dragging a card with task circles, regular requests beside much work, and a long thread.
+// The live team with much on it: dragging a card with task circles, polling beside other work, and a long thread.
 import type { Page } from 'playwright-core';
 import type { Figure } from '../support/figure.ts';
 import {

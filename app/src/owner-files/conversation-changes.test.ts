@@ -388,7 +388,7 @@ test.skipIf(process.platform !== 'linux' || sharesBlocks(tmpdir()))(
     };
     expect(await asked()).toEqual([]);
     await agentRuns(folder, async () => {
-      // larger than all that the command writes, even with what other tests write at the same time, which counts too
+      // larger than what counts as written by the command, which includes what other tests write at the same time
       fillFolder(folder, { 'mail/1': 'A scanned order'.repeat(500_000) });
       await run('echo newer > notes');
     });

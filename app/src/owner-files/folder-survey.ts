@@ -95,7 +95,7 @@ interface Walk {
   mostFiles: number;
   wasRemade: Set<string>;
   wasRepository: Set<string>;
-  /** The folders that held a listed file in the earlier survey. */
+  /** All folders above the files that the earlier survey listed. */
   wasListed: Set<string>;
 }
 

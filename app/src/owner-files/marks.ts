@@ -74,7 +74,7 @@ async function markFiles(folder: string, rel: string, marks: Marks) {
   if (!found.isDirectory()) return void marks.set(rel, [mode, size, mtimeMs].join(' '));
   marks.set(rel, '');
   const entries = await entriesOf(join(folder, rel)).catch(() => []);
-  // a submodule may have a name such as "store" too
+  // commits need no marks; but a folder with such a name and a "HEAD" is the repository of a submodule
   if (COMMITS.test(basename(rel)) && !entries.some(({ name }) => name === 'HEAD')) return;
   for (const { name } of entries) await markFiles(folder, join(rel, name), marks);
 }

@@ -1,4 +1,4 @@
-// Limits hidden pages, except films, to requests that only read, so that they can't change anything on a server.
+// Limits hidden pages, except those for videos, to requests that only read and so change nothing on a server.
 import type { Protocol } from 'devtools-protocol';
 import { methodOverride } from '../shared/method-override.ts';
 import { unheard, type Session } from './browser/pipe.ts';

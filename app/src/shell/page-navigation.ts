@@ -138,7 +138,7 @@ export function makeNavigation(emit: Emit) {
     now,
     load,
     fail,
-    /** Notes why a load ended early. The window's page may report that only after the next load has begun. */
+    /** The window's page reports that a load in this view has ended early, perhaps only once the next one has begun. */
     noteAbort(address: string, reason: string) {
       // "aborted" isn't a failure: the load was blocked, replaced by another, or a download
       if (reason !== aborted && asRequested(address) === allowed) fail(address, reason);

@@ -7,7 +7,7 @@ interface Slices {
   timeout?: number;
 }
 
-/** Returns a function that requests a slice. `work` runs while `hasTime()`, and returns whether anything is left. */
+/** The returned function requests a slice. `work` must stop once `hasTime()` is false; true asks for another slice. */
 export function inSlices(work: (hasTime: () => boolean) => boolean, { ms = 4, timeout = 200 }: Slices = {}) {
   let isAsked = false;
   return function ask() {

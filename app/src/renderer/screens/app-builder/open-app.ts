@@ -17,7 +17,7 @@ export interface OpenApp {
 /** One tab of the open app. */
 export interface TabView {
   node: HTMLElement;
-  /** Called when the tab is selected again. Also called at the end of a build if the tab with the files is open. */
+  /** Called when the tab is selected again; for the tab with the files also when a build ends while it is open. */
   refresh(): unknown;
   /** Called when a build has started or ended. */
   onBuild?(): void;

@@ -35,7 +35,7 @@ export function openLetters(ctx: ScreenContext, name: string, { node, fields, ..
     kept.fill(kept.value());
   }
 
-  ctx.later(0, hold); // a letter that was sent before the screen was left may still be on its way
+  ctx.later(0, hold); // locks the form if a letter from before the screen was left is still on its way
   return {
     send(listed: SupportTicket[] = []) {
       const letter = form.letter();

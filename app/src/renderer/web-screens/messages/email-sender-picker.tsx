@@ -149,7 +149,7 @@ function SenderSetup({ api, sender, onChanged }: SetupProps) {
 
 type Usage = NonNullable<ReturnType<typeof readEmailSenders>['usage']>;
 
-/** How much the account may send from its own domains in a month. */
+/** How much the account has sent from its own domains this month, and how much it may send. */
 function EmailUsage({ usage }: { usage: Usage }) {
   const { say, lang } = useI18n();
   const gigabytes = (bytes: number) =>

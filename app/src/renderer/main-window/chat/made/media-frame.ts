@@ -12,7 +12,7 @@ const atOnce = { pictures: 4, clips: 1 };
 type Lane = keyof typeof atOnce;
 
 const frames = new WeakMap<Element, { lane: Lane; fill(): Promise<void>; leaving: AbortController }>();
-/** Frames near the visible part that aren't filled yet, in order. */
+/** Frames that wait to be filled, in the order in which they came near the visible part. */
 const waiting = new Set<Element>();
 const filling = { pictures: new Set<Element>(), clips: new Set<Element>() };
 let nearness: IntersectionObserver | undefined;

@@ -21,6 +21,6 @@ export function startUpdates() {
 }
 
 async function offerWhatsNew() {
-  const news = await qv2.whatsNew().catch(() => null); // the next start of the app offers the news again
+  const news = await qv2.whatsNew().catch(() => null); // if this fails, the next start of the app tries again
   if (news) await views.use((it) => it.showWhatsNew(news.version));
 }

@@ -1,4 +1,4 @@
-// The rules by which the platform masks new sources of a notebook automatically.
+// The rules by which the platform automatically masks sensitive text in a notebook's new sources.
 import { button } from '../../../shared/element.ts';
 import type { Values } from '../../../controls/kept-fields.ts';
 import { saveOver } from '../../../controls/save-over.ts';

@@ -15,7 +15,7 @@ interface LibraryOptions {
   apply(payload: object): void;
 }
 
-/** Rejects if the saved settings can't be read. The section that contains this box then tells the owner. */
+/** Rejects if the saved filters can't be read. The section that contains this box then tells the owner. */
 export async function libraryBox(shell: Shell, body: HTMLElement, { current, apply }: LibraryOptions) {
   const { api, state } = shell;
   const { wid } = state;

@@ -10,7 +10,7 @@ import type { Pictures } from './page-pictures.ts';
 export interface PageView {
   /** The element of the page, with the page's proportions. */
   node: HTMLElement;
-  /** Holds the boxes, pictures and links on the page. */
+  /** Lies over the page's picture. Holds the fields, and the pictures and links that the business has added. */
   layer: HTMLElement;
   /** Whether the picture has loaded. Before that, the page's proportions are unknown, and no field can be placed. */
   isShown(): boolean;

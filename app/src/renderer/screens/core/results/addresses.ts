@@ -69,7 +69,7 @@ export function siteAddresses({ origin, second = '' }: Site) {
     return full.replace(EDITOR, '$1/preview');
   };
 
-  /** Turns the address of a platform file into a path. Paths are loaded with the owner's session. */
+  /** The path of a platform file, which is loaded with the owner's session. Any other address stays as it is. */
   function path(address: string) {
     const url = urlOf(address);
     return url && isOwnOrigin(url) && url.pathname.startsWith('/api/') ? url.pathname + url.search : address;

@@ -45,7 +45,7 @@ export function VoiceCampaignEditor({ ref, options, initial, onSaved, onCancel, 
     () => initial?.config ?? defaultCampaignConfig(speech, options),
   );
   const { value: config } = copy;
-  // if somebody else has changed the same fields, the form sends an older version, so that the platform refuses to save
+  // if somebody else has changed the same fields, an outdated version number makes the platform refuse to save
   const [version] = useState(() => (copy.clashes().length ? Number(initial?.version) - 1 : initial?.version));
   const [fault, setFault] = useState<FormFault>();
   const form = useRef<HTMLFormElement>(null);

@@ -80,7 +80,7 @@ export function deepWalk() {
   return walk;
 }
 
-/** The open shadow roots below an element. Needs a new search: the document's search doesn't tell where they are. */
+/** The open shadow roots below an element. Searches anew, since `deepWalk` lists those of the whole document. */
 function rootsBelow(node: Element): Root[] {
   const found: Root[] = [];
   let visits = 0;

@@ -1,4 +1,4 @@
-// The usage of the open conversation, and the way to continue in a new one that begins with a summary.
+// The messages and credits that the open conversation has used, and its continuation in a new one from a summary.
 import type { ConversationUsage } from '../../../../../shared/records/chat.ts';
 import { qv2 } from '../../../../shared/qv2.ts';
 import { isUnderWay, once } from '../../../../shared/under-way.ts';
