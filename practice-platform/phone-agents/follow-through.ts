@@ -223,7 +223,7 @@ function openFollowThrough(ground: Ground) {
   }
 
   return {
-    /** Begins the follow-up of a phone call that has saved something. */
+    /** Begins the follow-up of a phone call that has saved a lead, if the agent's flow asks for one. */
     begin(owner: string, leadId: string) {
       const lead = found(workOf(owner).leads, leadId);
       const { source, events } = of(lead.run.profile_id);

@@ -1,4 +1,4 @@
-// Creates a self-signed certificate for this computer's two host names, which Node can't.
+// Creates a self-signed certificate for "localhost" and 127.0.0.1, which Node can't.
 import { createHash, generateKeyPairSync, sign, X509Certificate } from 'node:crypto';
 import { DAY_MS } from '../../app/src/shared/durations.ts';
 

@@ -77,7 +77,7 @@ async function holdersAmong(wanted: Set<string>, filesOf: (pid: string) => OpenF
   return holders;
 }
 
-/** The names of the programs that have the file open for writing. Empty on other systems than Linux. */
+/** The programs that have the file open for writing, not an earlier file of that name. Empty except on Linux. */
 export async function writersOf(file: string): Promise<string[]> {
   const holders = (await holdersOf([file])).get(file) ?? [];
   const writers = holders.filter(({ writes, hasOld }) => writes && !hasOld);

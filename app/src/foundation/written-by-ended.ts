@@ -10,7 +10,7 @@ export interface Written {
   toDisk: number;
 }
 
-/** How much all programs that have ended wrote together. Undefined on other systems than Linux. */
+/** How much the programs that the app started wrote together, once they have ended. Undefined except on Linux. */
 function writtenByEnded(): Written | undefined {
   try {
     const threads = readdirSync('/proc/self/task').map((id) => writtenAt(`self/task/${id}`));

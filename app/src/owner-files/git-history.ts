@@ -201,7 +201,7 @@ const isWhole = (repository: string, commit: string, earlier: string) =>
     ...[commit, `^${earlier}`],
   ]);
 
-/** Whether git finds a commit. False also when the commit's file was renamed. */
+/** Whether git finds a commit. False also if an agent has deleted or renamed the file in which git stores it. */
 const isReadable = (repository: string, commit: string) => succeeds(repository, ['cat-file', '-e', commit]);
 
 const succeeds = (repository: string, step: Step) =>

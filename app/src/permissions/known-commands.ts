@@ -116,7 +116,7 @@ const UNKNOWN: KnownCommand = {
 
 /**
  * Programs that can run commands in a plain argument, as "awk" does, each with a test for harmless arguments. `at` is
- * the argument's position. Only used for older rules that allow these programs.
+ * the argument's position. Only used for allow rules such as "sed*", which approval cards don't offer.
  */
 const PLAIN_WORDS = new Map<string, (text: string, at: number) => boolean>([
   ...['awk', 'gawk', 'mawk', 'nawk'].map((name) => [name, (text: string) => !/system|@/.test(text)] as const),

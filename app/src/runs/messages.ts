@@ -242,7 +242,7 @@ export function shownOf(agentId: string, conversation: string, messages: unknown
   const rows = new Map(asRecords(messages).map((row) => [textOrJson(row.id), row]));
   const named = [...leaving].filter(([, { row }]) => row && rows.delete(row)).map(([id]) => id);
   const isUnnamed = (one: Kept) => one.leftAt > 0 && !one.backAt && !leaving.get(one.id)?.row;
-  // also those being sent: an accepted correction is no longer stored, and its answer has no message id
+  // also messages just sent: one that corrects a working agent is no longer stored, and its answer has no message id
   const all = new Set([...known().values(), ...[...leaving.values()].map(({ message }) => message)]);
   const said = [...all].filter((one) => {
     if (!isUnnamed(one) || one.agentId !== agentId || one.conversation !== conversation) return false;

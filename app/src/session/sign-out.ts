@@ -24,7 +24,7 @@ export function signOut(): Promise<{ ok: true } & SessionEnded> {
     );
     clearSession();
     await endAccount();
-    // these settings are saved last, so that after a crash the next sign-in notices the old owner and removes the rest
+    // these settings are emptied last: after a crash, the next sign-in notices the old owner and removes the rest
     saveConfig({ server_protocol_version: 0, connected_at: '', device_name: '', owner_id: '' });
     tellWindow('session:ended', { device_revoked, logged_out });
     return { ok: true, device_revoked, logged_out };

@@ -159,7 +159,7 @@ export function makePageSession(
   }
 
   async function evaluate({ frameId }: Frame, expression: string, isMain: boolean): Promise<unknown> {
-    // all calls into a document use the same JavaScript context, so that they can share data
+    // always the same name: all calls outside the page's own context then share one context, and the data in it
     const worldName = 'qve2-switching-collector';
     const contextId = isMain
       ? mainContexts.get(frameId)

@@ -1,4 +1,4 @@
-/** Runs a control action and turns its answer into an outcome. */
+/** Carries out the actions by which an agent starts, uses and ends its control of a browser or of the computer. */
 import { textOrJson } from '../../foundation/outside-values.ts';
 import { earlyEnds } from '../early-ends.ts';
 import type { OutboxAction, Outcome } from '../outbox-action.ts';

@@ -204,7 +204,10 @@ export function makeQueue(crawl: Crawl, report: Report) {
   const timesAlike = (url: string) =>
     Math.min(...waysOf(url).map((way) => crawl.now.views?.alike?.[way] ?? 0));
 
-  /** A page's place in the queue: new in a menu, without a query, with one, like a repeated or failed page, failed. */
+  /**
+   * Pages of the lowest group are opened first. 0: new pages in a menu. 1: other pages. `VIEWS`: other views of a page.
+   * 3: pages of a kind that has brought nothing new or has failed. 4: pages that have failed themselves.
+   */
   function groupOf(url: string): number {
     if (normalizeUrl(url).normalized in (crawl.now.failures ?? {})) return 4;
     if (kindOfPage(url) in (crawl.now.failedKinds ?? {})) return 3;

@@ -46,7 +46,7 @@ export async function sendingText<Answer>(
   }
 }
 
-/** Asks the app about changes begun before this page was loaded, and removes the texts whose change was made. */
+/** Removes texts from their forms that were sent before this page was loaded, if the app says that they arrived. */
 export async function removeArrivedTexts() {
   for (let asked = 0; desktop && all.length && asked < MOST_ASKS; asked++) {
     if (asked) await new Promise((resolve) => setTimeout(resolve, ASKS_EVERY));

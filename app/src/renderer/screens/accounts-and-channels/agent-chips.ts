@@ -22,7 +22,7 @@ interface Access {
   onGone?(): void;
 }
 
-/** Watches which rows are in sight. Created with the first row. */
+/** Watches which connections are in sight. Created with the first connection's buttons. */
 let rows: ReturnType<typeof whenNear> | undefined;
 
 export function agentChips(ctx: ScreenContext, access: Access) {

@@ -1,4 +1,5 @@
-// Talk live: a voice call with a realtime model that builds, chats or speaks with an agent, or a meeting of agents.
+// Talk live: the owner speaks with an AI voice, to build an app, give work to an agent or just talk, or joins a meeting
+// of agents.
 import './voice-talk.css';
 import { busyButton } from '../../controls/busy-button.ts';
 import { failedNote } from '../../controls/load-notes.ts';

@@ -27,7 +27,7 @@ export function offerLines(up: Upgrade, plan: PlanRecord, withCountdown: boolean
   );
 }
 
-/** The regular price struck through, then the current price. */
+/** The price per month, after the regular price struck through if that is higher. A free plan shows only "Free". */
 export function priceLine(up: Upgrade, plan: PlanRecord, isFree: boolean): Child {
   if (isFree) return h('p.upgrade-price', h('strong', t('dom.upgrade.006')));
   const prices = pricesOf(up);

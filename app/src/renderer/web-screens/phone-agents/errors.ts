@@ -66,7 +66,7 @@ const sentences = (say: Say): Record<string, string> => ({
   capabilities_incomplete: say('These capabilities aren’t complete yet. Check them, then try again.'),
 });
 
-/** The sentence for a code; empty if there is none. */
+/** The sentence for an error code; empty if there is none. */
 export function phoneCodeText(code: string, say: Say): string {
   const known = sentences(say);
   return Object.hasOwn(known, code) ? known[code]! : '';

@@ -99,7 +99,7 @@ export function reviewRow(business: BusinessStanding, onSaved: () => void) {
   return { node, update };
 }
 
-/** Saves changes of the review. The question before a change, and failures, appear in `box`. */
+/** Starts, stops and changes a business's daily review. `box` shows the question before a start, and failures. */
 function reviewSaver(
   business: BusinessStanding,
   box: HTMLElement,

@@ -23,7 +23,7 @@ export interface LibraryWindow extends AroundLibrary {
   kept: {
     /** The ids of the messages that are ticked. */
     ticked: Set<string>;
-    /** An imported pack that wasn't added yet. */
+    /** Requests read from a file, which the owner hasn't added to the saved ones yet. */
     pack?: Packed[];
   };
   /** Whether the window was opened to save the text of the message box as a request. */

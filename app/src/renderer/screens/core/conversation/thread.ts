@@ -173,8 +173,9 @@ export function openThread(ctx: ScreenContext, { wanted, modeChanged, answered, 
       paintNow();
     },
     heard: () => heard,
+    /** When the owner's last request was sent; 0 if there is none. */
     requestAt: () => requestAt,
-    /** `time` is when the request was sent; 0 if there is none. */
+    /** Call this when a request of the owner's is sent. */
     requestLeft(time: number) {
       requestAt = time;
     },

@@ -39,7 +39,7 @@ interface Props {
   dirty: boolean;
   busy: boolean;
   task: RunAction;
-  /** Replaces the flow that is being edited with a proposed one. */
+  /** Puts a proposed flow into the editor, unsaved. The owner can undo that. */
   onPreview(document: VoiceFlowDocument): void;
 }
 

@@ -19,7 +19,7 @@ interface Props {
   onDefaultSender(appId: string): void;
   launchWorkflow(): void;
   selectedWorkflow: JourneyWorkflow;
-  /** Whether the journey has edits that aren't approved yet. */
+  /** Whether the owner has unsaved edits. They must be approved, which saves them, before the journey is launched. */
   isEdited: boolean;
   disabled: boolean;
 }
