@@ -28,7 +28,7 @@ interface Saved {
   mailbox?: Mailbox;
 }
 
-/** The status of a provider that is connected for the whole account. */
+/** The status of a provider that can be connected only once, for the whole account. */
 type ProviderState = Record<string, unknown> & { connected: boolean };
 
 /** What this kind of connection is called in paths: the `{family}` of `DELETE /api/connections/{family}/{id}`. */

@@ -202,7 +202,7 @@ export function openConnections(accounts: Accounts, errands: Errands) {
       for (let n = services.length; n < 300; n++)
         services.push({ ...model, provider: `connector-${n}`, label: `Connector ${n}` });
     },
-    /** From now on sign-ins at this provider finish by themselves. */
+    /** From now on each sign-in at this provider succeeds after `ms`. `label` names the connected account. */
     finishSignInsAfter: (ms: number, provider: string, label: string) =>
       void finishing.set(provider, { ms, label }),
   };

@@ -1,4 +1,4 @@
-// The fields that messages fill with values, earlier revisions of these, and messages to the owner's team.
+// Merge fields, which messages replace by values, with their earlier revisions, and messages to the owner's team.
 import { randomUUID } from 'node:crypto';
 import { asText, Refusal, timeAt, timeNow, type Call, type Reply, type Routes } from '../server/routes.ts';
 import { emptyMarketingData, type Definition, type MarketingData, type State } from './data-records.ts';

@@ -1,4 +1,4 @@
-// Scenes in which an agent shows its thinking, closes its turn, or continues with work that nobody asked for.
+// Scenes in which an agent shows its thinking, sums up its turn and offers next steps, or later goes on by itself.
 import type { Script } from '../agents/script.ts';
 
 const STEP_MS = 600;

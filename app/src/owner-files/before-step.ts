@@ -110,7 +110,7 @@ async function isOwnersWork(folder: string): Promise<boolean> {
   if (isHidden || folder === dirname(folder) || SYSTEMS.test(folder) || protectionOf(folder)) return false;
   if ([homedir(), tmpdir()].some((place) => isInside(place, folder))) return false;
   try {
-    // the account's own folder counts even if it is write-protected, since a command can lift the protection
+    // a folder that belongs to the owner's account counts even if write-protected: a command can lift the protection
     if ((await stat(folder)).uid !== process.getuid?.()) await access(folder, constants.W_OK);
     const beside = await entriesOf(dirname(folder));
     const files = beside.filter(({ isFolder }) => !isFolder).map(({ name }) => name);

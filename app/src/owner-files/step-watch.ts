@@ -419,7 +419,7 @@ async function compareWithLast(it: Watched): Promise<Found> {
     const was = it.files.get(rel) ?? null;
     if (isSameState(was, now)) continue;
     if (mayBeOfSteps(rel)) changes.push({ rel, was, now });
-    else setState(files, rel, was); // no step made this change: it stays unseen, so that the next step keeps a copy
+    else setState(files, rel, was); // no step made this: keeps the old state, so that the next step finds the change
   }
   changes.push(...(await rewrittenAmong(found.files, it)));
   // with too many files only part of the folder was read, so a missing one may still exist
@@ -663,7 +663,7 @@ async function movedByPrograms({ folder, held }: Watched, changes: FileChange[])
     for (const place of old && old.nlink > 1 ? made : []) {
       const { ino, dev } = await lstat(place).catch(() => ({ ino: 0, dev: 0 }));
       if (!old || ino !== old.ino || dev !== old.dev) continue;
-      // the file may also have been renamed by an agent, but then the program that writes it still has it open
+      // if the owner's program is still writing the file, an agent may have renamed it, not the program
       if (!(await ownersWriters([place])).size) moved.add(place).add(join(folder, rel));
     }
   }

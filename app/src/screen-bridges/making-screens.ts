@@ -107,7 +107,7 @@ export async function saveMadeFiles(files: MadeFile[]): Promise<SavedFiles | nul
   return { saved, failed: named.length - saved };
 }
 
-/** The picture as a data address; empty if the platform refuses it. */
+/** The picture as a data address; empty if the platform refuses it. Fails if the platform doesn't answer. */
 export async function makingPicture(path: string, mime: string): Promise<string> {
   allowedMethod('GET', path);
   return apiDataUrl(path, /^image\/[a-z+.-]+$/.test(mime) ? mime : 'image/png');

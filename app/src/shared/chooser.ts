@@ -56,5 +56,8 @@ export interface ChooserDoor {
   finish(paths: string[]): Promise<void>;
 }
 
-/** The name of the function and the channel for choosing files. The first value sent names the `ChooserDoor` call. */
+/**
+ * The name of the only function that the chooser's page has, and of its channel to the main process. The function's
+ * first value names the `ChooserDoor` call.
+ */
 export const chooserChannel = 'qvChooser';

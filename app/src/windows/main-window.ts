@@ -63,7 +63,7 @@ function putAway(window: ShellWindow) {
   else window.minimise();
 }
 
-/** Restores the page or the window after a crash. The new window is visible only if the old one was. */
+/** Restores the page or the window after a crash. A hidden window stays hidden, but a minimised one is shown. */
 function reloadWhenGone(window: ShellWindow) {
   window.page.on('gone', () => window.isDestroyed() || repair(() => window.page.reload()));
   window.on('gone', () =>

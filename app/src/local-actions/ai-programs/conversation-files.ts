@@ -63,7 +63,10 @@ export function linesAboutConversation({
   return lines.length ? `\n\n${lines.join('\n')}` : '';
 }
 
-/** Posts the lines of the notes file as they come. The returned function posts the rest. `post` must not reject. */
+/**
+ * Posts each line that an AI program adds to its notes file. The returned function ends this and posts the last lines.
+ * `post` must not reject.
+ */
 export function followNotes(notesFile: string, post: (text: string) => Promise<void>): () => Promise<void> {
   let position = 0;
   let posted = 0;

@@ -146,7 +146,7 @@ export function makeSeal(
     command,
     ...writes,
     ...makePageScripts(crawl, host, report, isAttached, filling),
-    /** Whether requests are being intercepted, so that every control may be clicked. */
+    /** Whether requests are being intercepted. Only then may controls be clicked that could change data. */
     isLive: () => isAttached() && state.isSealed,
     wasLost: () => state.wasLost,
     /** Call this when a new page is opened, since the connection to the new page hasn't been tested yet. */

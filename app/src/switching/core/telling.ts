@@ -57,7 +57,7 @@ export function makeTelling(
       delete now.untold;
       if (crawl.lastError === NO_ANSWER) crawl.lastError = '';
     },
-    /** Ends the present call, because the status that it tells is no longer true. */
+    /** Breaks off the running request to the platform, because the status in it is no longer true. */
     interrupt: () => call.abort(),
     later(ms = AGAIN_MS) {
       clearTimeout(timer);

@@ -142,7 +142,7 @@ export function attDrop(agentId: string, record: FileRecord) {
   if (isHandedOver()) void fetch(placeInApp(record), { method: 'DELETE' }).catch(() => {});
 }
 
-/** Removes the files of a message that was accepted. */
+/** Removes an accepted message's files from the text box. */
 export const attSent = letGo;
 
 /** Restores the files of a message that was sent before this page was loaded and that didn't arrive. */

@@ -33,8 +33,8 @@ export const rowActions = paintOrder<MessageRow & { bar: HTMLElement }>()(
 );
 
 /**
- * Runs when an agent's message is complete, and again when a streamed one turns out to be stored. `media` loads the
- * files for the `data-src` placeholders in the message's body.
+ * Runs when an agent's message is drawn completely, and again once the platform has stored a message that was drawn
+ * while it came in. `media` loads the files for the `data-src` placeholders in the message's body.
  */
 export const whenReplyDrawn = paintOrder<MessageRow>()('media');
 

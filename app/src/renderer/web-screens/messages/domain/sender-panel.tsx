@@ -36,7 +36,7 @@ interface Props {
   /** The bought domain that the owner has picked. Each pick is a new object, so that it can be picked again. */
   selected: { domain: string } | undefined;
   bought: string[];
-  /** Whether campaigns already send from the domain. */
+  /** Whether the sender is ready, and doesn't send from a Gmail account. */
   isActive: boolean;
   /** Called when the senders have to be read again. */
   onChanged(status: ProviderStatus): void;

@@ -1,6 +1,6 @@
 const CLOCK = /\d{1,3}(?::\d\d){1,2}/g;
 
-/** Removes clocks and a session's remaining time from a text: they change even if nothing else does. */
+/** Removes all times from a text: clocks and a session's remaining time change even if nothing else does. */
 export const withoutClock = (text: string) => text.replace(CLOCK, '');
 
 /** The times in a text that may be appointments, in minutes since midnight. Leaves out clocks, which show seconds. */

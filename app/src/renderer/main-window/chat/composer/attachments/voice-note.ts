@@ -38,7 +38,7 @@ export function startVoiceNotes() {
 export async function toggleVoiceNote() {
   if (stage === 'recording') return stopRecording();
   if (stage !== 'idle' || !place.agentId) return;
-  const here = stillHere('conversation'); // used only to update what this conversation shows
+  const here = stillHere('conversation');
   const write = writer(here);
   enter('starting');
   try {

@@ -159,7 +159,7 @@ function restoredCount(count: number, style: string, salesBridge: boolean) {
   return salesBridge && count < 5 ? 6 : count || 6;
 }
 
-/** What the owner has put into a brief and would have to write, choose or look up again. */
+/** What the owner has written, chosen or looked up for a brief. Two briefs are compared by this text. */
 export const writtenIn = ({ photos, ...brief }: Brief): string =>
   JSON.stringify([
     ...[brief.goal, brief.topic, brief.researchTopic, brief.featured, brief.ctaUrl],
