@@ -40,7 +40,7 @@ const packages = [
   { id: 'pro', minutes: 600, cents: 11_900 },
 ];
 const topup = { minutes: 50, cents: 1450 };
-/** How often the app has to check a voice's status until the voice is ready. */
+/** A new voice is ready once the app has checked its status this many times. */
 const VOICE_CHECKS = 2;
 
 const refusals = [

@@ -1,4 +1,4 @@
-// How fast typing is in the avatars' screen: in a long text, beside many avatars, and among many cases.
+// How fast typing is in the avatars' screen: in a long text, and when searching many avatars or conversations.
 
 import { median, type Figure } from '../support/figure.ts';
 import { framesAfterKey, framesPerLetter } from '../support/frames.ts';

@@ -240,7 +240,7 @@ test.runIf(process.platform === 'linux')(
     const pid = Number(execFileSync('/bin/sh', run, { cwd: folder, encoding: 'utf8' }));
     await expect.poll(() => existsSync(`/proc/${pid}/fd/4`)).toBe(true);
     const request = { kind: 'run_command', agent_id: 'maya', place: [folder] };
-    // while two agents work here, the owner is asked whose change it was
+    // two conversations work here at once, so it isn't certain which of them made a change
     const ends = [await beforeStep(folder, origin, request)];
     ends.push(
       await beforeStep(folder, { ...origin, conversation_id: 'another', run_id: 'another' }, request),

@@ -45,7 +45,7 @@ export interface StepChanges {
   marks?: ChangedMark[];
 }
 
-/** A change that only marks show (`marks.ts`): the path, its new mark, and the earlier one if it is known. */
+/** A changed link, folder, permission or repository file: its path, a text that describes it, and the earlier text. */
 export type ChangedMark = [rel: string, mark: string, was?: string];
 
 let record = openLineLog('', LARGEST_RECORD);

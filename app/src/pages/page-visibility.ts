@@ -24,7 +24,7 @@ export function visibilityTeller(page: ShellPage, isSeen: () => boolean): () => 
   return () => tell(isSeen());
 }
 
-/** Tells a window's main page whether it can be seen. */
+/** Tells a window's main page whether the window is hidden. The browser itself notices a minimised window. */
 export function tellVisibility(window: ShellWindow) {
   const tell = visibilityTeller(window.page, () => window.isVisible() || window.isMinimised());
   window.on('hidden', tell);

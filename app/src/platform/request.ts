@@ -216,7 +216,7 @@ async function withoutDeadline<Result>(signal: AbortSignal | undefined, question
   }
 }
 
-/** Runs `work` with a time limit and the caller's signal. Ends with a "TimeoutError" or an "AbortError". */
+/** Runs `work`, and stops it with a "TimeoutError" after the time limit or an "AbortError" if the caller aborts. */
 export async function abortable<Result>(
   { signal, timeoutMs = 0 }: Limits,
   work: (signal: AbortSignal) => Promise<Result>,

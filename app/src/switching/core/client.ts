@@ -145,7 +145,7 @@ export function createClient(host: Pick<CaptureHost, 'apiBase' | 'authFetch'>) {
     uploadScreen(id: string, meta: { screen_key?: string }, files: ScreenFiles) {
       const form = new FormData();
       const safe = withoutSecrets(meta) as typeof meta;
-      // if a secret was hidden in the key, such as "flour" in "?code=flour", another screen could have the same key
+      // two screens may have the same key once secrets in it are masked, such as "flour" in "?code=flour"
       if (meta.screen_key && safe.screen_key !== meta.screen_key)
         safe.screen_key += `#${hashString(meta.screen_key)}`;
       form.append('meta', JSON.stringify(safe));

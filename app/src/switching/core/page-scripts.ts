@@ -37,7 +37,7 @@ export function makePageScripts(
   }
 
   return {
-    /** Registers the guard for filling forms. If that fails, no form is filled. */
+    /** Registers the guard that keeps a form's test values from being sent. If that fails, no form is filled. */
     async registerFillGuard() {
       if (!crawl.now.settings.fillForms || filling.disabled) return;
       try {

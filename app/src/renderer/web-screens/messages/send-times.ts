@@ -1,5 +1,5 @@
 // Sending uses three kinds of time: the platform's instants, the same instants in a campaign's time zone, and the text
-// of a date field, which is shown digit for digit.
+// of a date field, which is shown as typed, without converting it to another time zone.
 import { localTimeZone, toLocalInput, zoneOrUtc } from '../../../shared/zoned-time.ts';
 import { instantOf } from '../../shared/platform-time.ts';
 import type { IN_WORDS } from '../../words/relative-time.ts';

@@ -55,7 +55,7 @@ interface Line<Value> {
   text(value: Value): string;
 }
 
-/** A switch in a row. `write` must pass the saved value to the row's `reads`, which then paints the switch. */
+/** A switch in a row. `write` saves it and must hand the saved value to `RowData.reads`, which repaints the row. */
 interface Toggle<Value> {
   id: string;
   isOn(value: Value): boolean;

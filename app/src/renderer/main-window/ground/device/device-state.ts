@@ -47,7 +47,7 @@ export async function reauthorizeDevice(): Promise<void> {
   take({ ...known, id: answer.device.id, revoked: false });
 }
 
-/** The device's name. The device's id is needed only for support, so it is in the tooltip. */
+/** The device's name, and whether it was disconnected. */
 function deviceText(): string {
   if (!known.id) return '—';
   const name = known.name ? inOwnDirection(known.name) : t('device_label');
@@ -66,7 +66,7 @@ export function deviceLine(): HTMLElement {
   const line = el('span');
   const paint = () => {
     localize(line, deviceText);
-    if (known.id) line.dataset.tip = known.id;
+    if (known.id) line.dataset.tip = known.id; // needed only for support
   };
   paint();
   onDeviceChanged(paint);

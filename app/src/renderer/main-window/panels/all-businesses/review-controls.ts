@@ -18,7 +18,7 @@ import { fmtDate, relTime } from '../../../words/relative-time.ts';
 import { reviewWords, runsOnItsOwn } from './standing.ts';
 import { t } from './words.ts';
 
-/** The controls for the review of one business. `update` shows the current record. `onSaved` is called after a save. */
+/** The switch that lets a business run on its own. Call the returned `update` after `business` has changed. */
 export function businessAutonomy(business: BusinessStanding, onSaved: () => void) {
   const { toggle, box } = makeToggle(false);
   const lately = h('.biz-lately');

@@ -6,7 +6,7 @@ export interface ServiceBinding {
   entity: string;
   /** The field that identifies the customer. Empty for information that every caller may hear. */
   subject_field: string;
-  /** Conditions for everything that is read, such as one branch. */
+  /** The agent may read only records with these values, by field: for example those of one branch. */
   filters: Record<string, string>;
 }
 

@@ -94,7 +94,7 @@ export function ConnectionDetails(props: Props) {
   );
   const { value, mergeRecord } = copy;
   useEffect(() => void mergeRecord({ plan: json(connection.config) }), [connection.config, mergeRecord]);
-  // notes the edited steps in `open`, since steps that aren't saved can't be tested or activated
+  // notes the edited steps in the open connection, which can't be tested or activated until they are saved
   useEffect(() => {
     if (plan !== value.plan) update((now) => withoutTestResult({ ...now, plan: value.plan }));
   }, [value.plan]);
