@@ -15,7 +15,7 @@ const byVersion = (one: string, other: string) => one.localeCompare(other, 'en',
 const installerName = (version: string) => `Zevovozo-Setup-${version}-win-x64.exe`;
 
 export function open({ server }: Ground) {
-  /** The folder of `npm start -- --installed`, found from the checkout in which this runs. */
+  /** The folder in which `npm start -- --installed` builds releases and installs the app. */
   let workshop = resolve('.local', 'installed');
   let newest: { version: string; kind: ReleaseKind } | undefined;
   let minSupported = '';

@@ -200,7 +200,10 @@ async function savedFileSet({ place }: ChangedFile, whose: Whose): Promise<PartO
   return undefined;
 }
 
-/** Undoes changes by restoring a part of a restore point, even a database that programs are using. */
+/**
+ * Undoes changes by restoring a part of a restore point. Without `force`, nothing that the owner has changed since is
+ * replaced. A database that programs have open is restored in place, or the owner is told which program to close.
+ */
 async function undoFromPoint(
   place: string,
   { id, isWanted }: PartOfPoint,

@@ -234,8 +234,8 @@ export const focusSubtree = (key: NodeKey) =>
   V.mode === 'scroll' ? ensureVisible(key) : focusKeys([key, ...reportsOf(key)]);
 
 /**
- * Keeps a command's agent, the agents below it and its helpers in sight, unless the owner has just moved the map. In a
- * narrow window, where the map scrolls, only the agent.
+ * Keeps the agent of a command in sight, together with the agents below it and those that it has given work to, unless
+ * the owner has just moved the map. In a narrow window, the page always scrolls to the agent alone.
  */
 export function followMission({ agentId, dels }: Mission, onlyIfHidden = true) {
   const own = agentKey(agentId);
