@@ -75,7 +75,7 @@ async function launch({ buildFolder, headless = hasNoDisplay(), canvasPage, page
     : null;
 }
 
-/** Shows why the app can't start or has to end, in a message of the system, since there may be no terminal. */
+/** Shows the owner a dialog that says why the app can't start or has to end, since there may be no terminal. */
 async function sayWhy(cause: unknown, { headless = hasNoDisplay() }: Pick<AppOptions, 'headless'>) {
   if (headless) return;
   try {

@@ -39,7 +39,7 @@ interface Work {
   handOut: (piece: TeamWork) => HandedOut;
   hire: (colleague: { name: string; role: string }) => void;
   aftermath: {
-    /** Stores the summary of a turn with the agent's last reply, and returns that reply's id. */
+    /** Adds the turn's summary to the agent's last reply. Returns the reply's id; undefined if there is no reply. */
     close(step: NextStep, afterMs?: number): string | undefined;
     startLater(script: Script, afterMs: number): void;
   };

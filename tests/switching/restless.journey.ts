@@ -1,4 +1,4 @@
-// Applications that never stop changing: their pages are captured all the same, and none of their data changes.
+// Pages that never stop moving are captured all the same, and the capture changes no data of their application.
 import { expect, test } from 'vitest';
 import { mailSecrets } from '../../practice-platform/old-app/mail-pages.ts';
 import { startCrawl } from './crawl.ts';

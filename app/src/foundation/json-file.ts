@@ -5,7 +5,7 @@ import { readdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { errorCode, unlessMissing } from './file-errors.ts';
 
-/** The file's value; undefined if the file is missing or can't be read. Before writing use `changeJson`. */
+/** The file's value; undefined if the file is missing or can't be read. To change the value, use `changeJson`. */
 export function readJson(file: string): unknown {
   return readJsonOrFailure(file).value;
 }

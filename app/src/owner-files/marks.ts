@@ -45,7 +45,10 @@ interface Known {
   repositories: string[];
 }
 
-/** The marks in a folder, quick to make; most files need none. Compare them with each other, not with `markAt`. */
+/**
+ * The marks in a folder, without those of files with the usual permissions. Compare them only with each other: in
+ * repositories, `markAt` makes other marks, which take longer.
+ */
 export async function marksOf(folder: string, found: FolderSurvey): Promise<Marks> {
   const marks: Marks = new Map(found.links.map(({ rel, target }) => [rel, target]));
   const isInRepository = repositoryAmong(found.repositories);
@@ -109,7 +112,7 @@ export async function marksChanged(
   return found.filter(([, mark, earlier]) => mark !== earlier);
 }
 
-/** The mark that a `HEAD` had when `was` was read, if a restore point has it; undefined for other files. */
+/** The mark that a `HEAD` had at the last comparison, from a restore point's copy; undefined without such a copy. */
 async function savedCheckout(rel: string, was: Marks, points: string[]): Promise<string | undefined> {
   const repository = dirname(rel);
   if (basename(rel) !== 'HEAD' || !isRepository(repository, was)) return undefined;

@@ -461,7 +461,7 @@ async function compareWithLast(it: Watched): Promise<Found> {
  * prove nothing, because the files of a renamed folder keep their times.
  */
 function changedWhileRunning({ folder, running, wasKilled, seenAt }: Watched, files: SurveyedFile[]) {
-  // if no step runs in this folder, it is only being listed anew before the next step
+  // if no step runs in this folder, every change passes: it only updates the list of files before the next step
   const steps = running.size
     ? [...running, ...overlapping(folder).flatMap((other) => [...other.running])]
     : [];

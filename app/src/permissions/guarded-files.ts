@@ -137,7 +137,7 @@ const isHidden = (name = '') => name.startsWith('.') && !HARMLESS.has(name);
 /** Whether a file is named like an option: for "tar *" the shell passes its name to tar, which would obey. */
 const isOption = (name: string) => name.startsWith('-');
 
-/** Whether files under this name may run: hidden ones, names like options, bare repositories ("shop.git"), packages. */
+/** Whether programs could run what is in a file or folder of this name, such as ".profile", "-x" or "shop.git". */
 const holdsCommands = (name: string) =>
   isHidden(name) ||
   isOption(name) ||

@@ -15,7 +15,7 @@ export interface Content {
 /** An encoded body. Unlike a stream, it can be sent again after a redirect. */
 export type Body = string | Uint8Array[];
 
-/** Encodes `content`, and writes the body's type and length into `headers`. */
+/** Encodes `content`. Adds to `headers` the type of JSON and forms, and the length of forms and bytes. */
 export function encodeBody({ body, json, form }: Content, headers: Headers): Body | undefined {
   if (json !== undefined) {
     if (!headers.has('Content-Type')) headers.set('Content-Type', 'application/json');

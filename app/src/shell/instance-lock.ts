@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { sha256 } from '../foundation/file-digest.ts';
 
-/** How often a launch tries to get the lock: enough for several launches at once. */
+/** A launch tries at most this many times to get the lock: enough for several launches at once. */
 const MOST_ATTEMPTS = 10;
 
 /** Takes the lock and returns a function to release it. If the app is running, sends it `args` and returns null. */

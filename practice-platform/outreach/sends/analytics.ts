@@ -16,7 +16,7 @@ function periodOf(query: URLSearchParams) {
   return (at: number) => at >= from && at < to + DAY_MS;
 }
 
-/** The counts for each day of the period, including days without messages. */
+/** For each day of the period, even one without messages: how many were sent, opened, clicked and so on. */
 function daily(messages: SentMessage[], query: URLSearchParams) {
   const byDay = groupedBy(messages, ({ at }) => dayOf(at));
   const [from, to] = ['start', 'end'].map((key) => Date.parse(`${query.get(key)}T00:00Z`)) as [

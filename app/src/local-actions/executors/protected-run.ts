@@ -14,7 +14,7 @@ export interface SandboxAvailability {
   /** Why commands can't run in a sandbox; empty if they can. */
   reason: string;
   checked_at: number;
-  /** Set on systems other than Windows, where the answer never changes. */
+  /** Set if this computer can never have the sandbox, because it exists only on Windows. */
   permanent?: true;
 }
 

@@ -90,7 +90,7 @@ export interface RestorePreview {
   in_use?: InUse;
   /** How many files were saved. */
   total: number;
-  /** All files that differ now, sorted by path. */
+  /** All files that the restore will replace, recreate or remove, sorted by path. */
   files: PlannedFile[];
   remove_skipped?: RemovalBlock;
 }

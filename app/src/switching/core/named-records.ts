@@ -4,8 +4,8 @@ import type { Crawl } from './crawl-record.ts';
 import { hashString, normalizeUrl } from './url-identity.ts';
 
 /**
- * If the pages below a word of a path were alike this many more times than different, the word counts as a record's
- * name.
+ * Two pages whose paths differ only in one word count 1 if they are alike, and -1 if not. From this sum on, the words
+ * at that place count as names of records.
  */
 const ENOUGH_SAME = 3;
 

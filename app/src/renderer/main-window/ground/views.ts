@@ -11,7 +11,7 @@ let current: View = 'view-loading';
 export const shownView = () => current;
 export const onViewShown = changed.add;
 
-/** Shows one of the three views that fill the window. Panels and screens close, unless the main view is shown. */
+/** Shows one of the three views that fill the window. Any but the main view also closes panels and screens. */
 export function show(shown: View) {
   if (shown !== 'view-main') giveMainArea('chat');
   current = shown;

@@ -63,7 +63,7 @@ export function openDelegation(): Delegation | undefined {
 
 export const delegationsOf = (agentId: string) => shownUnder(agentId, handedOn().all, openDelegation());
 
-/** A box with the agent's delegated work, or nothing if there is none. */
+/** A box with the work that the agent gave to others; an empty list if there is none. */
 export function delegationRows(agentId: string): HTMLElement[] {
   const shown = delegationsOf(agentId);
   if (!shown.length) return [];

@@ -70,7 +70,7 @@ export function embedCode(
   ].join('\n');
 }
 
-/** The tag for apps made with the platform's app builder, which knows this component. */
+/** The avatar's code for apps made with the platform's app builder, which have the component `TalkingAvatar`. */
 export function componentCode({ deploymentId, language = 'en', experience, poster = '' }: Embedded): string {
   if (!isDeploymentId(deploymentId)) return '';
   const json = (value: unknown) => JSON.stringify(value).replaceAll('<', '\\u003c');

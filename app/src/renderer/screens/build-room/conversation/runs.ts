@@ -132,7 +132,7 @@ export function runFollower(core: Core) {
     follow,
     /** Follows a run that the platform lists as active, unless `held` says that it waits or has ended. */
     followAgain: (runId: string) => void (held.has(runId) || follow(runId)),
-    /** Follows a run again after the owner's answer, from the event after `known` if none was applied before. */
+    /** Follows a run again after the owner's answer. If none of its events has come yet, begins after `known`. */
     goOn(runId: string, known?: string) {
       const own = followed.get(runId);
       if (own) {
