@@ -1,5 +1,5 @@
-// The WhatsApp numbers that agents write from, grouped by business account. Areas get them by
-// `shared(openWhatsAppNumbers)`.
+// The WhatsApp numbers that agents write from, grouped by WhatsApp Business account. Other parts of the practice
+// platform get them by `shared(openWhatsAppNumbers)`.
 import type { Accounts } from '../accounts/accounts.ts';
 import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
 

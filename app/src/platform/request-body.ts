@@ -47,7 +47,7 @@ function measured(content: (string | Uint8Array)[], headers: Headers): Uint8Arra
   return pieces;
 }
 
-/** Encodes one part of a form as browsers do. Line breaks in names and types are replaced. */
+/** Encodes one part of a form as browsers do, so that no name, type or line break can end the part's header early. */
 function partOf([field, value]: FormPart): (string | Uint8Array)[] {
   const head = `Content-Disposition: form-data; name=${quoted(field)}`;
   if (typeof value === 'string') return [`${head}\r\n\r\n${value.replace(/\r\n?|\n/g, '\r\n')}`];

@@ -50,7 +50,7 @@ function headingsOf(table: HTMLTableElement): HTMLTableCellElement[] {
     }
     skipTaken();
   }
-  // if a table has only two columns, the first one may contain the labels of the second one's values
+  // in a table of two columns, the first may hold the labels of the second's values: its top cell is a label, no heading
   if (found.length === 2 && found[0]!.tagName === 'TD' && !found[0]!.closest('thead')) delete found[0];
   headings.set(table, found);
   return found;
