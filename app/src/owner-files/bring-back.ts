@@ -155,7 +155,8 @@ async function makeFoldersLike(copy: string, folder: string, rel: string) {
   if (await isThere(path)) return;
   await makeFoldersLike(copy, folder, dirname(rel));
   await mkdir(path, { mode: 0o700 });
-  await chmod(path, (await stat(join(copy, rel))).mode & 0o7777);
+  const { mode } = await stat(join(copy, rel));
+  await chmod(path, mode & 0o7777).catch(() => {}); // fails on memory sticks, which have no modes
 }
 
 /** A changed file's path in the owner's folder. Throws if it may not be changed, or has changed meanwhile. */
