@@ -146,13 +146,18 @@ interface Change {
   wasWritten?: true | undefined;
 }
 
+interface OwnersWork extends Pick<Version, 'yours' | 'deleted'> {
+  /** Copies of all the owner's newer work that agents deleted under this name, or only moved away. */
+  moved?: string[];
+}
+
 interface OwnersChanges {
   /**
    * Whether a file contains work that the owner did after `since`, even if an agent has changed the file afterwards. If
    * an agent has deleted that work, `deleted` is the place of a copy. `saved` is the file's copy from the time `since`;
    * empty for a new file. Set `isMarked` for links, folders and whatever else is compared by its marks (`marks.ts`).
    */
-  of(place: string, saved: string, isMarked?: boolean): Promise<Pick<Version, 'yours' | 'deleted'>>;
+  of(place: string, saved: string, isMarked?: boolean): Promise<OwnersWork>;
   /**
    * The narrower mode that the owner has given a file since it was saved with `mode`, so that others can't read it.
    * Undefined if an agent has set the present mode, or if nothing is known.
@@ -223,16 +228,13 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
   }
 
   const inOrder = (place: string) => (changes.get(place) ?? []).sort((a, b) => a.at - b.at);
-  async function of(
-    place: string,
-    saved: string,
-    isMarked = false,
-  ): Promise<Pick<Version, 'yours' | 'deleted'>> {
+  async function of(place: string, saved: string, isMarked = false): Promise<OwnersWork> {
     // undefined also if the file's folder can no longer be read
     const found = await lstat(place).catch(() => undefined);
     if (isMarked || (found && !found.isFile())) return { yours: await byMark(place) };
     const known: Version[] = [saved ? { state: await stateNow(saved), copy: saved } : { state: null }];
     const replaced: Version[] = [];
+    const moved: string[] = [];
     for (const { was, now, beside, isBack, wasOpen, wasWritten } of inOrder(place)) {
       let before = (await versionAmong(known, was)) ?? (wasWritten && known.findLast(({ digest }) => digest));
       if (isBack) {
@@ -249,11 +251,12 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       const last = was.copy || before.copy || before.owners;
       const deleted = isGone && (before.yours || wasOpen) ? (last ?? '') : before.deleted;
       const owners = before.yours && last;
+      if (isGone && owners) moved.push(owners);
       known.push({ ...now, yours: yours ?? (beside ? 'maybe' : undefined), deleted, owners });
     }
     const present = found ? { state: await stateNow(place), copy: place } : { state: null };
     const version = await versionAmong(known, present);
-    return version ?? { yours: 'yes' };
+    return { ...(version ?? { yours: 'yes' }), moved };
   }
 
   async function narrowed(place: string, mode: number): Promise<number | undefined> {

@@ -170,7 +170,12 @@ test("what an agent moved away from the owner's newer work stays or comes back",
     renameSync(at('diary'), at('archive/Tuesday'));
     fillFolder(folder, { prices: 'flour 11, rolls 3 by Maya' });
   });
-  await agentRuns(() => renameSync(at('prices'), at('archive/prices')));
+  fillFolder(folder, { plan: 'for Monday' });
+  await agentRuns(() => {
+    renameSync(at('prices'), at('archive/prices'));
+    renameSync(at('plan'), at('archive/plan'));
+  });
+  fillFolder(folder, { plan: 'for Tuesday' });
 
   const id = (await list()).at(-1)!.id;
   const confirmed = (await planOf(id)).map((file) => (file.yours ? { ...file, keep: true as const } : file));
@@ -179,7 +184,9 @@ test("what an agent moved away from the owner's newer work stays or comes back",
     report: 'February',
     prices: 'flour 10, rolls 3',
     diary: 'Tuesday',
+    plan: 'for Tuesday',
     'archive/report': 'January',
+    'archive/plan': 'for Monday',
     'archive/Monday': 'Monday',
     'offers/cake': 'my offer',
   });

@@ -125,6 +125,7 @@ export async function planRestore(target: Restorable) {
     differing.push(...dated);
   differing.push(...besides, ...behindLinks);
   const newer = new Map<string, string>();
+  const movedAway: string[] = [];
   const incomplete = new Set<string | undefined>();
   const narrowed = new Map<string, number>();
   const marked = new Set(besides.map(({ rel }) => rel));
@@ -134,9 +135,14 @@ export async function planRestore(target: Restorable) {
     const seen = await versionMark(place);
     const saved = does === 'remove' ? '' : savedCopy(point.id, rel);
     const link = does === 'recreate' && !newlyGone.has(rel) && goneWithFolder(dirname(rel));
-    const { yours, deleted } = isOfCommits(point, rel)
+    const {
+      yours,
+      deleted,
+      moved = [],
+    } = isOfCommits(point, rel)
       ? {}
       : await owners.of(link ? join(folder, link) : place, saved, marked.has(rel));
+    movedAway.push(...moved.filter((copy) => copy !== deleted));
     if (deleted && (await isThere(deleted))) newer.set(rel, deleted);
     else if (deleted !== undefined) incomplete.add(belongsTo(rel));
     const copy = isSaved.has(rel) && !marked.has(rel) && (await stat(saved).catch(() => undefined));
@@ -145,7 +151,7 @@ export async function planRestore(target: Restorable) {
     const isDoubtful = !yours && does === 'remove' && (await isOnlyOne(place));
     return { rel, does, seen, ...(isDoubtful ? { yours: 'maybe' } : yours && { yours }) };
   });
-  await keepMovedVersions(target, files, newer);
+  await keepMovedVersions(target, files, { newer, movedAway });
   // inseparable files all come back as the owner had them, or all as saved
   for (const { rel, yours } of files) if (yours && !newer.has(rel)) incomplete.add(belongsTo(rel));
   files.push(...(await asNewRepositories(repositories, files, target)));
@@ -168,22 +174,26 @@ export async function planRestore(target: Restorable) {
 }
 
 /**
- * Marks a new file as perhaps the owner's if it has the saved content of a file that the owner has changed or deleted
- * since: the folder may hold no other copy. An agent moved last month's report to the archive, for example, before the
- * owner wrote this month's.
+ * Marks new files with the content of one that may not come back, since the owner has put another in its place or deleted
+ * it. An agent moved last month's report to the archive, for example, before the owner wrote this month's. `movedAway`
+ * has copies of such files that are newer than the restore point.
  */
 async function keepMovedVersions(
   { point, folder }: Restorable,
   files: PlannedFile[],
-  newer: ReadonlyMap<string, string>,
+  { newer, movedAway }: { newer: ReadonlyMap<string, string>; movedAway: string[] },
 ) {
   const isSaved = new Set(point.manifest);
   const staying = new Map<number, string[]>();
+  async function note(copy: string) {
+    const { size = 0 } = (await unlessMissing(stat(copy))) ?? {};
+    if (size) staying.set(size, [...(staying.get(size) ?? []), copy]);
+  }
+  for (const copy of movedAway) await note(copy);
   for (const { rel, yours } of files) {
     const [copy, later] = [savedCopy(point.id, rel), newer.get(rel)];
     const isReplaced = later ? (await compareBytes(copy, later)) === 'changed' : yours;
-    const size = isReplaced && isSaved.has(rel) ? (await stat(copy)).size : 0;
-    if (size) staying.set(size, [...(staying.get(size) ?? []), copy]);
+    if (isReplaced && isSaved.has(rel)) await note(copy);
   }
   for (const file of staying.size ? files : []) {
     if (file.does !== 'remove' || file.yours) continue;
