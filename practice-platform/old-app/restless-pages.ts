@@ -21,7 +21,7 @@ const desk = `<style>
       <tr><th>Order</th><th>Customer</th></tr>
       <tr><td>4007 <span class="row-tools"><button onclick="quick.showModal()">Quick edit</button></span></td><td>Corner shop</td></tr>
     </table>
-    <dialog id="quick"><h2>Order 4007</h2><p>Four boxes of oil</p><button onclick="quick.close()">Close</button></dialog>
+    <dialog id="quick" onclose="document.cookie = 'menu=folded; path=/'; setTimeout(() => fetch('/restless/news'), 900)"><h2>Order 4007</h2><p>Four boxes of oil</p><button onclick="quick.close()">Close</button></dialog>
   </div>`;
 
 /** Redrawn with each loaf sold, including the password. */

@@ -28,6 +28,7 @@ test('only requests that read by method, path and parameters are allowed', () =>
     { url: '/static/admin/cancel.js', resourceType: 'script' },
     { url: '/wp-admin/js/password-toggle.min.js', resourceType: 'script' },
     { url: '/scripts/update.js', resourceType: 'script' },
+    { url: '/plugins/crew/delete-user.js?ver=6.1', resourceType: 'script' },
     { url: '/images/delete.png', resourceType: 'image' },
     { url: 'https://cdn.example/assets/app.js', resourceType: 'script' },
   ];
@@ -59,7 +60,8 @@ test('only requests that read by method, path and parameters are allowed', () =>
     ['/list?access_token=1', 'unsafe-url'],
     ['/list?q=qve2sw', 'synthetic-marker'],
     ['/list?_method=DELETE', 'method:DELETE'],
-    [{ url: '/api/delete.js', resourceType: 'script' }, 'get-action-path:delete.js'],
+    [{ url: '/api/delete.js?v=2', resourceType: 'script' }, 'get-action-path:delete.js'],
+    [{ url: '/api/delete-user.js?id=2', resourceType: 'script' }, 'get-action-path:delete-user.js'],
     [{ url: '/images/delete', resourceType: 'image' }, 'get-action-path:delete'],
     [{ url: '/orders', method: 'PUT' }, 'method:PUT'],
     [{ url: '/orders', method: 'POST', body: '_method=GET' }, 'method:POST'],

@@ -73,7 +73,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
   const trying = makeTrying(crawl, report, calls, network, seal, settling, clicks, kept);
   const tried = [crawl, report, calls, seal, settling, queue, screens, trying] as const;
   const known = makeKnownControls(crawl);
-  const probing = makeProbing(...tried, known, makeOverlayProbing(...tried, known), filling);
+  const probing = makeProbing(...tried, known, makeOverlayProbing(...tried, known, kept), filling);
   const harvest = makeGridHarvest(
     ...([crawl, report, calls, network, seal, settling, queue, screens, clicks, pictures, kept] as const),
   );

@@ -1,6 +1,7 @@
 // Captures the menus and dialogs that a screen's controls open, and what opens inside them, up to a limit.
 import { inTurn, type Control } from './control-rules.ts';
 import { endsScreen, pause, type Crawl, type CrawlItem, type Via } from './crawl-record.ts';
+import type { KeptValues } from './kept-values.ts';
 import type { KnownControls } from './known-controls.ts';
 import { page, type PageCalls } from './page-calls.ts';
 import { bringBack, type Pass } from './pass.ts';
@@ -48,6 +49,7 @@ export function makeOverlayProbing(
   { collectAndUpload, uploadScreenSafe }: ScreenCapture,
   { look, press }: Trying,
   known: KnownControls,
+  kept: KeptValues,
 ) {
   function capture(item: CrawlItem, parentId: string, state: 'menu' | 'modal', via: Via, hash: string) {
     const norm = normalizeUrl(item.url).normalized;
@@ -84,8 +86,11 @@ export function makeOverlayProbing(
 
   async function close(pass: Pass): Promise<boolean> {
     const { item, frame, frameId } = pass;
+    const putBack = await kept.remember();
     const answer = await exec(page.swDismissOverlay, [{ safety: SAFETY }], frameId).catch(() => null);
+    await putBack(); // as after every click, because some dialogs note that they were closed
     await pause(300);
+    await putBack();
     const now = await look(frameId);
     const hasLeft = await settling.leftFor(item);
     const hasFrameLeft = frame && now && withoutFragment(now.url) !== withoutFragment(frame.url);

@@ -90,7 +90,8 @@ export function requestGuard(
 ): RequestDecision {
   const { url, body = '' } = request;
   const sent = (request.method || 'GET').toUpperCase();
-  const { path, query } = partsOf(url);
+  const parts = partsOf(url);
+  const { path, query } = parts;
   const last = actionOf(path);
 
   if (context.filling) {
@@ -108,7 +109,7 @@ export function requestGuard(
     return refused(`method:${real}`);
   }
   const isKnownPage = !/[?#]/.test(url) && KNOWN_PAGES.test(path);
-  if (hasWriteWord(last) && !isStaticResource(request) && !isOwnScript(request, path) && !isKnownPage)
+  if (hasWriteWord(last) && !isStaticResource(request) && !isOwnScript(request, parts) && !isKnownPage)
     return refused(`get-action-path:${last.slice(0, 40)}`);
   for (const [, value = ''] of query.matchAll(ACTION)) {
     if (isWriteAction(value)) return refused(`get-action-param:${value.slice(0, 40)}`);
@@ -129,14 +130,21 @@ const SUFFIXES: Record<string, RegExp> = {
   media: /\.(?:mp4|webm|ogg|mp3|wav)$/i,
 };
 
-/** Whether the request loads a script or style sheet from a typical folder of the application's own site. */
-const isOwnScript = ({ resourceType = '' }: SealRequest, path: string) =>
-  /^(?:script|stylesheet)$/i.test(resourceType) &&
-  SUFFIXES[resourceType.toLowerCase()]!.test(path) &&
-  path
-    .split('/')
-    .slice(0, -1)
-    .some((folder) => SCRIPTS.test(folder));
+/** A version in the query, by which an application makes browsers load a changed file of its program again. */
+const VERSION = /^\?(?:v|ver|version)=[\w.-]+$/i;
+
+/**
+ * Whether the request loads a script or style sheet of the application's own site: from a typical folder, or with a
+ * version. A script named only "delete.js" may be an action, even with a version.
+ */
+function isOwnScript({ resourceType = '' }: SealRequest, { path, query }: ReturnType<typeof partsOf>) {
+  if (!/^(?:script|stylesheet)$/i.test(resourceType)) return false;
+  const suffix = SUFFIXES[resourceType.toLowerCase()]!;
+  const folders = path.split('/');
+  const name = (folders.pop() ?? '').replace(suffix, '');
+  const hasVersion = VERSION.test(query) && !isWriteWord(name.toLowerCase());
+  return suffix.test(path) && (hasVersion || folders.some((folder) => SCRIPTS.test(folder)));
+}
 
 /** Names of folders with pictures. An icon there may be named after an action, such as "delete.png". */
 const PICTURES = /^(?:images?|img|icons?)$/i;

@@ -13,7 +13,7 @@ const OTHER_PASS =
 const ENDINGS = [
   String.raw`pass[ _-]?(?:word|phrase|code)s?|pass?w(?:o?r?d)?s?|pswd?|pwd|pass(?<!(?:${OTHER_PASS})pass)`,
   String.raw`(?:pw|psk)(?<=(?<![\p{L}\d])(?:bind|root|user|admin|login|mail|smtp|ftp|db|wpa)?p(?:w|sk))`,
-  String.raw`secrets?|token|nonce(?<!annonce)|[cx]srf`,
+  String.raw`secrets?|token|(?<!an)nonces?|[cx]srf`,
   spacedWords('secret'),
 ].join('|');
 /** Words for a secret after which the name may continue, in languages that are written without spaces. */

@@ -1,4 +1,6 @@
 // Hides passwords, keys and tokens in everything that the app sends to the platform about a capture.
+import { parsed } from '../../shared/json-text.ts';
+import { jsonIn, replaceTexts } from './json-in-code.ts';
 import { joinedWords, spacedWords } from './page-words.ts';
 import { areNamedSecret, hasName, isMadeUp, namedValues, namesSecret, QUOTE } from './named-values.ts';
 import {
@@ -69,10 +71,16 @@ const IN_LINE = new RegExp(
   'giu',
 );
 /** A field without quotes in code. More code may follow its name, so only numbers and values as in "?key=…" count. */
-const BARE_FIELD_IN_CODE = new RegExp(String.raw`(${NAME})(?:(?=\d)|(?<=["'\x60?&][\w-]*=))${BARE}`, 'giu');
-/** The value in `define('DB_PASSWORD', '…')` and `setPassword('…')`, but no name, sentence or address. */
+const BARE_FIELD_IN_CODE = new RegExp(
+  String.raw`(${NAME})(?:(?=\d)|(?<=(?:["'\x60?&]|&(?:amp|#0?38);|\\u0026)[\w-]*=))${BARE}`,
+  'giu',
+);
+/**
+ * The value in `define('DB_PASSWORD', '…')`, `setPassword('…')`, `createNonceMiddleware('…')` and `password !== '…'`, but
+ * no name, sentence or address.
+ */
 const IN_PAIR = new RegExp(
-  String.raw`(${SECRET_NAME}(?:${QUOTE}\s*,|\()\s*(${QUOTE}))(?![/#.]|https?:|[\p{L}_]+\d{0,2}\2)` +
+  String.raw`((?:${SECRET_NAME}(?:${QUOTE}\s*,|\(|\s*!==?)|(?:nonce|[cx]srf)\w{1,40}\()\s*(${QUOTE}))(?![/#.]|https?:|[\p{L}_]+\d{0,2}\2)` +
     String.raw`(?=(?:(?!\2)\S){0,200}\d)(?=(?:(?!\2)\S){0,200}\p{L})(?:(?!\2)\S){5,200}(?=\2)`,
   'giu',
 );
@@ -148,13 +156,13 @@ function withoutNamedValues(text: string): string {
 }
 
 /** Hides the texts of elements whose class or name stands for a secret, even of hidden elements. */
-const withoutMarkedTexts = (markup: string) =>
+const withoutMarkedTexts = (markup: string, isSecret = isValue) =>
   markup.replace(MARKED, (whole: string, end: string, text: string, at: number) => {
     const before = markup.slice(Math.max(0, at - 1000), at);
     const tag = before.slice(before.lastIndexOf('<'));
     const [, attribute = '', beginning = ''] = SAYS_WHAT.exec(tag) ?? [];
     const isCalled = /^(?:class|id)$/i.test(attribute) ? isSecretMark : isSecretName;
-    const isMarked = attribute && isCalled(beginning + end) && !NAMING.test(tag) && isValue(text);
+    const isMarked = attribute && isCalled(beginning + end) && !NAMING.test(tag) && isSecret(text);
     return isMarked ? whole.slice(0, -text.length) + REDACTED : whole;
   });
 
@@ -364,11 +372,45 @@ export function withoutSecrets(value: unknown, key = '', place: Place = { isFore
   return typeof value === 'object' && value !== null ? fieldsWithoutSecrets(value, inside) : value;
 }
 
+/** The made-up texts in data that `safe`, its copy without secrets, doesn't have any more. */
+function hiddenIn(data: unknown, safe: unknown): string[] {
+  if (typeof data === 'string') return safe === REDACTED && isMadeUp(data) ? [data] : [];
+  const isHidden = typeof safe !== 'object' || safe === null;
+  return Object.entries(data ?? {}).flatMap(([key, own]) =>
+    hiddenIn(own, isHidden ? safe : (safe as Record<string, unknown>)[key]),
+  );
+}
+
+const NAMED = /([\w$]{1,60})["'\])]{0,2}\s*[:=]\s*$/;
+const MOST_DATA = 500_000;
+
+/** Hides secrets in the records and lists of a program by the same rules as in data. The rest of the program stays. */
+function withoutSecretsInData(code: string): string {
+  let [rest, end] = ['', 0];
+  for (const { from, to } of ANY_NAME.test(code) ? jsonIn(code) : []) {
+    const json = code.slice(from, to);
+    const key = NAMED.exec(code.slice(Math.max(0, from - 80), from))?.[1] ?? '';
+    if (json.length > MOST_DATA || !(isSecretKey(key) || ANY_NAME.test(json))) continue;
+    const data = parsed(json);
+    const secrets = new Set(hiddenIn(data, withoutSecrets(data, key, { isForeign: true })));
+    if (!secrets.size) continue;
+    rest += code.slice(end, from) + replaceTexts(json, (text) => (secrets.has(text) ? REDACTED : text));
+    end = to;
+  }
+  return rest + code.slice(end);
+}
+
+/** Whether markup in a program contains a made-up text itself, not a place such as "{password}" where one will be. */
+const isWritten = (text: string) => isMadeUp(text) && !/[{}]/.test(text);
+
 /** Hides the secrets in one of a screen's files. `field` is the file's name. */
 export function evidence(field: string, value: unknown): unknown {
   if (typeof value !== 'string') return withoutSecrets(value, '', { isForeign: field === 'state' });
   // scripts and styles are searched with other patterns, since the usual ones would damage the markup in them
   const isCode = field === 'scripts' || field === 'styles';
-  if (isCode) return textWithoutSecrets(value.replace(MAP_IN_SCRIPT, `$1${REDACTED}`), BARE_FIELD_IN_CODE);
+  if (isCode) {
+    const code = withoutSecretsInData(value.replace(MAP_IN_SCRIPT, `$1${REDACTED}`));
+    return textWithoutSecrets(withoutMarkedTexts(code, isWritten), BARE_FIELD_IN_CODE);
+  }
   return withoutSecrets(field === 'html' ? value.replace(/<script\b[^]*?<\/script\s*>/gi, '') : value);
 }
