@@ -13,6 +13,7 @@ const desk = `<style>
   </style>
   <div class="interface-skeleton">
     <p>Messages <span class="news"></span></p>
+    <button onclick="this.closest('div').textContent = 'One moment'; fetch('/restless/book', { method: 'POST' })">Empty the yard</button>
     <button onclick="this.nextElementSibling.hidden = false; fetch('/restless/book', { method: 'POST' })">Book the lorry</button>
     <span class="spinner" aria-busy="true" hidden style="width: 20px; height: 20px">…</span>
     <button onclick="document.cookie = 'menu=folded; path=/'; localStorage.menu = 'folded'; setTimeout(() => fetch('/restless/news'), 400)">Collapse menu</button>
@@ -21,7 +22,7 @@ const desk = `<style>
       <tr><th>Order</th><th>Customer</th></tr>
       <tr><td>4007 <span class="row-tools"><button onclick="quick.showModal()">Quick edit</button></span></td><td>Corner shop</td></tr>
     </table>
-    <dialog id="quick" onclose="document.cookie = 'menu=folded; path=/'; setTimeout(() => fetch('/restless/news'), 900)"><h2>Order 4007</h2><p>Four boxes of oil</p><button onclick="quick.close()">Close</button></dialog>
+    <dialog id="quick" onclose="document.cookie = 'menu=folded; path=/'; fetch('/restless/news')"><h2>Order 4007</h2><p>Four boxes of oil</p><button onclick="quick.close()">Close</button></dialog>
   </div>`;
 
 /** Redrawn with each loaf sold, including the password. */

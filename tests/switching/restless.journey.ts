@@ -17,7 +17,10 @@ test(
       'Quick edit': 'modal',
       'The old way': 'skipped:outside-window',
     });
-    expect(await crawl.refused()).toEqual(['Book the lorry: POST /restless/book']);
+    expect(await crawl.refused()).toEqual([
+      'Empty the yard: POST /restless/book', // takes all other controls away
+      'Book the lorry: POST /restless/book',
+    ]);
     expect(crawl.application.received().map(({ path }) => path)).toContain('/restless/news');
     expect(crawl.writes()).toEqual([]);
     expect(Object.keys(summary['warnings'] as object)).not.toContain('source_still_loading');

@@ -55,6 +55,7 @@ export function makeKeptValues(crawl: Crawl, { exec }: PageCalls, network: Netwo
       network.cookiesAnswered.clear();
       const cookies = await cookiesNow().catch(() => undefined);
       const stored = await exec(page.swStorageSnapshot).catch(() => null);
+      seal.beforeEachRequest(async () => void (cookies && (await putCookiesBack(cookies))));
       return async () => {
         if (cookies) await putCookiesBack(cookies).catch(() => {});
         if (stored) await exec(page.swRestoreStorage, [stored]).catch(() => null);

@@ -28,6 +28,8 @@ interface ProbePass extends Pass {
   captures: number;
   /** The page must be restored before the next click: it has changed, or waits for a refused request. */
   isAway: boolean;
+  /** Whether a request was refused since the page was loaded. The page may then lack controls that it would have. */
+  wasRefused: boolean;
 }
 
 /** False if the exploration of the document has to end: its controls can't be found any more. */
@@ -51,7 +53,7 @@ export function makeProbing(
   async function probeScreen(screen: CapturedScreen, item: CrawlItem, frame: ContentFrame | null) {
     const pass: ProbePass = {
       ...beginPass(screen, item, frame),
-      ...{ effects: {}, captures: 0, isAway: false },
+      ...{ effects: {}, captures: 0, isAway: false, wasRefused: false },
     };
     const inventory = recordOf(pass)?.interactive ?? [];
     try {
@@ -158,6 +160,11 @@ export function makeProbing(
     const formKey = form_selector && JSON.stringify([screen.id, frame?.url ?? '', form_selector]);
     const trigger = { label, kind, selector, swid, formKey };
     const outcome = await press(trigger, pass.frameId, screen.id, before);
+    if (!outcome && pass.wasRefused && !wasOutside()) {
+      pass.wasRefused = false;
+      const anew = (await bringBack(pass, settling)) && (await look(pass.frameId));
+      return anew ? tryOne(pass, control, anew) : false;
+    }
     if (!outcome) {
       effects[swid] = wasOutside() ? 'skipped:outside-window' : 'missing';
       if (wasOutside()) report.warn(`control_outside_window:${label || icon}`);
@@ -165,6 +172,7 @@ export function makeProbing(
     }
     const { after, elsewhere, isStuck } = outcome;
     pass.isAway = isStuck;
+    pass.wasRefused ||= outcome.wasRefused;
     const hasChanged = after !== null && after.hash !== before.hash;
     const shown = after?.marks.filter((mark) => !before.marks.includes(mark)) ?? [];
     const note = (effect: string) => known.note(control, placeOf(pass), (effects[swid] = effect), shown);

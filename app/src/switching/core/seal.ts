@@ -47,6 +47,7 @@ export function makeSeal(
   /** Whether a test request has shown that requests are intercepted on this connection. */
   let isProven = false;
   let isListeningForEnd = false;
+  let beforeSending = async () => {};
 
   const isAttached = () => state.tab !== '' && state.tab === crawl.record?.tabId;
   const command = (method: string, values: object = {}) =>
@@ -123,7 +124,10 @@ export function makeSeal(
     paused.add(requestId);
     const { allow, reason, contract } = decide(event);
     try {
-      if (allow) return void (await command('Fetch.continueRequest', { requestId }));
+      if (allow) {
+        if (network.trigger) await beforeSending().catch(() => {});
+        return void (await command('Fetch.continueRequest', { requestId }));
+      }
       if (contract) writes.hold({ ...request, reason, type: resourceType, body: request.postData ?? '' });
       await command('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
       if (networkId)
@@ -146,6 +150,8 @@ export function makeSeal(
     command,
     ...writes,
     ...makePageScripts(crawl, host, report, isAttached, filling),
+    /** From now on, each request that a click causes is sent only after `work`. */
+    beforeEachRequest: (work: typeof beforeSending) => void (beforeSending = work),
     /** Whether requests are being intercepted. Only then may controls be clicked that could change data. */
     isLive: () => isAttached() && state.isSealed,
     wasLost: () => state.wasLost,

@@ -57,6 +57,9 @@ export function makeSettling(
     isMoving: false,
   };
 
+  /** Whether a request was refused after the last click, for which the page may wait for ever. */
+  let waitsInVain = () => false;
+
   async function ensureWindow() {
     const { windowId, tabId } = crawl.now;
     if (windowId && tabId && (await host.tabs.get(tabId).catch(() => undefined))) return;
@@ -136,12 +139,13 @@ export function makeSettling(
 
   /**
    * Waits until the page has no new requests, texts or controls. False if it never settles and is captured as it is.
-   * `wasRefused`: a request was refused after a click, for which the page may wait for ever.
+   * After a click, `wasRefused` tells whether a request was refused since: also for all later calls, up to the next page.
    */
   async function settle(
     frameId?: number,
-    { quietMs, wasRefused = () => false }: { quietMs?: number; wasRefused?: () => boolean } = {},
+    { quietMs, wasRefused }: { quietMs?: number; wasRefused?: () => boolean } = {},
   ): Promise<boolean> {
+    if (wasRefused) waitsInVain = wasRefused;
     await assertReady();
     const { settings } = crawl.now;
     const limit = within(settings.settleTimeoutMs, 60_000, 1400, 120_000);
@@ -205,7 +209,7 @@ export function makeSettling(
       if (poll >= 24 && blank && !loading && !count) throw new Error('source_blank');
       if (poll && poll % 20 === 0) await crawl.save();
       const isLate = now - started >= limit;
-      const isHopeless = !blank && (isRestless || wasRefused());
+      const isHopeless = !blank && (isRestless || waitsInVain());
       const isLeft = now - asked.at >= RESTLESS_MS || now - started >= MOST_RESTLESS_MS;
       if (!isLate && !(isHopeless && isLeft)) continue;
       if (blank) throw new Error('source_blank');

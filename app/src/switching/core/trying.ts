@@ -98,6 +98,7 @@ export function makeTrying(
         after,
         /** The address on another site that the page tried to open. Empty if there was none. */
         elsewhere: settling.takeStray(),
+        wasRefused: wasRefused(),
         /** Whether the page still waits for a request that was refused, maybe for ever. */
         isStuck: !isIdle && wasRefused() && settling.isMoving(),
       };
