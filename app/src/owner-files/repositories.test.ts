@@ -36,9 +36,11 @@ async function setUp() {
     git notes add -m Checked && git update-ref refs/pull/7 HEAD && echo stashed > a && git stash -q && git pack-refs --all
     git checkout -q -b feature && echo more > c && git add c && git ${COMMIT} Feature && git checkout -q main
     echo staged > b && git add b`);
+  // what nothing refers to may be incomplete: a command may have committed something and then ruined a part of it
   const look = () =>
-    run(`git for-each-ref; git symbolic-ref HEAD; git stash list; git status --short; git submodule status
-      git config --list --local; ls .git/hooks | grep -v sample || true; git fsck --full 2>&1 | grep -v dangling || true
+    run(`git rev-list --objects --all --reflog >/dev/null; git for-each-ref; git symbolic-ref HEAD; git stash list
+      git status --short; git submodule status; git config --list --local; ls .git/hooks | grep -v sample || true
+      git fsck --full 2>&1 | grep -Ev '^(dangling|broken link|missing| +to )' || true
       git log -g --format='%h %gs' main | grep -c 'commit: Library'; git ls-files -v | grep -v ^H || true
       cat a b parts/library.js`);
   async function takePoint() {
