@@ -167,6 +167,9 @@ test('a secret is hidden completely, however its quotes are written, and the tex
   for (const [part, before, after] of cases) {
     expect(evidence(part, `${before}5ecre7${after}`)).toBe(`${before}[redacted]${after}`);
   }
+  const late = (password: string) =>
+    `setTimeout(() => say('Password: ${password}'), 3000); say('Password: ' + a1b2c3)`;
+  expect(evidence('scripts', late('Till-5ecre7'))).toBe(late('[redacted]'));
   expect(withoutSecrets('{"a":1,"password":{"rules":[],"value":"5ecre7')).toBe(
     '{"a":1,"password":"[redacted]"}',
   );

@@ -403,6 +403,9 @@ function withoutSecretsInData(code: string): string {
 /** Whether markup in a program contains a made-up text itself, not a place such as "{password}" where one will be. */
 const isWritten = (text: string) => isMadeUp(text) && !/[{}]/.test(text);
 
+/** A text in quotes in code. */
+const QUOTED_TEXT = /(["'`])(?:(?!\1)[^\\\n]|\\.){0,400}\1/g;
+
 /** Hides the secrets in one of a screen's files. `field` is the file's name. */
 export function evidence(field: string, value: unknown): unknown {
   if (typeof value !== 'string') return withoutSecrets(value, '', { isForeign: field === 'state' });
@@ -410,7 +413,9 @@ export function evidence(field: string, value: unknown): unknown {
   const isCode = field === 'scripts' || field === 'styles';
   if (isCode) {
     const code = withoutSecretsInData(value.replace(MAP_IN_SCRIPT, `$1${REDACTED}`));
-    return textWithoutSecrets(withoutMarkedTexts(code, isWritten), BARE_FIELD_IN_CODE);
+    const rest = textWithoutSecrets(withoutMarkedTexts(code, isWritten), BARE_FIELD_IN_CODE);
+    if (!ANY_NAME.test(rest)) return rest;
+    return rest.replace(QUOTED_TEXT, (text) => text.replace(IN_SENTENCE, `$1${REDACTED}`));
   }
   return withoutSecrets(field === 'html' ? value.replace(/<script\b[^]*?<\/script\s*>/gi, '') : value);
 }
