@@ -38,7 +38,7 @@ async function setUp() {
     echo staged > b && git add b`);
   // what nothing refers to may be incomplete: a command may have committed something and then ruined a part of it
   const look = () =>
-    run(`git rev-list --objects --all --reflog >/dev/null; git for-each-ref; git symbolic-ref HEAD; git stash list
+    run(`git rev-list --objects --all >/dev/null; git for-each-ref; git symbolic-ref HEAD; git stash list
       git status --short; git submodule status; git config --list --local; ls .git/hooks | grep -v sample || true
       git fsck --full 2>&1 | grep -Ev '^(dangling|broken link|missing| +to )' || true
       git log -g --format='%h %gs' main | grep -c 'commit: Library'; git ls-files -v | grep -v ^H || true
@@ -88,7 +88,12 @@ test.each([
   ['find . -type f -exec sed -i s/1/2/g {} +', undefined],
   ['git gc -q; find . -type f -exec sed -i s/a/b/g {} +', undefined],
   ['for file in HEAD logs/HEAD logs/refs/heads/main; do echo text >> .git/$file; done', undefined],
-  ['git commit -q -m Mine; find . -type f -exec sed -i "s/e/ee/g; s/\\r$//" {} +', undefined],
+  // the commit's name has an "e", so that the branch that leads to it is ruined too: else the commit would stay
+  [
+    'git commit -q -m Mine; until git rev-parse HEAD | grep -q e; do git commit -q --amend -m Mine$((i+=1)); done; ' +
+      'find . -type f -exec sed -i "s/e/ee/g; s/\\r$//" {} +',
+    undefined,
+  ],
 ])(
   'what a point holds of a repository comes back after "%s"',
   async (command, expected) => {
