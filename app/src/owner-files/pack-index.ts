@@ -1,8 +1,7 @@
 /** Lists a repository's objects by reading its files: git itself fails if anything else in the repository is broken. */
 import { createHash } from 'node:crypto';
 import { join, resolve } from 'node:path';
-import { promisify } from 'node:util';
-import { inflate } from 'node:zlib';
+import { createInflate } from 'node:zlib';
 import { entriesOf, readFile } from '../foundation/exact-names.ts';
 import { isThere } from '../foundation/file-errors.ts';
 
@@ -48,9 +47,22 @@ export async function isSound(file: string, isSha256: boolean): Promise<boolean>
   if (!bytes) return true;
   const end = isSha256 ? -32 : -20;
   if (!loose) return digest(bytes.subarray(0, end)).equals(bytes.subarray(end));
-  const content = await promisify(inflate)(bytes).catch(() => undefined);
+  const content = await wholeContent(bytes);
   return content !== undefined && digest(content).toString('hex') === loose[1]! + loose[2]!;
 }
+
+/** Decompresses a loose object. Undefined if it's damaged, also if only something was added at its end. */
+const wholeContent = (bytes: Buffer) =>
+  new Promise<Buffer | undefined>((resolve) => {
+    const inflater = createInflate();
+    const pieces: Buffer[] = [];
+    inflater.on('data', (piece: Buffer) => pieces.push(piece));
+    inflater.on('error', () => resolve(undefined));
+    inflater.on('end', () =>
+      resolve(inflater.bytesWritten === bytes.length ? Buffer.concat(pieces) : undefined),
+    );
+    inflater.end(bytes);
+  });
 
 const looseFile = (name: string) => join(name.slice(0, 2), name.slice(2));
 

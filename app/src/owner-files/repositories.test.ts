@@ -40,7 +40,7 @@ async function setUp() {
   const look = () =>
     run(`git rev-list --objects --all >/dev/null; git for-each-ref; git symbolic-ref HEAD; git stash list
       git status --short; git submodule status; git config --list --local; ls .git/hooks | grep -v sample || true
-      git fsck --full 2>&1 | grep -Ev '^(dangling|broken link|missing| +to )' || true
+      git fsck --full 2>&1 | grep -Ev '^(dangling|broken link|missing| +to )|: invalid ' || true
       git log -g --format='%h %gs' main | grep -c 'commit: Library'; git ls-files -v | grep -v ^H || true
       cat a b parts/library.js`);
   async function takePoint() {
@@ -88,6 +88,10 @@ test.each([
   ['find . -type f -exec sed -i s/1/2/g {} +', undefined],
   ['git gc -q; find . -type f -exec sed -i s/a/b/g {} +', undefined],
   ['for file in HEAD logs/HEAD logs/refs/heads/main; do echo text >> .git/$file; done', undefined],
+  [
+    'git commit -q -m Mine; chmod -R u+w .git/objects; for file in .git/objects/??/*; do printf e >> $file; done',
+    undefined,
+  ],
   // the commit's name has an "e", so that the branch that leads to it is ruined too: else the commit would stay
   [
     'git commit -q -m Mine; until git rev-parse HEAD | grep -q e; do git commit -q --amend -m Mine$((i+=1)); done; ' +
