@@ -3,7 +3,6 @@ import './systems.css';
 import { route } from '../../../shared/platform-path.ts';
 import { tabBar } from '../../controls/tabs.ts';
 import { button } from '../../shared/element.ts';
-import { grownList } from '../../shared/long-list.ts';
 import { replaceRows } from '../../shared/replace-rows.ts';
 import { formatNumber, joined } from '../../words/figures.ts';
 import {
@@ -40,6 +39,10 @@ import { t } from './words.ts';
 
 export { words } from './words.ts';
 
+/** How many rows are added when the end of the list comes near. */
+const PAGE = 60;
+const NEAR_END = 800;
+
 const TAB_WORDS = {
   all: 'systemsDashboard.all',
   published: 'systemsDashboard.publishedMany',
@@ -53,6 +56,8 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   let state: TabState = 'all';
   /** The id of the system that the owner acted on last, whose row is highlighted. */
   let focus = '';
+  let shown: DashboardSystem[] = [];
+  let room = PAGE;
   let isSharing = false;
   /** The rows of unchanged systems are reused, so that a search only moves rows. */
   const rows = new Map<string, { system: DashboardSystem; row: HTMLElement }>();
@@ -127,10 +132,11 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
 
   /** A changed search, filter or order shows the list from its start. */
   function narrow() {
-    paint({ anew: true });
+    room = PAGE;
+    paint();
   }
 
-  function paint(how?: { anew: boolean }) {
+  function paint() {
     const systems = dashboard?.systems ?? [];
     for (const id of TAB_STATES)
       counts[id].textContent = dashboard
@@ -142,7 +148,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     direction.textContent = sort.isDescending ? `▼ ${t('acc_systems_desc')}` : `▲ ${t('acc_systems_asc')}`;
     if (!dashboard) return;
 
-    const shown = sorted(
+    shown = sorted(
       systems.filter((system) => matches(system, state, narrowing)),
       sort,
       ctx.lang,
@@ -159,13 +165,19 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
       shown: formatNumber(shown.length),
       total: formatNumber(systems.length),
     });
-    drawn.show(shown, how);
+    paintRows();
     if (shown.length) fill(none);
     else if (narrowed || state !== 'all') fill(none, h('p.empty', t('systemsDashboard.noMatch')));
     else fill(none, emptyNote(t('systemsDashboard.none'), t('systems_none_hint')));
   }
 
-  const drawn = grownList<DashboardSystem>(list, (some) => replaceRows(list, some.map(rowOf), 'system'));
+  const paintRows = () => replaceRows(list, shown.slice(0, room).map(rowOf), 'system');
+
+  ctx.listen(root, 'scroll', () => {
+    if (room >= shown.length || root.scrollHeight - root.scrollTop - root.clientHeight > NEAR_END) return;
+    room += PAGE;
+    paintRows();
+  });
 
   function rowOf(system: DashboardSystem) {
     const known = rows.get(system.id);
