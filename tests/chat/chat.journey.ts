@@ -93,7 +93,7 @@ test('a reader who scrolled up isn’t moved while the reply grows and when it e
   const isAtEnd = () => expect.poll(() => page.locator('#messages').evaluate(fromEnd)).toBeLessThan(2);
   await isAtEnd();
 
-  // the message box grows by a line, and then its whole text is replaced at once
+  // the end stays in sight while the message box grows, by five lines at once and then by one
   for (const lines of [5, 6]) {
     await page.locator('#input').fill('A line\n'.repeat(lines));
     await isAtEnd();

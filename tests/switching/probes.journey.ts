@@ -169,7 +169,7 @@ test(
     const summary = await crawl.ended();
     expect(crawl.writes()).toEqual([]);
     expect(await crawl.effects()).toEqual({ 'Load more': 'variant', 'Delete this list': 'skipped:no-seal' });
-    expect(summary['clicks_blocked']).toBe(2); // "Delete this list", and "Load more" for reading the whole table
+    expect(summary['clicks_blocked']).toBe(2); // "Delete this list", and "Load more": it was tried once, but not used to read the whole list
     const urls = (await crawl.capture()).network.map(({ url }) => String(url));
     expect(urls.join()).toContain('/api/more-orders?from=11');
   },
