@@ -2,6 +2,7 @@
  * Tells the platform's time, from the header `Date` of its answers. For deadlines, since the computer's clock may be
  * wrong or be changed. How long something takes is measured with `performance.now()`.
  */
+import { textOrJson } from '../foundation/outside-values.ts';
 
 /** Times that are closer count as the same: the header has whole seconds, and an answer takes a moment. */
 const NEAR_MS = 5000;
@@ -23,6 +24,10 @@ export function noteTimeOf(answer: Response): Response {
 export function platformNow(): number {
   return start === undefined ? Date.now() : Math.round(start + performance.now());
 }
+
+/** Reads a time in a record of the platform, which is in UTC and often has no zone. 0 if it isn't a time. */
+export const platformTimeOf = (text: unknown): number =>
+  Date.parse(textOrJson(text).replace(/(z|[+-]\d\d:?\d\d)?$/i, (zone) => zone || 'Z')) || 0;
 
 /** Converts a time of the platform into the computer's, to show it. 0 means "no limit" and stays 0. */
 export function onThisClock(platformTime: number): number {

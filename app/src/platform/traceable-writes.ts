@@ -4,6 +4,7 @@
  */
 import { asFields, asRecords, textOrJson, type Fields } from '../foundation/outside-values.ts';
 import { isRoute, route, type Route } from '../shared/platform-path.ts';
+import { platformTimeOf } from './clock.ts';
 
 export interface Sent {
   path: string;
@@ -95,17 +96,13 @@ export const rowSaying = (
 
 /** Whether a record was made after the time `ms`, by the platform's clock. */
 export function isSince(row: Fields, ms: number): boolean {
-  const at = timeOf(row.created_at ?? row.occurred_at);
+  const at = platformTimeOf(row.created_at ?? row.occurred_at);
   if (!at) throw new Error('a record without a time may be the new one');
   return at >= secondOf(ms);
 }
 
 /** Cuts a time to the second, since the times of some records have no fractions. */
 const secondOf = (ms: number) => ms - (ms % 1000);
-
-/** Reads a time of the platform, which is in UTC and often has no zone. */
-const timeOf = (text: unknown) =>
-  Date.parse(textOrJson(text).replace(/(z|[+-]\d\d:?\d\d)?$/i, (zone) => zone || 'Z')) || 0;
 
 /** Finds the owner's message in a conversation. Undefined if it hasn't arrived. */
 async function wordsIn(agent: string, conversation: string, words: unknown, look: Look) {

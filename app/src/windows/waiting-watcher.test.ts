@@ -62,6 +62,7 @@ beforeEach(async () => {
   createWindow({ hidden: false });
 });
 afterEach(async () => {
+  vi.unstubAllEnvs();
   stopApprovalsWatcher();
   vi.useRealTimers();
   await platform.stop();
@@ -123,6 +124,32 @@ test('a new approval is announced also if the platform lists only the hundred ol
   add('approval', 'Send **the offer**');
   await beats(8);
   expect(notices()).toEqual(['Maya — approval needed: Send the offer']);
+});
+
+test('an approval that no list has shown for minutes is announced once it appears, by whichever check sees it', async () => {
+  vi.stubEnv('TZ', 'Asia/Jerusalem');
+  const addEarlier = (text: string, minutes: number) => {
+    const withoutZone = new Date(Date.now() - minutes * 60_000).toISOString().slice(0, -1);
+    const more = { created_at: withoutZone };
+    return platform.addWaiting({ type: 'approval', text, agentId: 'agent-maya', more });
+  };
+  const old = Array.from({ length: 150 }, (_, at) => addEarlier(`old ${at}`, 60));
+  vi.spyOn(performance, 'now').mockReturnValueOnce(performance.now() - 10 * 60_000);
+  await start();
+  addEarlier('Send the offer', 5);
+  await beats(2);
+  expect(notices()).toEqual([]);
+  for (const id of old.slice(0, 60)) await client.api('POST', route`/api/agents/approvals/${id}/reject`);
+  await beats(9);
+  expect(notices()).toEqual(['Maya — approval needed: Send the offer']);
+
+  // the owner leaves the business before its own check has listed the next one
+  platform.answer('GET /api/agents/approvals', { status: 503 });
+  add('approval', 'Pay the miller');
+  await beats();
+  await selectBusiness('business-garden');
+  await beats(8);
+  expect(notices().slice(1)).toEqual(['Maya · Olive Street Bakery: Pay the miller']);
 });
 
 test('with more approvals than are listed, one that came while a slow list was on its way is news', async () => {

@@ -2,7 +2,7 @@
 // open business is checked more often than the others.
 import { businessChanged, ownerSettled, tellWindow } from '../foundation/event-hub.ts';
 import { withBusiness } from '../platform/business-scope.ts';
-import { platformNow } from '../platform/clock.ts';
+import { platformNow, platformTimeOf } from '../platform/clock.ts';
 import { api, PlatformError } from '../platform/client.ts';
 import { accountApi, openBusiness } from '../session/open-business.ts';
 import { tm } from '../settings/main-words.ts';
@@ -18,23 +18,22 @@ import { countServerWaiting } from './tray.ts';
 
 /** The most approvals that the platform lists. */
 const MOST_LISTED = 100;
-/** An approval created longer than this before the last check isn't new; that check may have missed later ones. */
-const LOOK_MS = 10_000;
+/** How much earlier than the first check an item may have been created and still be new: clocks differ a little. */
+const CLOCKS_APART_MS = 10_000;
 
 /** The watcher's state from a sign-in to the sign-out. Items found by the first checks are old and get no notice. */
 interface Watch {
-  /** When the last list of approvals was asked for, by `performance.now()`. Undefined before the first answer. */
-  lookedAt?: number;
+  /** When the first list of approvals was asked for, by the platform's clock. Undefined before its answer. */
+  since?: number;
   attentionPrimed: boolean;
-  /** Like `lookedAt`, for the list of all businesses. */
-  lookedElsewhereAt?: number;
+  elsewherePrimed: boolean;
   elsewhereBusy: boolean;
-  /** Keys of items that waited in the open business at the last check of all businesses. */
-  waitedHere: Set<string>;
+  /** Keys of the items that the last check of all businesses has left to the check of the open business. */
+  leftToOpen: Set<string>;
   /** The business whose items the tray counts, with its last lists and when they were asked for. */
   counted: Attention & { business: string; approvals: PendingApproval[]; began: number };
-  /** Whether the last list of approvals was full, so that others may be missing from it. */
-  wasFull: boolean;
+  /** Whether the open business may have approvals that were on no list yet: its last list was full, or none has come. */
+  mayHaveOthers: boolean;
   /** When the owner settled an item, by the item's id. A check that started earlier may still list the item. */
   settled: Map<string, number>;
   stop(): void;
@@ -61,10 +60,11 @@ export function startApprovalsWatcher(everyMs = watchEveryMs()) {
   });
   const run: Watch = {
     attentionPrimed: false,
+    elsewherePrimed: false,
     elsewhereBusy: false,
-    waitedHere: new Set(),
+    leftToOpen: new Set(),
     counted: nothingCounted(openBusiness()),
-    wasFull: false,
+    mayHaveOthers: true,
     settled: new Map(),
     stop() {
       timers.forEach(clearInterval);
@@ -110,30 +110,26 @@ async function watchOpenBusiness(run: Watch) {
   if (!loadSessionSecret()) return;
   const isSameOwner = whileSameOwner(run);
   const business = openBusiness();
-  const isWanted = () => isSameOwner() && openBusiness() === business;
+  const began = performance.now();
+  // `began` is smaller if a later check was answered first
+  const isWanted = () => isSameOwner() && openBusiness() === business && began >= run.counted.began;
   if (run.counted.business !== business) {
     run.counted = nothingCounted(business);
-    run.wasFull = false;
+    run.mayHaveOthers = true;
     countServerWaiting(0);
   }
 
-  const began = performance.now();
   const { ui_language: language } = loadConfig();
   const path = route`/api/agents/approvals?status=pending&limit=${MOST_LISTED}&lang=${language || undefined}`;
   const { approvals = [] } = await api<{ approvals?: PendingApproval[] }>('GET', path);
   if (!isWanted()) return;
-  // if the last list was full, older approvals that aren't new may appear on this one
-  const { lookedAt, wasFull } = run;
-  for (const approval of approvals) {
-    const isNew = isNews(approval.id) && lookedAt !== undefined;
-    if (isNew && !(wasFull && isBefore(lookedAt, approval.created_at))) announceApproval(approval);
-  }
-  run.wasFull = approvals.length >= MOST_LISTED;
-  // the time of the request, not of the answer: while the answer was on its way, other approvals may have come
-  run.lookedAt = began;
+  for (const approval of approvals)
+    if (isNew(run, approval.id, run.mayHaveOthers, approval.created_at)) announceApproval(approval);
+  run.mayHaveOthers = approvals.length >= MOST_LISTED;
+  run.since ??= platformNow() - (performance.now() - began);
 
   const attention = await readAttention();
-  if (!isWanted() || began < run.counted.began) return; // if `began` is smaller, a later check was answered first
+  if (!isWanted()) return;
   Object.assign(run.counted, attention, { approvals, began });
   if (attention) for (const [id, at] of run.settled) if (at < began) run.settled.delete(id);
   const total = stillWaiting(run);
@@ -144,9 +140,16 @@ async function watchOpenBusiness(run: Watch) {
   tellWindow('attention:changed', { ...attention, approvals: approvals.length, total });
 }
 
-/** Whether an item was made over `LOOK_MS` before the check that began at `lookedAt`, by `performance.now()`. */
-const isBefore = (lookedAt: number, createdAt = '') =>
-  Date.parse(createdAt) < platformNow() - (performance.now() - lookedAt) - LOOK_MS;
+/**
+ * Whether a waiting item is seen for the first time and has come since the first check. Also marks it as seen, so only
+ * the check that asks first gets true. If the item may have waited before without being seen, its time decides.
+ */
+function isNew({ since }: Watch, key: string, mayHaveWaited: boolean, createdAt?: string): boolean {
+  if (!isNews(key)) return false;
+  if (!mayHaveWaited) return true;
+  const at = platformTimeOf(createdAt);
+  return since !== undefined && (!at || at >= since - CLOCKS_APART_MS);
+}
 
 /** The waiting requests and questions. Undefined after a failure; none on an older platform. */
 async function readAttention(): Promise<Attention | undefined> {
@@ -192,7 +195,6 @@ async function watchOtherBusinesses(run: Watch) {
   if (run.elsewhereBusy || !loadSessionSecret()) return;
   const isWanted = whileSameOwner(run);
   const path = route`/api/agents/businesses/waiting?lang=${loadConfig().ui_language || 'en'}`;
-  const began = performance.now();
   run.elsewhereBusy = true;
   const { waiting = [], said = [] } = await accountApi<{ waiting?: BusinessItem[]; said?: BusinessItem[] }>(
     'GET',
@@ -204,23 +206,25 @@ async function watchOtherBusinesses(run: Watch) {
 
   // the answer is about all businesses, so it is used even if the owner has opened another one meanwhile
   const open = openBusiness();
-  const isHere = ({ business_id }: BusinessItem) => business_id === open;
-  const { lookedElsewhereAt: lookedAt } = run;
+  const leftBefore = run.leftToOpen;
+  run.leftToOpen = new Set();
   for (const item of waiting) {
-    // `watchOpenBusiness` announces the items of the open business, with the same keys. But if its list is full, new
-    // approvals may be missing from that list.
-    if (isHere(item) && !(run.wasFull && item.type === 'approval')) continue;
     const key = keyOf(item);
-    if (!isNews(key) || lookedAt === undefined || run.waitedHere.has(key)) continue;
-    if (!isHere(item)) announceInBusiness(item);
-    else if (!isBefore(lookedAt, item.at)) announceApproval(asApproval(item));
+    const isOpen = item.business_id === open;
+    // `watchOpenBusiness` announces the items of the open business, but its list may lack some approvals
+    if (isOpen && !(run.mayHaveOthers && item.type === 'approval')) {
+      run.leftToOpen.add(key);
+      continue;
+    }
+    if (!isNew(run, key, isOpen || leftBefore.has(key), item.at)) continue;
+    if (isOpen) announceApproval(asApproval(item));
+    else if (run.elsewherePrimed) announceInBusiness(item);
   }
-  run.waitedHere = new Set(waiting.filter(isHere).map(keyOf));
   for (const item of said) {
     const isInSight = item.business_id === open && !windowHidden();
-    if (isNews(`said:${item.id}`) && lookedAt !== undefined && !isInSight) announceInBusiness(item);
+    if (isNews(`said:${item.id}`) && run.elsewherePrimed && !isInSight) announceInBusiness(item);
   }
-  run.lookedElsewhereAt = began;
+  run.elsewherePrimed = true;
   tellWindow('businesses:waiting', { waiting });
 }
 
