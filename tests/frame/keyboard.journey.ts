@@ -193,6 +193,40 @@ test('the keyboard focus stays near its button when that is disabled, hidden, re
   await page.locator('#rows:focus').waitFor(); // the focused row has gone, so the list has the focus
 });
 
+test('after a dialog the focus is back at its button, though the list beneath was drawn anew meanwhile', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  await page.locator('#chat-pane').evaluate((pane) => {
+    const list = pane.appendChild(document.createElement('ul'));
+    list.id = 'rows';
+    const draw = () =>
+      list.replaceChildren(
+        ...['Rye', 'Wheat', 'Spelt'].map((name) => {
+          const row = document.createElement('li');
+          row.innerHTML = `<b data-row-name>${name}</b> <button>Edit</button>`;
+          row.lastElementChild!.addEventListener('click', openDialog);
+          return row;
+        }),
+      );
+    function openDialog() {
+      const dialog = document.body.appendChild(document.createElement('dialog'));
+      dialog.innerHTML = '<button>Save</button> <button>Then</button>';
+      const [save, then] = dialog.querySelectorAll('button');
+      save!.onclick = () => (draw(), save!.remove(), then!.focus());
+      dialog.onclose = () => dialog.remove();
+      dialog.showModal();
+    }
+    draw();
+  });
+  const wheat = page.locator('#rows li', { hasText: 'Wheat' });
+  await wheat.locator('button').focus();
+  for (let round = 0; round < 2; round++) {
+    for (const key of ['Enter', 'Enter', 'Escape']) await page.keyboard.press(key);
+    await page.locator('dialog').waitFor({ state: 'detached' });
+    await wheat.locator('button:focus').waitFor();
+  }
+});
+
 test('F6 leads to the next part of the window, back with Shift, and never out of a dialog', async () => {
   const { page } = await sharedApp();
   const focused = (part: string) => page.locator(`${part} :focus`).waitFor();

@@ -24,9 +24,11 @@ test('sixty systems are searched, narrowed and sorted; a person is invited, made
   await press(app, 'Clear');
   await app.text('.system-showing').toBe('63 of 63');
 
+  const drawn = await box.locator(row('app-orders')).elementHandle();
   await box.locator(row('app-orders')).getByRole('button', { name: 'Sharing', exact: true }).last().click();
   const dialog = page.locator('dialog[open]');
   await dialog.getByLabel('Invite someone').fill('dana@practice.example');
+  expect(await drawn!.evaluate(({ isConnected }) => isConnected)).toBe(true);
   await page.keyboard.press('Enter');
   await app.text('dialog[open] [role=alert]').toBe('You already own this system.');
   await dialog.getByLabel('Invite someone').fill('Tom@practice.example');
@@ -44,6 +46,7 @@ test('sixty systems are searched, narrowed and sorted; a person is invited, made
   });
 
   await page.keyboard.press('Escape');
+  await box.locator(`${row('app-orders')} button:focus`, { hasText: 'Sharing' }).waitFor();
   await box.getByRole('searchbox').fill('Street market');
   await box.locator(row('app-market')).getByRole('button', { name: 'Sharing', exact: true }).last().click();
   await app.text('dialog[open]').toContain('Only the owner can change');

@@ -5,35 +5,43 @@
 // Views needn't do anything for this. Set the focus by hand only where a better place is known, and in a view that
 // opens late only if `isFocusLost()` is true.
 
+import { rowNameAt } from './named-rows.ts';
+
 /** Controls never get the focus that another control has lost, since the owner's next key could press them. */
 const CONTROL = 'a, button, input, select, textarea, summary, [role=button]';
 
-/** The focused control and all its ancestors, innermost first, as they were when the control got the focus. */
-let path: HTMLElement[] = [];
-/** The path of the control that had the focus before a dialog opened. */
-let beneath: HTMLElement[] = [];
+/** A control that has the focus, or had it last in the window or in a dialog beneath the one in use. */
+interface Trail {
+  /** The control and all its ancestors, innermost first, as they were when the control got the focus. */
+  path: HTMLElement[];
+  dialog?: HTMLDialogElement;
+  /** Where an element of `path` was removed: the nodes added in its place, then its neighbours and its parent. */
+  successors: Node[];
+  drawnAnew: Node[];
+  removals: MutationObserver;
+}
+
+/** One trail for the window and one for each dialog over it, the uppermost last. */
+const trails: Trail[] = [];
 let isByKeys = false;
-/** Where an element of `path` was removed: the nodes added in its place, then its neighbours and its parent. */
-let successors: Node[] = [];
-let drawnAnew: Node[] = [];
 /** The element that has the focus only until the real control can be used again. */
 let stopgap: Element | undefined;
 let isDue = false;
 
-let removals: MutationObserver;
-
-function noteRemovals(changes: MutationRecord[]) {
+function noteRemovals(trail: Trail, changes: MutationRecord[]) {
+  trail.drawnAnew = trail.drawnAnew.filter(({ isConnected }) => isConnected);
   for (const { addedNodes, removedNodes, nextSibling, previousSibling, target } of changes) {
-    drawnAnew.push(...addedNodes);
-    if ([...removedNodes].some((node) => path.includes(node as HTMLElement)))
-      successors = [...addedNodes, nextSibling, previousSibling, target].filter((node) => node !== null);
+    trail.drawnAnew.push(...addedNodes);
+    if ([...removedNodes].some((node) => trail.path.includes(node as HTMLElement)))
+      trail.successors = [...addedNodes, nextSibling, previousSibling, target].filter(
+        (node) => node !== null,
+      );
   }
-  if (successors.length) lookSoon();
-  else drawnAnew = [];
+  if (trail.successors.length) lookSoon();
+  else trail.drawnAnew = [];
 }
 
 export function startLostFocus() {
-  removals = new MutationObserver(noteRemovals);
   const hear = (type: string, run: (event: Event) => void) =>
     document.addEventListener(type, run, { capture: true, passive: true });
   hear('pointerdown', () => (isByKeys = false));
@@ -41,7 +49,8 @@ export function startLostFocus() {
   hear('focusin', ({ target }) => follow(target as HTMLElement));
   // only if the control was hidden or disabled: otherwise a view has taken the focus away on purpose
   hear('focusout', (event) => {
-    if (!(event as FocusEvent).relatedTarget && path[0] && !isUsable(path[0])) lookSoon();
+    const control = trails.at(-1)?.path[0];
+    if (!(event as FocusEvent).relatedTarget && control && !isUsable(control)) lookSoon();
   });
   hear('close', giveCaretBack);
 }
@@ -62,13 +71,19 @@ export function isFocusLost() {
 }
 
 function follow(control: HTMLElement) {
-  removals.disconnect();
-  successors = [];
-  drawnAnew = [];
-  if (dialogOf(control) && dialogOf(control) !== dialogOf(path[0])) beneath = path;
-  path = [];
+  const path: HTMLElement[] = [];
   for (let node: HTMLElement | null = control; node; node = node.parentElement) path.push(node);
+  const dialog = control.closest('dialog') ?? undefined;
+  const before = trails.findIndex((trail) => trail.dialog === dialog);
+  if (before >= 0) endTrails(before);
+  const removals = new MutationObserver((changes) => noteRemovals(trail, changes));
+  const trail: Trail = { path, dialog, successors: [], drawnAnew: [], removals };
   for (const place of path.slice(1)) removals.observe(place, { childList: true });
+  trails.push(trail);
+}
+
+function endTrails(from: number) {
+  for (const { removals } of trails.splice(from)) removals.disconnect();
 }
 
 /** Looks for a lost focus after a frame, since most views set the focus themselves. */
@@ -84,22 +99,21 @@ function lookSoon() {
 }
 
 function bringBack() {
-  if (dialogOf(path[0])?.open === false) {
-    path = beneath;
-    successors = drawnAnew = []; // forgets the nodes collected while the dialog was open
-  }
-  const [control, ...places] = path;
-  if (!control) return;
+  while (isClosed(trails.at(-1)?.dialog)) endTrails(trails.length - 1);
+  const trail = trails.at(-1);
+  if (!trail) return;
+  const { path, successors, drawnAnew } = trail;
+  const [control, ...places] = path as [HTMLElement, ...HTMLElement[]];
   const twin = twinOf(control, drawnAnew);
   if (twin && isUsable(twin)) return twin.focus({ preventScroll: true });
   // if the control wasn't drawn again, the focus goes to what replaced it, such as a view that it opened
   const place = [...successors, ...drawnAnew, ...places].find(isPlace);
   if (!place || place === document.body) return;
-  holdFor(place, twin ?? control);
+  holdFor(place, twin ?? control, path);
 }
 
-/** Focuses `place` until the lost control can be used again. */
-function holdFor(place: HTMLElement, control: HTMLElement) {
+/** Focuses `place` until the lost control can be used again. `path` leads to the control. */
+function holdFor(place: HTMLElement, control: HTMLElement, path: HTMLElement[]) {
   // the disabled fieldset that locks the control may be outside of `place`
   const locked = path.findLast((node) => node.matches('fieldset:disabled'));
   const wasStop = place.hasAttribute('tabindex');
@@ -127,7 +141,7 @@ function holdFor(place: HTMLElement, control: HTMLElement) {
   place.addEventListener('blur', end, { once: true });
 }
 
-const dialogOf = (control?: HTMLElement) => control?.closest('dialog');
+const isClosed = (dialog?: HTMLDialogElement) => dialog && !(dialog.open && dialog.isConnected);
 
 const isPlace = (node: Node): node is HTMLElement =>
   node instanceof HTMLElement &&
@@ -143,14 +157,18 @@ const isUsable = (control: HTMLElement) =>
   !control.closest('[inert]') &&
   control.checkVisibility({ visibilityProperty: true });
 
-/** The control itself while it is in the page; else the newly drawn one with the same name, if there is just one. */
+/**
+ * The control itself while it is in the page; else the newly drawn one with the same name, if there is just one, or just
+ * one in a row of the same name.
+ */
 function twinOf(control: HTMLElement, drawn: Node[]) {
   if (control.isConnected) return control;
   const found = drawn
     .filter((node) => node instanceof HTMLElement && node.isConnected)
     .flatMap((node) => [node as HTMLElement, ...(node as HTMLElement).querySelectorAll<HTMLElement>(CONTROL)])
     .filter((other) => other.localName === control.localName && nameOf(other) === nameOf(control));
-  return found.length === 1 ? found[0] : undefined;
+  const alike = found.length > 1 ? found.filter((other) => rowNameAt(other) === rowNameAt(control)) : found;
+  return alike.length === 1 ? alike[0] : undefined;
 }
 
 const nameOf = (control: HTMLElement) => control.ariaLabel || control.textContent;

@@ -30,8 +30,12 @@ export function replaceRows(list: HTMLElement, rows: HTMLElement[], key: string)
 
 const NAMED = '[aria-labelledby=""]';
 
-/** Whether two rows look the same, apart from accessible names, which buttons get later (`named-rows.ts`). */
+/**
+ * Whether two rows look the same, apart from what rows get after they are drawn: the size of their list (`long-list.ts`)
+ * and accessible names for their buttons (`named-rows.ts`).
+ */
 function looksLike(old: Element, row: HTMLElement) {
+  row.ariaSetSize = old.ariaSetSize;
   const named = [...old.querySelectorAll(NAMED)].map((part) => [part, part.ariaLabelledByElements] as const);
   if (!named.length) return old.isEqualNode(row);
   const plain = row.querySelector(NAMED) ? (row.cloneNode(true) as HTMLElement) : row;

@@ -3,6 +3,7 @@ import './systems.css';
 import { route } from '../../../shared/platform-path.ts';
 import { tabBar } from '../../controls/tabs.ts';
 import { button } from '../../shared/element.ts';
+import { grownList } from '../../shared/long-list.ts';
 import { replaceRows } from '../../shared/replace-rows.ts';
 import { formatNumber, joined } from '../../words/figures.ts';
 import {
@@ -39,10 +40,6 @@ import { t } from './words.ts';
 
 export { words } from './words.ts';
 
-/** How many rows are added when the end of the list comes near. */
-const PAGE = 60;
-const NEAR_END = 800;
-
 const TAB_WORDS = {
   all: 'systemsDashboard.all',
   published: 'systemsDashboard.publishedMany',
@@ -56,8 +53,6 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   let state: TabState = 'all';
   /** The id of the system that the owner acted on last, whose row is highlighted. */
   let focus = '';
-  let shown: DashboardSystem[] = [];
-  let room = PAGE;
   let isSharing = false;
   /** The rows of unchanged systems are reused, so that a search only moves rows. */
   const rows = new Map<string, { system: DashboardSystem; row: HTMLElement }>();
@@ -132,11 +127,10 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
 
   /** A changed search, filter or order shows the list from its start. */
   function narrow() {
-    room = PAGE;
-    paint();
+    paint({ anew: true });
   }
 
-  function paint() {
+  function paint(how?: { anew: boolean }) {
     const systems = dashboard?.systems ?? [];
     for (const id of TAB_STATES)
       counts[id].textContent = dashboard
@@ -148,7 +142,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     direction.textContent = sort.isDescending ? `▼ ${t('acc_systems_desc')}` : `▲ ${t('acc_systems_asc')}`;
     if (!dashboard) return;
 
-    shown = sorted(
+    const shown = sorted(
       systems.filter((system) => matches(system, state, narrowing)),
       sort,
       ctx.lang,
@@ -165,19 +159,13 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
       shown: formatNumber(shown.length),
       total: formatNumber(systems.length),
     });
-    paintRows();
+    drawn.show(shown, how);
     if (shown.length) fill(none);
     else if (narrowed || state !== 'all') fill(none, h('p.empty', t('systemsDashboard.noMatch')));
     else fill(none, emptyNote(t('systemsDashboard.none'), t('systems_none_hint')));
   }
 
-  const paintRows = () => replaceRows(list, shown.slice(0, room).map(rowOf), 'system');
-
-  ctx.listen(root, 'scroll', () => {
-    if (room >= shown.length || root.scrollHeight - root.scrollTop - root.clientHeight > NEAR_END) return;
-    room += PAGE;
-    paintRows();
-  });
+  const drawn = grownList<DashboardSystem>(list, (some) => replaceRows(list, some.map(rowOf), 'system'));
 
   function rowOf(system: DashboardSystem) {
     const known = rows.get(system.id);
