@@ -2,11 +2,9 @@
 import { api, PlatformError } from '../platform/client.ts';
 import { cut } from '../shared/cut.ts';
 import { route } from '../shared/platform-path.ts';
-import type { Reactivation, TaskRepair } from '../shared/records/panel.ts';
+import { MAIL_FOLDERS, type Reactivation, type TaskRepair } from '../shared/records/panel.ts';
 import { GET, passThrough, PATCH, POST, PUT, SET, type Rows } from './pass-through.ts';
 import { answer } from './registry.ts';
-
-const MAIL_FOLDERS = ['all', 'inbox', 'sent', 'unread', 'archived'];
 
 export function registerTaskAndMailChannels() {
   passThrough(rows);

@@ -18,7 +18,7 @@ import type {
 import { dangerous } from './command-guard.ts';
 import { acceptsEdits, folderAccess, isPageAtAddress, outsideWorkFolders } from './confinement.ts';
 import { fileGuard, type FileUse } from './guarded-files.ts';
-import { CHANGES_MACHINE, CONTENT_KINDS, READ_KINDS, WRITE_KINDS } from './kind-groups.ts';
+import { CHANGES_MACHINE, CONTENT_KINDS, READ_KINDS, RISKY_FILE_KINDS, WRITE_KINDS } from './kind-groups.ts';
 import { readsLogins } from './named-files.ts';
 import { effectiveMode, holdsFor, loadPolicy, readPolicy } from './policy-file.ts';
 import { holdsProtectedPlace, protectionOf } from './protected-places.ts';
@@ -73,9 +73,9 @@ export function protectionFor(request: PolicyRequest, policy = loadPolicy()): Pr
   return fileGuard(openedByHand(request, policy), use)(path) ?? '';
 }
 
-/** How a kind of request uses a file. Opening counts as writing: the program may run what is in it. */
+/** How a kind of request uses a file. */
 export function fileUseOf(kind: string): FileUse | undefined {
-  if (WRITE_KINDS.has(kind) || kind === 'open_path') return 'write';
+  if (RISKY_FILE_KINDS.has(kind)) return 'write';
   return CONTENT_KINDS.has(kind) ? 'read' : undefined;
 }
 

@@ -5,6 +5,8 @@ export const CONTENT_KINDS = kindsIn('content');
 const NAME_KINDS = kindsIn('names');
 export const READ_KINDS = kindsIn('content', 'names');
 export const WRITE_KINDS = kindsIn('write');
+/** Opening a file counts as writing it: the program may run what is in it. */
+export const RISKY_FILE_KINDS = kindsIn('write', 'open');
 export const PATH_KINDS = kindsIn('content', 'names', 'write', 'open');
 export const FOLDER_KINDS = kindsIn('folder');
 export const URL_KINDS = kindsIn('url');

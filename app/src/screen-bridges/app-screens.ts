@@ -9,19 +9,20 @@ import { cut } from '../shared/cut.ts';
 import { messageOf } from '../shared/error-mark.ts';
 import { parsed } from '../shared/json-text.ts';
 import { checkedPath } from '../shared/platform-path.ts';
-import type {
-  ChunkAnswer,
-  ChunkRequest,
-  FoundRecord,
-  HeaderValues,
-  RecordAddress,
-  SaveOutcome,
-  ScreenApiRequest,
-  ScreenUploadRequest,
+import {
+  METHODS,
+  type ChunkAnswer,
+  type ChunkRequest,
+  type FoundRecord,
+  type HeaderValues,
+  type RecordAddress,
+  type SaveOutcome,
+  type ScreenApiRequest,
+  type ScreenUploadRequest,
 } from '../shared/records/screen.ts';
 import { shell, type ShellPage } from '../shell/index.ts';
 import { relayedStreams } from './relayed-streams.ts';
-import { headersNamed, methodName, METHODS, refusal, textEntries } from './request-rules.ts';
+import { headersNamed, methodName, refusal, textEntries } from './request-rules.ts';
 import { askWhereToSave, safeFileName, saveAt } from './saved-files.ts';
 import { retriedWithBearer } from './session-bearer.ts';
 

@@ -1,7 +1,7 @@
 /** The routes and headers that are allowed for screens that make things, such as videos, contracts or apps. */
 import { checkedPath } from '../shared/platform-path.ts';
-import { sentMethod, type HeaderValues, type Method } from '../shared/records/screen.ts';
-import { headersNamed, METHODS, refusal } from './request-rules.ts';
+import { METHODS, sentMethod, type HeaderValues, type Method } from '../shared/records/screen.ts';
+import { headersNamed, refusal } from './request-rules.ts';
 
 const id = '[\\w.:-]+';
 /** What may follow a route: nothing, or more after a "/", so that "/api/apps" doesn't allow "/api/apps2". */

@@ -2,8 +2,6 @@
 import type { Failure } from '../shared/error-mark.ts';
 import type { FormFields, HeaderValues, Method } from '../shared/records/screen.ts';
 
-export const METHODS: readonly Method[] = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'ASK', 'SET'];
-
 /** An error of our own with a status, like the platform's errors. */
 export function refusal(message: string, status: number): Failure {
   return Object.assign(new Error(message), { status });

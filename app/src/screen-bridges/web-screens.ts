@@ -4,12 +4,13 @@ import { deflate } from 'node:zlib';
 import type { Content } from '../platform/request-body.ts';
 import { abortable, request } from '../platform/request.ts';
 import { checkedPath } from '../shared/platform-path.ts';
-import type {
-  WebScreenFetchBody,
-  WebScreenFetchRequest,
-  WebScreenFetchResponse,
+import {
+  METHODS,
+  type WebScreenFetchBody,
+  type WebScreenFetchRequest,
+  type WebScreenFetchResponse,
 } from '../shared/records/screen.ts';
-import { answerHeaders, headersNamed, methodName, METHODS } from './request-rules.ts';
+import { answerHeaders, headersNamed, methodName } from './request-rules.ts';
 
 /** The headers that a page may set. */
 const PASS = [

@@ -1,10 +1,9 @@
 // The latest screens that the platform has stored, each with a small picture, for the capture's panel.
-import type { CapturedScreen, CaptureVisual } from '../shared/records/capture.ts';
+import { SCREEN_KINDS, type CapturedScreen, type CaptureVisual } from '../shared/records/capture.ts';
 
 const MOST_SCREENS = 12;
 export const MOST_IMAGE = 120_000;
 
-const KINDS = ['page', 'menu', 'modal', 'variant'] as const;
 const text = (value: unknown, most = 180) =>
   (typeof value === 'string' || typeof value === 'number' ? String(value) : '').slice(0, most);
 const count = (value: unknown) => Math.min(100_000, Math.max(0, Math.trunc(Number(value)) || 0));
@@ -24,7 +23,7 @@ function screenOf(given: unknown): CapturedScreen {
     parent: text(parent),
     title: text(title),
     url: displayUrl(url),
-    kind: KINDS.find((one) => one === kind) ?? 'page',
+    kind: SCREEN_KINDS.find((one) => one === kind) ?? 'page',
     tables: count(tables),
     forms: count(forms),
     at: Number.isFinite(at) ? Math.max(0, at as number) : 0,

@@ -73,7 +73,6 @@ function offerButton({ words, code, answer }: Offer, give: (answer: OwnerAnswer)
   }
   const button = el('button', answer.choice === 'deny' ? 'list-row danger' : 'list-row');
   button.append(label);
-  // The menu may open under the pointer: the second half of a double click must not grant anything.
-  button.onclick = ({ detail: clicks }) => clicks < 2 && give(answer);
+  button.onclick = () => give(answer);
   return button;
 }

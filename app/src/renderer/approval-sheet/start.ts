@@ -3,12 +3,14 @@ import '../look/base.css';
 import '../controls/controls.css';
 import './approval-sheet.css';
 import { startErrorReports } from '../shared/error-reports.ts';
+import { startClickGuard } from '../shared/presses.ts';
 import { qv2 } from '../shared/qv2.ts';
 import { followLanguage } from '../words/language-choice.ts';
 import { askForHeight, keepHeightFitted } from './height.ts';
 import { denyShownCard, render } from './sheet.ts';
 
 startErrorReports();
+startClickGuard();
 
 // The window opens once its first card is measured, so texts and fonts are loaded before.
 await Promise.all([

@@ -4,6 +4,7 @@ import '../controls/controls.css';
 import './capture-bar.css';
 import type { BarAction, ControlBarState, ScanControls } from '../../shared/records/capture.ts';
 import { $ } from '../shared/element.ts';
+import { startClickGuard } from '../shared/presses.ts';
 import { t, words, type CaptureWord } from '../words/capture-words.ts';
 import { loadWords, lookupLanguage, setLang } from '../words/lookup.ts';
 
@@ -13,6 +14,7 @@ const stop = $<HTMLButtonElement>('bar-stop');
 let next: BarAction = 'start';
 let latest: ControlBarState | undefined;
 
+startClickGuard();
 primary.onclick = () => scanControls.action(next);
 stop.onclick = () => scanControls.action('stop');
 $('bar-back').onclick = () => scanControls.action('back');

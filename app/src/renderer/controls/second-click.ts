@@ -24,8 +24,6 @@ export function secondClick(control: HTMLElement, show: (armed: boolean) => void
   // switching to another window triggers blur too, but the control stays the active element
   control.addEventListener('blur', () => document.activeElement !== control && set(false));
   control.addEventListener('keydown', (event) => {
-    // a held Enter key would click twice
-    if (event.key === 'Enter' && event.repeat) event.preventDefault();
     if (event.key !== 'Escape' || !armed) return;
     event.preventDefault();
     event.stopPropagation();

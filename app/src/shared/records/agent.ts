@@ -58,11 +58,14 @@ export interface ModelChoice {
   depth?: Depth;
 }
 
+/** The keys that the owner can press in the browser that an agent uses. */
+export const PAGE_KEYS = ['Enter', 'Tab', 'Escape', 'Backspace', 'ArrowUp', 'ArrowDown'] as const;
+
 /** The owner's input in the browser that an agent uses. `x` and `y` are pixels of the page's picture. */
 export type BrowserInputAction =
   | { type: 'click'; x: number; y: number }
   | { type: 'type'; text: string }
-  | { type: 'key'; key: 'Enter' | 'Tab' | 'Escape' | 'Backspace' | 'ArrowUp' | 'ArrowDown' }
+  | { type: 'key'; key: (typeof PAGE_KEYS)[number] }
   | { type: 'scroll'; direction: 'up' | 'down' };
 
 /** Work that one agent gave to another. */

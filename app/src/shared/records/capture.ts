@@ -1,5 +1,8 @@
 // The types of the state of a capture of another application, for its panel and the bar above it.
 
+export const SCREEN_KINDS = ['page', 'menu', 'modal', 'variant'] as const;
+export type ScreenKind = (typeof SCREEN_KINDS)[number];
+
 export interface CapturedScreen {
   id: string;
   /** The id of the screen from which this one was opened. */
@@ -7,7 +10,7 @@ export interface CapturedScreen {
   title: string;
   /** The screen's address without query and fragment. */
   url: string;
-  kind: 'page' | 'menu' | 'modal' | 'variant';
+  kind: ScreenKind;
   tables: number;
   forms: number;
   at: number;

@@ -37,7 +37,8 @@ export interface AgentScreen {
   updated_at?: string;
 }
 
-export type MailFolder = 'all' | 'inbox' | 'sent' | 'unread' | 'archived';
+export const MAIL_FOLDERS = ['all', 'inbox', 'sent', 'unread', 'archived'] as const;
+export type MailFolder = (typeof MAIL_FOLDERS)[number];
 
 export interface MailMessage {
   id: string;

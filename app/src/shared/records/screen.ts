@@ -8,7 +8,8 @@ import type { Route } from '../platform-path.ts';
  * This id must be saved with the draft. `POST` does something new each time, so after a lost answer it is sent again
  * only if the owner agrees.
  */
-export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE' | 'ASK' | 'SET';
+export const METHODS = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'ASK', 'SET'] as const;
+export type Method = (typeof METHODS)[number];
 
 export const sentMethod = (method: string) => (method === 'ASK' || method === 'SET' ? 'POST' : method);
 export type HeaderValues = Record<string, string>;

@@ -1,15 +1,14 @@
 // Builds a screen's record for the platform. It describes the page fully and its frames briefly, and names the screen.
+import type { ScreenKind } from '../../shared/records/capture.ts';
 import type { Via } from './crawl-record.ts';
 import type { FrameResult } from './host.ts';
 import type { PageRecord } from './page/record/collect-page.ts';
 import { hashString, normalizeUrl, screenKey } from './url-identity.ts';
 
-type ScreenState = 'page' | 'menu' | 'modal' | 'variant';
-
 export interface ScreenWish {
   url: string;
   norm: string;
-  state: ScreenState;
+  state: ScreenKind;
   parentId: string;
   via: Via | null;
   depth: number;

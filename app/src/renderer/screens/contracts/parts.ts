@@ -1,5 +1,6 @@
 // The small pieces that all views of the contracts screen are built of.
 import { rowsById, type LiveRow } from '../../shared/rows-by-id.ts';
+import { badge } from '../host/index.ts';
 import { button, h, input, note, type Child } from '../kits/making/index.ts';
 import { errorWords } from './errors.ts';
 import type { ShellState } from './shell-state.ts';
@@ -15,10 +16,7 @@ export interface View {
 
 export const muted = (...text: Child[]) => h('p.muted', text);
 
-export const pill = (text: string, tone: '' | 'ok' | 'warn' | 'bad' | 'accent' = '') =>
-  h('span.ns-badge', { class: `ns-badge ${tone}` }, text);
-
-export const statePill = (status: string) => pill(statusLabel(status), badgeTone(status));
+export const stateBadge = (status: string) => badge(statusLabel(status), badgeTone(status));
 
 export function errNote(failure: unknown, retry?: () => unknown): HTMLElement {
   return h(

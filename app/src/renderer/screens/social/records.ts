@@ -6,6 +6,12 @@ import { readUpdates, type Updates } from './audience-records.ts';
 export const KINDS = ['video', 'image', 'carousel', 'text'] as const;
 export type Kind = (typeof KINDS)[number];
 
+const OUT = ['scheduled', 'published', 'measured'];
+/** Whether posts of an item are planned or published. */
+export const isOut = (stage: string) => OUT.includes(stage);
+/** Whether an item is approved, or further. */
+export const isPastReview = (stage: string) => stage === 'approved' || isOut(stage);
+
 const oneOf = <Known extends string>(known: readonly Known[], value: unknown, usual: Known): Known =>
   known.find((one) => one === value) ?? usual;
 /** A number, also 0; null for anything else. */

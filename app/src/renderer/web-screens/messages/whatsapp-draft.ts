@@ -98,7 +98,8 @@ export function templateToDraft(template: MessageTemplate, header_url = ''): Wha
 
 export const isMediaFormat = (format = '') => !!format && format !== 'TEXT';
 
-const EDITED = ['HEADER', 'BODY', 'FOOTER', 'BUTTONS'];
+/** The components of a template that this app can edit. */
+export const EDITED = ['HEADER', 'BODY', 'FOOTER', 'BUTTONS'];
 
 type Written = Pick<WhatsAppMessageDraft, 'body_text' | 'header_text' | 'footer_text' | 'buttons'> &
   Partial<Pick<WhatsAppMessageDraft, 'header_format' | 'header_url' | 'original_components'>>;

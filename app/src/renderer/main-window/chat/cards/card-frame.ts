@@ -59,10 +59,9 @@ export function statusLine() {
   };
 }
 
-/** A button that ignores the second half of a double click, which would hit the next card as it moves up. */
 export function cardButton(look: string, label: Words, press: (button: HTMLButtonElement) => unknown) {
   const button = el('button', look, label);
-  button.onclick = ({ detail: clicks }) => void (clicks < 2 && press(button));
+  button.onclick = () => void press(button);
   return button;
 }
 

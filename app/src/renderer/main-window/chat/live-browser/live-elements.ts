@@ -1,5 +1,5 @@
 // The elements of the live view, and what the owner's clicks and key presses on them do.
-import type { BrowserInputAction } from '../../../../shared/records/agent.ts';
+import { PAGE_KEYS, type BrowserInputAction } from '../../../../shared/records/agent.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { iconEl } from '../../../look/icons.ts';
@@ -11,8 +11,6 @@ import { frameToPage } from './picture-to-page.ts';
 import type { BrowserControl } from './browser-control.ts';
 
 export type LiveElements = ReturnType<typeof makeLiveElements>;
-
-const pageKeys = ['Enter', 'Tab', 'Escape', 'Backspace', 'ArrowUp', 'ArrowDown'] as const;
 
 const withId = <Made extends HTMLElement>(id: string, made: Made) => Object.assign(made, { id });
 
@@ -67,7 +65,7 @@ function makeTypingBox(send: (action: BrowserInputAction) => void) {
     dir: 'auto',
   });
   box.onkeydown = (event) => {
-    const key = pageKeys.find((known) => known === event.key);
+    const key = PAGE_KEYS.find((known) => known === event.key);
     const leavesBox = key === 'Tab' && event.shiftKey;
     if (!key || leavesBox || isComposing(event) || (key === 'Backspace' && box.value)) return;
     event.preventDefault();

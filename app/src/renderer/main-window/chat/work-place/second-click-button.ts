@@ -18,10 +18,8 @@ export function secondClickButton(
     localize(element, () => t(insists ? words.insisting : words.usual));
   }
 
-  element.onclick = ({ detail: clicks }) => {
-    if (clicks > 1) return;
-    void whileBusy(element, async () => ((await act(second.isArmed())) ? second.arm() : second.disarm()));
-  };
+  element.onclick = () =>
+    whileBusy(element, async () => ((await act(second.isArmed())) ? second.arm() : second.disarm()));
   show(false);
   return { element, startOver: second.disarm };
 }

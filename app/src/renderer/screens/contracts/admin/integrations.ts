@@ -1,13 +1,13 @@
 // The tab for connecting other systems: access keys, template ids, the webhook, and a guide.
 import { route } from '../../../../shared/platform-path.ts';
-import { asText, loadedView, openOrder, secretPanel, type ScreenContext } from '../../host/index.ts';
+import { badge, asText, loadedView, openOrder, secretPanel, type ScreenContext } from '../../host/index.ts';
 import { keepFields, type Values } from '../../../controls/kept-fields.ts';
 import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
 import { mergeBeforeSave } from '../../../controls/save-over.ts';
 import { rowsAnew } from '../../../shared/long-list.ts';
 import { isUnanswered } from '../../../shared/unanswered.ts';
 import { button, copyText, field, h, input, toast, type Child } from '../../kits/making/index.ts';
-import { check, muted, pill, textInput, type View } from '../parts.ts';
+import { check, muted, textInput, type View } from '../parts.ts';
 import { errorWords, problem } from '../errors.ts';
 import type { Template } from '../records.ts';
 import { copyInWorkspace, type AccessKey } from '../routes.ts';
@@ -127,7 +127,7 @@ function keysBox(shell: Shell, life: ScreenContext): HTMLElement {
               ' ',
               h('code', { dir: 'ltr' }, `…${key.last4}`),
             ),
-            key.revoked_at ? pill(t('Revoked')) : button(t('Revoke'), () => revoke(key), { small: true }),
+            key.revoked_at ? badge(t('Revoked')) : button(t('Revoke'), () => revoke(key), { small: true }),
           ),
         ),
       ),

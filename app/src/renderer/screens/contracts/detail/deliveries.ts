@@ -1,8 +1,9 @@
 // Every message that was sent for this contract, and whether it arrived.
+import { badge } from '../../host/index.ts';
 import { button, h, livePart } from '../../kits/making/index.ts';
 import { dayTime } from '../dates.ts';
 import { errorWords } from '../errors.ts';
-import { keptSection, muted, pill } from '../parts.ts';
+import { keptSection, muted } from '../parts.ts';
 import type { Contract, Delivery } from '../records.ts';
 import type { Shell } from '../shell.ts';
 import { DELIVERY_KINDS, DELIVERY_STATES, wordIn } from '../code-names.ts';
@@ -49,7 +50,7 @@ export function deliverySection(shell: Shell, shown: () => Contract) {
             h('code', { dir: 'ltr' }, error_code),
           ),
       ),
-      pill(wordIn(DELIVERY_STATES, status) ?? status, isBad ? 'bad' : status === 'delivered' ? 'ok' : ''),
+      badge(wordIn(DELIVERY_STATES, status) ?? status, isBad ? 'bad' : status === 'delivered' ? 'ok' : ''),
       h('span.ns-faint', dayTime(updated_at)),
       isBad && shell.canSend() && button(t('Retry'), () => retry(delivery), { kind: 'plain', small: true }),
     );

@@ -3,7 +3,7 @@ import { button, h, livePart, toast } from '../../kits/making/index.ts';
 import { joined } from '../../../words/figures.ts';
 import { dayTime } from '../dates.ts';
 import { openEditor } from '../editor/opening.ts';
-import { muted, statePill, type View } from '../parts.ts';
+import { muted, stateBadge, type View } from '../parts.ts';
 import { contractFiles, knownNames, signers, statusFacts } from '../contract-facts.ts';
 import type { Contract } from '../records.ts';
 import { shellForView, type Shell } from '../shell.ts';
@@ -46,7 +46,7 @@ export function detailView(screen: Shell): View {
               h('bdi', reference_code),
             ),
         ),
-        statePill(status),
+        stateBadge(status),
       ];
     },
   );

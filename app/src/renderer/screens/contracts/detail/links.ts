@@ -3,9 +3,10 @@ import { route } from '../../../../shared/platform-path.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
+import { badge } from '../../host/index.ts';
 import { button, field, fill, h, input, livePart, textarea, toast } from '../../kits/making/index.ts';
 import { errorWords, problem } from '../errors.ts';
-import { liveRows, muted, pill } from '../parts.ts';
+import { liveRows, muted } from '../parts.ts';
 import type { Contract, Recipient } from '../records.ts';
 import type { Shell } from '../shell.ts';
 import { isActive, recipientState } from '../code-names.ts';
@@ -148,7 +149,7 @@ function recipientRow(shell: Shell, shown: () => Contract, id: string) {
             h('b', { dir: 'auto', 'data-row-name': '' }, known || t('The signer will fill in their details')),
             email && h('.ns-faint', { dir: 'auto' }, email),
           ),
-          pill(recipientState(state), state === 'signed' ? 'ok' : ''),
+          badge(recipientState(state), state === 'signed' ? 'ok' : ''),
         ),
       );
       const link = shell.linkOf(shown().id, id);

@@ -2,9 +2,10 @@
 import { route } from '../../../../shared/platform-path.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
+import { badge } from '../../host/index.ts';
 import { button, field, h, input, livePart, textarea, toast } from '../../kits/making/index.ts';
 import { openEditor } from '../editor/opening.ts';
-import { keptSection, muted, pill } from '../parts.ts';
+import { keptSection, muted } from '../parts.ts';
 import { withoutPeople, type Contract } from '../records.ts';
 import type { Shell } from '../shell.ts';
 import { isActive } from '../code-names.ts';
@@ -164,7 +165,7 @@ function passwordSection(shell: Shell, shown: () => Contract) {
         return h('p', t(configured ? 'This document uses an additional password.' : without));
       }
       return [
-        configured && h('div', pill(t('Enabled'), 'ok')),
+        configured && h('div', badge(t('Enabled'), 'ok')),
         !available && muted(t('Additional password setup is currently unavailable.')),
         available &&
           h(

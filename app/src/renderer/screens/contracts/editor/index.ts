@@ -1,6 +1,7 @@
 // The editor: first the document with its fields, then who signs and how the link reaches them.
+import { badge } from '../../host/index.ts';
 import { button, field, h, livePart, tabs } from '../../kits/making/index.ts';
-import { pill, textInput, type View } from '../parts.ts';
+import { textInput, type View } from '../parts.ts';
 import { shellForView, type Shell } from '../shell.ts';
 import { t } from '../words.ts';
 import { deliveryStep } from './delivery.ts';
@@ -65,7 +66,7 @@ export function editorView(screen: Shell, editor: Editor): View {
         h(
           '.ns-row',
           h('h2', t(editor.step === 'delivery' ? 'Recipients and delivery' : 'Prepare a document')),
-          isDirty(editor) && pill(t('Unsaved changes'), 'warn'),
+          isDirty(editor) && badge(t('Unsaved changes'), 'warn'),
           h(
             '.ns-row.ct-editor-acts',
             editor.step === 'prepare' &&

@@ -1,8 +1,8 @@
 // The editor's first step: the documents with their pages, and on them the fields that signers will fill.
-import { takeFilesIn } from '../../host/index.ts';
+import { badge, takeFilesIn } from '../../host/index.ts';
 import { button, h, livePart, pickFiles, select, toast } from '../../kits/making/index.ts';
 import { codeOf, problem } from '../errors.ts';
-import { liveRows, muted, pill, type View } from '../parts.ts';
+import { liveRows, muted, type View } from '../parts.ts';
 import type { ContractFile, Field } from '../records.ts';
 import { choicesOf, FIELD_TYPES, typeLabel } from '../code-names.ts';
 import { t } from '../words.ts';
@@ -174,7 +174,7 @@ export function prepareStep(editing: Editing): View {
         row.ariaPressed = String(isSelected);
         row.replaceChildren(
           h('span.meta', h('span.name', { dir: 'auto' }, label), h('span.sub', typeLabel(type))),
-          ...(review_status === 'pending' ? [pill(t('Needs review'), 'warn')] : []),
+          ...(review_status === 'pending' ? [badge(t('Needs review'), 'warn')] : []),
         );
       },
     };

@@ -1,7 +1,8 @@
 // Actions on many contracts at once: reminding, archiving, and downloading their evidence.
+import { badge } from '../../host/index.ts';
 import { button, fill, h, livePart, select } from '../../kits/making/index.ts';
 import { errorWords } from '../errors.ts';
-import { muted, pill, type View } from '../parts.ts';
+import { muted, type View } from '../parts.ts';
 import type { BulkAnswer } from '../routes.ts';
 import type { Shell } from '../shell.ts';
 import { t } from '../words.ts';
@@ -90,7 +91,7 @@ export function bulkPanel(shell: Shell): View {
             h(
               'li',
               h('span.ns-grow', h('b', { dir: 'auto' }, title), ' ', h('span.muted', recipients.join(', '))),
-              error ? pill(errorWords(error), 'bad') : pill(preview ? t('Ready') : done, 'ok'),
+              error ? badge(errorWords(error), 'bad') : badge(preview ? t('Ready') : done, 'ok'),
             ),
           ),
         ),

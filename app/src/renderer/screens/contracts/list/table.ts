@@ -1,9 +1,10 @@
 // The rows of the list, as a table or as cards. A row is built once, and redrawn only if its content has changed.
 import { grownList } from '../../../shared/long-list.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
+import { badge } from '../../host/index.ts';
 import { button, fill, h } from '../../kits/making/index.ts';
 import { day, dayTime, moment, plainDate, relative } from '../dates.ts';
-import { liveRows, pill, statePill } from '../parts.ts';
+import { liveRows, stateBadge } from '../parts.ts';
 import { contractFiles, knownNames, signers } from '../contract-facts.ts';
 import type { Contract } from '../records.ts';
 import type { Shell } from '../shell.ts';
@@ -170,13 +171,13 @@ function drawnCells(shell: Shell, contract: Contract, cells: ReturnType<typeof c
         '.ct-marks.ns-faint',
         cells.reference && h('bdi', cells.reference),
         cells.folder && h('bdi', cells.folder),
-        cells.tags.map((tag) => pill(tag)),
+        cells.tags.map((tag) => badge(tag)),
         cells.followUp && h('span', `${t('Follow-up date')}: `, h('bdi', cells.followUp)),
       ),
     ),
     h(
       'td.ct-state',
-      statePill(status),
+      stateBadge(status),
       cells.progress && h('.ns-faint', cells.progress),
       cells.expires && h('.ns-faint.ck-warn', cells.expires),
     ),

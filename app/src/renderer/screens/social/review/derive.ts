@@ -1,5 +1,5 @@
 // What the review shows, computed from the platform's data and the owner's choices.
-import type { ItemDetail, ReviewComment, Version } from '../records.ts';
+import { isPastReview, type ItemDetail, type ReviewComment, type Version } from '../records.ts';
 import { formatTime } from '../../kits/social/index.ts';
 import { t } from '../words.ts';
 
@@ -32,8 +32,7 @@ export function derive({ item, versions, comments, copy }: ItemDetail, chosen: C
   const lastReady = ready.at(-1)?.created ?? '';
   const shown = relevantComments(comments, version, chosen.filter);
   const isApprovedHere = item.stage === 'approved' && !!version && item.approvedVersion === version.id;
-  const textIsApproved =
-    item.kind === 'text' && ['approved', 'scheduled', 'published', 'measured'].includes(item.stage);
+  const textIsApproved = item.kind === 'text' && isPastReview(item.stage);
   return {
     ready,
     version,

@@ -13,7 +13,7 @@ import type { Hub, ScheduleRequest } from '../hub.ts';
 import { loadLimits, type Catalog } from '../limits/catalog.ts';
 import { isOpen, type PostProblem, type Slot } from '../post-records.ts';
 import { plannedTime } from '../post-time.ts';
-import type { ItemDetail } from '../records.ts';
+import { isPastReview, type ItemDetail } from '../records.ts';
 import type { Plan } from '../routes.ts';
 import { named, t, type HubWord } from '../words.ts';
 import { begunPost, keepPost } from './begun-post.ts';
@@ -22,7 +22,6 @@ import { fixing } from './fixing.ts';
 import { BadFile, makePost, nothingMade } from './new-post.ts';
 import { onNetwork, whereItGoes, type Place } from './where-it-goes.ts';
 
-const APPROVED = ['approved', 'scheduled', 'published', 'measured'];
 /** The fields of a planned post that the owner can change. */
 const fieldsOf = ({ platform, account, format, at }: Slot) => ({ network: platform, account, format, at });
 
@@ -328,7 +327,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     isOnlyWarned: () => !!problems()?.length && !isBlocked(),
     lacksApproval() {
       const stage = item()?.stage;
-      return !!stage && !APPROVED.includes(stage);
+      return !!stage && !isPastReview(stage);
     },
     isWritten,
     /** Loads the item, and what the networks accept. */

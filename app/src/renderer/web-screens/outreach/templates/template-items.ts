@@ -8,7 +8,7 @@ import {
   type TemplateButton,
   type TemplateComponent,
 } from '../../messages/templates.ts';
-import { draftComponents, isMediaFormat } from '../../messages/whatsapp-draft.ts';
+import { draftComponents, EDITED, isMediaFormat } from '../../messages/whatsapp-draft.ts';
 
 export type TemplateSource = 'official' | 'local' | 'email';
 
@@ -184,11 +184,9 @@ export function componentsOfDraft(draft: TemplateDraft, buttons: TemplateButton[
   return { header_format: header_format || 'TEXT', ...draftComponents(written) };
 }
 
-const PLAIN = ['HEADER', 'BODY', 'FOOTER', 'BUTTONS'];
-
 /** Whether the template has more than texts and buttons. If so, all components are sent, to keep them. */
 export const hasMoreThanText = ({ original }: TemplateDraft) =>
-  original.some(({ type, format }) => !PLAIN.includes(type.toUpperCase()) || isMediaFormat(format));
+  original.some(({ type, format }) => !EDITED.includes(type.toUpperCase()) || isMediaFormat(format));
 
 /** Suggests a name for a copy: "promo_copy_2" and "promo" both give "promo_copy". */
 export const nameOfCopy = (name: string) => `${(name || 'template').replace(/_copy(_\d+)?$/, '')}_copy`;

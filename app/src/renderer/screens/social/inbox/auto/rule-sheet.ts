@@ -10,6 +10,7 @@ import { button } from '../../../../shared/element.ts';
 import { h, partOf } from '../../../host/index.ts';
 import { failureText, networkLabel } from '../../../kits/social/index.ts';
 import type { AutoReply } from '../../audience-records.ts';
+import { isOut } from '../../records.ts';
 import type { Hub } from '../../hub.ts';
 import { listOf } from '../../item-fields/pickers.ts';
 import { t, words as hubWords, type HubWord } from '../../words.ts';
@@ -27,7 +28,6 @@ const NAMES: Record<string, HubWord> = {
 };
 
 const NETWORKS = ['instagram', 'facebook', 'tiktok', 'youtube', 'linkedin', 'twitter', 'threads'];
-const OUT = ['scheduled', 'published', 'measured'];
 const REPLY_MAX = 1000;
 const MESSAGE_MAX = 900;
 
@@ -88,9 +88,7 @@ export function ruleSheet(hub: Hub, rule: AutoReply | undefined, onSaved: () => 
     paint,
   );
   // the rule's own item is offered even while the hub's filters hide it
-  const items = hub.state.items
-    .filter(({ stage }) => OUT.includes(stage))
-    .map(({ id, title }) => ({ id, title }));
+  const items = hub.state.items.filter(({ stage }) => isOut(stage)).map(({ id, title }) => ({ id, title }));
   if (rule?.item && !items.some(({ id }) => id === rule.item))
     items.unshift({
       id: rule.item,
