@@ -4,6 +4,7 @@ import { WARNINGS, type Warning } from '../shared/approval-notes.ts';
 import { ACTION_KINDS, type ShownKind } from '../shared/action-kinds.ts';
 
 const others = [
+  'agent',
   'copy',
   'diagnostics',
   'perm_allow_once',

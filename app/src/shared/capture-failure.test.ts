@@ -12,7 +12,7 @@ test.each([
   ['computer_suspended', 'network upload: platform_no_answer', 'sw_slept'],
   ['login', 'source_login', 'sw_login_visible'],
   ['capture_failed', 'source_http_503', 'sw_load_failed'],
-  ['capture_failed', 'ENOSPC: no space left on device, write', 'sw_disk_full'],
+  ['capture_failed', 'ENOSPC: no space left on device, write', 'err_disk_full'],
   // these pauses have nothing to do with the upload that was lost before
   ['source_crashed', 'capture upload: platform_no_answer', 'sw_load_failed'],
   ['login_required', 'network upload: platform_no_answer', 'sw_login_visible'],

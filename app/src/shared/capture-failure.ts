@@ -19,7 +19,7 @@ const words = [
   [/source_load_failed|source_blank|source_http_|\bERR_|source_crashed|debugger_detached/, 'sw_load_failed'],
   [/source_still_loading|source_visual_unstable/, 'sw_still_loading'],
   [/source_loading/, 'sw_loading'],
-  [/^(?:ENOSPC|EDQUOT)\b/, 'sw_disk_full'],
+  [/^(?:ENOSPC|EDQUOT)\b/, 'err_disk_full'],
 ] as const;
 
 export type CaptureFailureWord = (typeof words)[number][1] | 'sw_error';

@@ -16,7 +16,7 @@ const notices: Partial<Record<CaptureFailureWord, PauseNotice>> = {
   sw_refused: 'refused',
   sw_unfinished: 'unfinished',
   sw_slept: 'slept',
-  sw_disk_full: 'full',
+  err_disk_full: 'full',
 };
 
 /** The notice for a pause. Undefined if the owner has paused the capture, or sees in the main window why it paused. */

@@ -66,7 +66,7 @@ function paint(state: ControlBarState) {
   const labels: [when: boolean, key: CaptureWord][] = [
     [pending || isFinishing, 'working'],
     [loading && !isRunning, 'sw_loading'],
-    [isRunning, 'sw_pause'],
+    [isRunning, 'pause'],
     [needsLogin, 'sw_login_again'],
     [loadFailed, 'request_retry'],
     [isPaused, 'sw_start'],

@@ -2,7 +2,7 @@
 import '../look/base.css';
 import '../controls/controls.css';
 import './control-banner.css';
-import { writingDirection } from '../../shared/languages.ts';
+import { appLanguage, writingDirection } from '../../shared/languages.ts';
 import { $, el } from '../shared/element.ts';
 import { startErrorReports } from '../shared/error-reports.ts';
 import { qv2 } from '../shared/qv2.ts';
@@ -12,7 +12,7 @@ startErrorReports();
 const { agent = '', goal, text, stop, lang } = Object.fromEntries(new URLSearchParams(location.search));
 const page = document.documentElement;
 page.lang = lang || 'en';
-page.dir = writingDirection(page.lang.slice(0, 2).toLowerCase());
+page.dir = writingDirection(appLanguage(page.lang));
 
 $('banner-text').append(text || `${agent} is controlling this computer now`);
 // the agent wrote the goal; `bdi` keeps a right-to-left text from reordering the sentence before it

@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest';
-import { formatDateOrDash, formatDay, formatMessageTime, formatPlatformTime, relativeAge } from './times.ts';
+import {
+  formatDateOrDash,
+  formatDay,
+  formatMessageTime,
+  formatPlatformTime,
+  relativeAge,
+  weekdayName,
+} from './times.ts';
 
 const plain = (text: string) => text.replace(/\s/g, ' ');
 
@@ -11,6 +18,7 @@ test('a time without a zone is read as UTC, and a text that is no time is shown 
   expect(formatPlatformTime(' n/a ', 'en')).toBe('n/a');
   expect(['2026-12-04', 'soon'].map((day) => formatDay(day, 'en'))).toEqual(['Dec 4, 2026', 'soon']);
   expect([formatDateOrDash('', 'en'), formatDateOrDash('soon', 'en')]).toEqual(['—', '—']);
+  expect([weekdayName(0, 'en', 'short'), weekdayName(6, 'en')]).toEqual(['Mon', 'Sunday']);
 });
 
 test('a message shows its time today, and its day before that', () => {

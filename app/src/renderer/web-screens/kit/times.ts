@@ -4,6 +4,12 @@ import { DAY_MS } from '../../../shared/durations.ts';
 import { instantOf } from '../../shared/platform-time.ts';
 import { ageFormatter, dateFormatter, numberFormatter } from '../runtime/formatters.ts';
 
+const MONDAY = Date.UTC(2024, 0, 1);
+
+/** The name of a day of the week. Day 0 is Monday. */
+export const weekdayName = (day: number, lang: string, weekday: 'long' | 'short' | 'narrow' = 'long') =>
+  dateFormatter(lang, { weekday, timeZone: 'UTC' }).format(MONDAY + day * DAY_MS);
+
 /** A time of the platform as day and time of day. */
 export function formatPlatformTime(value: string, lang: string, { seconds = false } = {}): string {
   const date = instantOf(value);

@@ -6,10 +6,10 @@ import type { ColumnViews, TableSort } from '../kit/index.ts';
 import { messageApi } from '../messages/requests.ts';
 import { platformFetch } from '../runtime/index.ts';
 import { readActivity } from './settings/activity-records.ts';
-import { readConsentHistory, readPermissions } from './consent/consent-records.ts';
+import { readConsentHistory, readPermissions } from './permissions/consent-records.ts';
 import type { AudienceFilters } from './contacts/audience-filters.ts';
 import { readContactEvents } from './contacts/contact-events.ts';
-import { readConversations, readMessage } from './inbox/inbox-records.ts';
+import { readConversations, readMessage } from './conversations/conversation-records.ts';
 import {
   readContact,
   readDashboard,

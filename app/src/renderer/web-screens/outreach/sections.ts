@@ -19,13 +19,13 @@ export const AUDIENCE_SECTIONS = {
     () => import('./sends/scheduled-sends.tsx'),
     () => import('../messages/words/he.json'),
   ),
-  conversations: deferredFeature<SectionProps>(() => import('./inbox/conversations.tsx')),
+  conversations: deferredFeature<SectionProps>(() => import('./conversations/conversations.tsx')),
   templates: deferredFeature<SectionProps>(
     () => import('./templates/templates.tsx'),
     () => import('../messages/words/he.json'),
   ),
   analytics: deferredFeature<SectionProps>(() => import('./analytics/analytics.tsx')),
-  permissions: deferredFeature<SectionProps>(() => import('./consent/permissions.tsx')),
+  permissions: deferredFeature<SectionProps>(() => import('./permissions/permissions.tsx')),
   settings: deferredFeature<SectionProps>(() => import('./settings/settings-tabs.tsx')),
 };
 

@@ -7,7 +7,6 @@ import {
   formatSince,
   formatWallTime,
   isMonthKey,
-  weekdayName,
   zonedToInstant,
 } from './format.ts';
 
@@ -27,11 +26,7 @@ test('times and dates read as the language writes them, and no zone moves a date
     '7:05 AM',
     'Wed, Mar 26, 11:00 PM',
   ]);
-  expect([formatWallTime('8:30:00', 'de'), formatWallTime('soon', 'de'), weekdayName(6, 'en')]).toEqual([
-    '8:30',
-    '',
-    'Sunday',
-  ]);
+  expect([formatWallTime('8:30:00', 'de'), formatWallTime('soon', 'de')]).toEqual(['8:30', '']);
   expect(plain(formatDateRange('2025-03-01', '2025-03-03', 'en'))).toBe('Mar 1 – 3, 2025');
   expect(['2025-13', '2025-1', '2025-12'].map(isMonthKey)).toEqual([false, false, true]);
 });

@@ -95,10 +95,6 @@ export function formatDateRange(from: string, to: string, language: string): str
 export const formatMonth = (month: string, language: string) =>
   inUtc(`${month}-15T00:00Z`, language, { month: 'long', year: 'numeric' });
 
-/** The name of a weekday. Day 0 is Monday, like 1 January 2024. */
-export const weekdayName = (day: number, language: string, weekday: 'long' | 'short' = 'long') =>
-  inUtc(`${addDays('2024-01-01', day)}T12:00Z`, language, { weekday });
-
 export const formatNumber = (value: number, language: string, options?: Intl.NumberFormatOptions) =>
   Number.isFinite(value) ? numberFormatter(language, options).format(value) : '';
 

@@ -124,7 +124,7 @@ export function remarksBar(): HTMLElement {
     send,
     button(
       'ghost',
-      () => t('work_remarks_clear'),
+      () => t('clear'),
       () => drop(here(), [...here().byLine.values()]),
     ),
   );

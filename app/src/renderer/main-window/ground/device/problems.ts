@@ -34,7 +34,7 @@ export function problemsSection(entries: CrashEntry[], onCleared: () => unknown)
     const outcome = await sendReport();
     say(() => t(outcome), outcome !== 'problems_sent');
   });
-  const clear = action('ghost', 'problems_clear', async () => {
+  const clear = action('ghost', 'clear', async () => {
     try {
       await qv2.crashClear();
       if (status.isConnected) onCleared();

@@ -1,6 +1,7 @@
 // The controls of a business's daily review: whether it runs, and whether it acts on its own. A review spends credits
 // every day, so starting one asks first.
 import type { BusinessStanding, ReviewChanges } from '../../../../shared/records/business.ts';
+import { localTimeZone } from '../../../../shared/zoned-time.ts';
 import { busyButton } from '../../../controls/busy-button.ts';
 import { makeToggle } from '../../../controls/fields.ts';
 import { oneWrite } from '../../../controls/one-write.ts';
@@ -120,7 +121,7 @@ function reviewSaver(
       save({
         on: true,
         autonomous,
-        timezone: Intl.DateTimeFormat().resolvedOptions().timeZone,
+        timezone: localTimeZone(),
         language: lookupLanguage(),
       }),
     );

@@ -46,7 +46,7 @@ export function createBusinessOverview(parent: HTMLElement, options: Source & Wa
     TABS.map((id) => ({ id, label: () => t(`overview_${id}`) })),
     paintForOwner,
   );
-  const searchName = () => t('overview_search');
+  const searchName = () => t('agent_search');
   const search = h('input', {
     type: 'search',
     placeholder: searchName,

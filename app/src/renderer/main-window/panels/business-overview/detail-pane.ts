@@ -67,10 +67,10 @@ export function detailPane(select: (id: string) => void, close: () => void, ways
         stateMark(state),
         h(
           'dl',
-          fact('reports', manager),
-          fact('nextRun', next && (() => timeText(next))),
-          fact('lastEvent', lastAt && (() => timeText(lastAt))),
-          fact('lastError', lastError),
+          fact('reports_to', manager),
+          fact('overview_nextRun', next && (() => timeText(next))),
+          fact('overview_lastEvent', lastAt && (() => timeText(lastAt))),
+          fact('overview_lastError', lastError),
         ),
         issues.map(({ kind }) => h('p.overview-warning', () => t(`overview_${kind}`))),
       );
@@ -96,7 +96,5 @@ export function detailPane(select: (id: string) => void, close: () => void, ways
   return { node, show, reveal };
 }
 
-const fact = (name: 'reports' | 'nextRun' | 'lastEvent' | 'lastError', value?: string | (() => string)) =>
-  value
-    ? [h('dt', () => t(`overview_${name}`)), h('dd', typeof value === 'string' ? h('bdi', value) : value)]
-    : null;
+const fact = (name: Parameters<typeof t>[0], value?: string | (() => string)) =>
+  value ? [h('dt', () => t(name)), h('dd', typeof value === 'string' ? h('bdi', value) : value)] : null;

@@ -73,7 +73,7 @@ export function teamMap(select: (id: string) => void) {
     h(
       '.map-tools',
       { 'data-each-click': '' },
-      h('span.map-legend', () => t('overview_reports')),
+      h('span.map-legend', () => t('reports_to')),
       h('span.map-legend.handoff', () => t('overview_handoff')),
       tool(
         '−',

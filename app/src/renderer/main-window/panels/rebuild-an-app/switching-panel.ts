@@ -211,7 +211,7 @@ function showPanel() {
       buttons,
       isSigningIn &&
         (isOut ? make('sw_login_again', switching.focus, true) : make('sw_begin', switching.start, true)),
-      state === 'running' && make('sw_pause', switching.pause, true),
+      state === 'running' && make('pause', switching.pause, true),
       state === 'paused' && !isOut && make('sw_start', switching.start, true),
       state === 'paused' && make('sw_login_again', () => switching.open(origin), isOut),
       (active || isSigningIn) && make('sw_show', switching.focus),

@@ -70,7 +70,7 @@ export function conversationsTab({ room, conversation, actions, say, close }: Li
     const { pinned, archived, folder: filed } = filingOf(id);
     const name = title || t('cr_wr_lib_unnamed');
     const small = { small: true, kind: 'plain' } as const;
-    const pinWord = t(pinned ? 'cr_wr_lib_unpin' : 'cr_wr_lib_pin');
+    const pinWord = t(pinned ? 'cr_wr_lib_unpin' : 'nav_pin');
     const pin = button('', () => file(id, { pinned: !pinned }), { ...small, icon: 'star', title: pinWord });
     pin.ariaPressed = String(pinned);
     const archiveWord = t(archived ? 'cr_wr_lib_restore' : 'archive');

@@ -1,5 +1,6 @@
 // The term and the obligations that a document sets. Only the team sees them; the other side is told nothing.
 import { route } from '../../../../shared/platform-path.ts';
+import { localTimeZone } from '../../../../shared/zoned-time.ts';
 import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
 import { openCopy } from '../../../controls/working-copy.ts';
 import { button, field, h, input, livePart, select, textarea, toast } from '../../kits/making/index.ts';
@@ -25,7 +26,7 @@ const defaults = (): TrackingSettings => ({
   notice_days: 0,
   reminder_days: 30,
   terminated_on: '',
-  timezone: Intl.DateTimeFormat().resolvedOptions().timeZone,
+  timezone: localTimeZone(),
   notify_owner: false,
   obligations: [],
 });

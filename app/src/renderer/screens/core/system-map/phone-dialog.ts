@@ -1,4 +1,5 @@
 // What the phone agent needs before it may call: a phone number that the owner has proven to be theirs, and consent.
+import { localTimeZone } from '../../../../shared/zoned-time.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { sayFailed } from '../../../controls/failure-lines.ts';
 import { fill, h, type ScreenContext } from '../../host/index.ts';
@@ -74,8 +75,7 @@ export function phoneCalls(ctx: ScreenContext, systemCalls: SystemCalls, systems
     function askNumber(value = '', why = '') {
       const field = phoneField(value);
       async function send() {
-        const zone = Intl.DateTimeFormat().resolvedOptions().timeZone;
-        const status = await systemCalls.proveNumber(field.value, country(zone, ctx.lang));
+        const status = await systemCalls.proveNumber(field.value, country(localTimeZone(), ctx.lang));
         if (status.state === 'verified') await proved();
         else askCode(status);
       }

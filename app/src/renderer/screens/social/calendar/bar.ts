@@ -68,7 +68,7 @@ export function calendarBar(hub: Hub, ways: Ways) {
       { 'data-each-click': '' },
       arrow(t('gantt.prev'), backChevron(), -1),
       arrow(t('gantt.next'), forwardChevron(), 1),
-      button('', t('gantt.today'), ways.today),
+      button('', t('today'), ways.today),
       label,
     ),
     views.node,

@@ -1,6 +1,6 @@
 // Sections of the campaign form: outcomes, the agent's first words, times and phone numbers of the calls, and pace.
 import type { Ref } from 'react';
-import { Icon, Ltr, Options, ParsedInput, TextInput } from '../../kit/index.ts';
+import { Icon, Ltr, Options, ParsedInput, TextInput, weekdayName } from '../../kit/index.ts';
 import type { Speech } from '../../runtime/index.ts';
 import { useItemFocus } from '../item-focus.ts';
 import {
@@ -22,7 +22,6 @@ import {
   type SectionProps,
 } from './form-parts.tsx';
 import type { OpeningVariant } from './records.ts';
-import { dayName } from './start-summary.ts';
 
 const RemoveButton = ({
   label,
@@ -298,10 +297,10 @@ function Windows({
                       key={day}
                       type="button"
                       aria-pressed={window.days.includes(day)}
-                      aria-label={dayName(day, 'long', lang)}
+                      aria-label={weekdayName(day, lang)}
                       onClick={() => change(withDay(window, day))}
                     >
-                      {dayName(day, lang === 'he' ? 'narrow' : 'short', lang)}
+                      {weekdayName(day, lang, lang === 'he' ? 'narrow' : 'short')}
                     </button>
                   ))}
                 </div>

@@ -1,16 +1,8 @@
-import { DAY_MS } from '../../../../shared/durations.ts';
 import { isolate } from '../../../words/isolate.ts';
-import { formatCount } from '../../kit/index.ts';
-import { dateFormatter } from '../../runtime/formatters.ts';
+import { formatCount, weekdayName } from '../../kit/index.ts';
 import type { Speech } from '../../runtime/index.ts';
 import { formatUsd } from './labels.ts';
 import type { VoiceCampaignConfig } from './records.ts';
-
-const MONDAY = Date.UTC(2024, 0, 1);
-
-/** The name of a day of the week. Day 0 is Monday. */
-export const dayName = (day: number, weekday: 'short' | 'long' | 'narrow', lang: string) =>
-  dateFormatter(lang, { weekday, timeZone: 'UTC' }).format(MONDAY + day * DAY_MS);
 
 /** What the owner reads before anybody is called. `left` is how many people haven't been called yet. */
 export function startSummary(
@@ -21,7 +13,7 @@ export function startSummary(
   const { caller_numbers, windows, timezone, budget_usd } = config;
   const hours = windows.map(
     ({ days, start, end }) =>
-      `${days.map((day) => dayName(day, 'short', lang)).join(', ')} ${isolate(`${start}–${end}`)}`,
+      `${days.map((day) => weekdayName(day, lang, 'short')).join(', ')} ${isolate(`${start}–${end}`)}`,
   );
   return [
     say('People to call: up to {0}', [left === undefined ? '…' : formatCount(left, lang)]),

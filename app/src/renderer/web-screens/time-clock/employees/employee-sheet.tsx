@@ -10,10 +10,10 @@ import {
   TextInput,
   useOneAction,
   useWorkingCopy,
+  weekdayName,
 } from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
-import { weekdayName } from '../format.ts';
 import { TimeClockLoaded } from '../parts.tsx';
 import type { Schedule, TimeClockEmployee } from '../records.ts';
 import { timeClock } from '../routes.ts';

@@ -1,7 +1,6 @@
 import { useState } from 'react';
-import { Field, Icon, NumberInput, Options } from '../../kit/index.ts';
+import { Field, Icon, NumberInput, Options, weekdayName } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
-import { weekdayName } from '../format.ts';
 import type { RuleSetInfo } from '../records.ts';
 import { t, type TimeClockWord } from '../words.ts';
 import { BUILTIN_RULESETS, ruleSetLabel, weekOrder } from '../work-rules.ts';

@@ -34,7 +34,7 @@ export interface AgentGroup {
 
 const MAX_DEPTH = 3;
 const STATUS_BUCKETS = ['side_st_needs', 'side_st_working', 'side_st_paused', 'side_st_idle'] as const;
-const DATE_BUCKETS = ['side_dt_today', 'yesterday', 'side_dt_week', 'side_dt_older'] as const;
+const DATE_BUCKETS = ['today', 'yesterday', 'side_dt_week', 'side_dt_older'] as const;
 
 export const displayName = (layout: SidebarLayout, { id, name }: Agent) => aliasOf(layout, id) || name || id;
 
@@ -125,7 +125,7 @@ function statusBucket(row: AgentSummary) {
 
 function dateBucket(row: AgentSummary, now: Date) {
   const days = daysAgo(serverDate(lastActivity(row)), now);
-  if (days <= 0) return 'side_dt_today';
+  if (days <= 0) return 'today';
   if (days === 1) return 'yesterday';
   return days < 7 ? 'side_dt_week' : 'side_dt_older';
 }

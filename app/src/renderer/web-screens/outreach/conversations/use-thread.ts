@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react';
 import { useEvery, useWhileShown } from '../../runtime/index.ts';
 import type { AudienceApi } from '../audience-api.ts';
-import { mergeMessages, type WhatsAppMessage } from './inbox-records.ts';
+import { mergeMessages, type WhatsAppMessage } from './conversation-records.ts';
 
 const POLL_MS = 15_000;
 

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { Dialog } from '../../kit/index.ts';
 import { platformFetch, useI18n, useWhileShown, useObjectUrl, useScreen } from '../../runtime/index.ts';
-import type { MediaPart } from './inbox-records.ts';
+import type { MediaPart } from './conversation-records.ts';
 
 const OWN_MEDIA = '/api/audience/whatsapp/messages/';
 

@@ -30,7 +30,7 @@ import {
   lineOf,
   type ConversationFilter,
   type WhatsAppConversation,
-} from './inbox-records.ts';
+} from './conversation-records.ts';
 
 const SEARCH_AFTER_MS = 250;
 /** From this width on the list has columns. Beside an open conversation, that takes a screen of 1000 pixels. */

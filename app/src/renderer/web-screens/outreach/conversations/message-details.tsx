@@ -2,7 +2,7 @@ import { DetailRow, DetailSection, Dialog, Ltr, formatPlatformTime, ToneBadge } 
 import { useI18n } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 import { useWords } from '../words.ts';
-import { messageStatus, type WhatsAppConversation, type WhatsAppMessage } from './inbox-records.ts';
+import { messageStatus, type WhatsAppConversation, type WhatsAppMessage } from './conversation-records.ts';
 
 interface Props {
   message: WhatsAppMessage;

@@ -2,7 +2,7 @@ import { memo } from 'react';
 import { formatMessageTime, formatTimeOrDash, Icon, Ltr, ToneBadge } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { useWords } from '../words.ts';
-import { messageStatus, textOf, type WhatsAppMessage } from './inbox-records.ts';
+import { messageStatus, textOf, type WhatsAppMessage } from './conversation-records.ts';
 import { MessageMedia } from './message-media.tsx';
 
 interface Props {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { speechOf } from '../../runtime/speech.ts';
 import type { Translate } from '../words.ts';
-import { lineOf, mergeMessages, messageStatus, readMessage, textOf } from './inbox-records.ts';
+import { lineOf, mergeMessages, messageStatus, readMessage, textOf } from './conversation-records.ts';
 
 const message = (id: string, created_at: string, more = {}) =>
   readMessage({ id, created_at, text: id, ...more });

@@ -5,7 +5,7 @@ import { useAudience } from '../audience.ts';
 import { useWords } from '../words.ts';
 import { ContactAvatar } from './contact-avatar.tsx';
 import { ConversationActions } from './conversation-actions.tsx';
-import type { WhatsAppConversation, WhatsAppMessage } from './inbox-records.ts';
+import type { WhatsAppConversation, WhatsAppMessage } from './conversation-records.ts';
 import { MessageDetailsDialog } from './message-details.tsx';
 import { MessageRow } from './message-row.tsx';
 import { useThread } from './use-thread.ts';
