@@ -45,7 +45,12 @@ import { startLiveBrowser } from './chat/live-browser/index.ts';
 import { startLocalActivity } from './panels/on-this-computer/index.ts';
 import { startMailbox } from './panels/mailbox/index.ts';
 import { startMade } from './chat/made/index.ts';
-import { showLinkCount, showWaitingCount, startNavigation } from './frame/navigation/index.ts';
+import {
+  markCommandButtons,
+  showLinkCount,
+  showWaitingCount,
+  startNavigation,
+} from './frame/navigation/index.ts';
 import { startMyApps } from './panels/my-apps/index.ts';
 import { startNotices } from './ground/notices/index.ts';
 import { startOrgTree } from './panels/team-structure/index.ts';
@@ -86,6 +91,7 @@ startUncoveredFocus();
 startRowNames();
 startDateFields();
 startSettings();
+markCommandButtons();
 startIcons();
 startTooltip();
 startLayout();

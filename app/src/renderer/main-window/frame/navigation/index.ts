@@ -18,6 +18,7 @@ import { openShortcuts } from './shortcut-sheet.ts';
 import { startShortcuts } from './shortcuts.ts';
 import { startSideLinks } from './side-links.ts';
 
+export { markCommandButtons } from './command-buttons.ts';
 export { runChoice } from './run-choice.ts';
 export { showLinkCount } from './side-links.ts';
 export { textSizeControl } from './text-size.ts';
