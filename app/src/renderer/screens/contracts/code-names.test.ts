@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import * as tables from './code-names.ts';
+import { ofWindow } from './words.ts';
 import english from './words/en.json' with { type: 'json' };
 
 test('every name of a code can be translated', () => {
@@ -11,5 +12,6 @@ test('every name of a code can be translated', () => {
       : [],
   );
   expect(texts).toContain('Webhook');
-  expect(texts.filter((text) => !Object.hasOwn(english, `c:${String(text)}`))).toEqual([]);
+  const hasWords = (text: string) => Object.hasOwn(english, `c:${text}`) || Object.hasOwn(ofWindow, text);
+  expect(texts.filter((text) => !hasWords(String(text)))).toEqual([]);
 });

@@ -9,7 +9,7 @@ type Key = Parameters<typeof words.t>[0];
 
 type TextOf<Of> = Of extends `c:${infer Text}` ? Text : never;
 /** Texts that the window has too, with its keys. They aren't in this screen's tables. */
-const ofWindow = {
+export const ofWindow = {
   Archive: 'archive',
   Back: 'back',
   Cancel: 'cancel',
