@@ -8,6 +8,7 @@ import type { LibraryWindow, TabView } from './tab.ts';
 
 const UNFILED: Filing = { folder: '', pinned: false, archived: false };
 
+/** All conversations, which the owner can pin, archive and file in folders. */
 export function conversationsTab({ room, conversation, actions, say, close }: LibraryWindow): TabView {
   const { library } = room;
   let query = '';

@@ -27,6 +27,7 @@ function latestOfRuns(cards: WorkCard[]): WorkCard[] {
   return [...runs.values()];
 }
 
+/** The latest state of each run of the open conversation. The list can be saved as a table. */
 export function executionTab({ conversation, useText }: LibraryWindow): TabView {
   const runs = latestOfRuns(shownCards(conversation.state.cards));
   let query = '';

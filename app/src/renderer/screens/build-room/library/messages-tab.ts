@@ -10,6 +10,7 @@ import type { LibraryWindow, TabView } from './tab.ts';
 const SHORT = 420;
 const BEGINNING = 180;
 
+/** The messages of the open conversation, to search, bookmark, save as a file, or hand on to the message box. */
 export function messagesTab(window: LibraryWindow): TabView {
   const { room, conversation, say, useText, close, goTo } = window;
   const { library } = room;

@@ -20,6 +20,7 @@ import type { LibraryWindow, TabView } from './tab.ts';
 
 const BEGINNING = 120;
 
+/** Saved requests, with variables that the owner fills in. Packs of requests can be saved as files and read again. */
 export function requestsTab(window: LibraryWindow): TabView {
   const { room, say, askBeforeLeaving, useText, mayLeave } = window;
   const { library } = room;
