@@ -19,6 +19,7 @@ export function previewBar(onPress: (action: BarAction) => unknown) {
   };
   const back = barButton('back', 'chevron', 'preview_back', 'mirrored', 'preview-flip-back');
   const forward = barButton('forward', 'chevron', 'preview_forward', 'mirrored', 'preview-flip-forward');
+  for (const one of [back, forward]) one.dataset.eachClick = '';
   const reload = barButton('reload', 'refresh', 'preview_reload');
   const address = el('span', 'preview-address');
   const element = el('div', 'preview-bar');
