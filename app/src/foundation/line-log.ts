@@ -2,8 +2,10 @@
  * A log file with one JSON record a line, which says in `at` when it was written. Past its largest size the file drops
  * the older half of its lines, but none of the last week: undo and restore need those.
  */
+import { createReadStream } from 'node:fs';
 import { mkdir, open, readFile, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { createInterface } from 'node:readline';
 import { DAY_MS } from '../shared/durations.ts';
 import { parsed } from '../shared/json-text.ts';
 import { atomicWrite } from './atomic-write.ts';
@@ -14,6 +16,8 @@ const MOST_WAITING = 1000;
 const NEEDED_MS = 7 * DAY_MS;
 /** Past this size even lines that may be needed are dropped, because reading the log would take seconds. */
 const MOST_BYTES = 100 * 1024 * 1024;
+/** How much of the log is read at once. */
+const PIECE_BYTES = 256 * 1024;
 
 export function openLineLog(file: string, largest: number) {
   const turns = makeTurns<'log'>();
@@ -52,20 +56,56 @@ export function openLineLog(file: string, largest: number) {
   async function dropOldLines() {
     const { size } = await stat(file);
     if (size < fullAt) return;
+    // mostly the first line tells that all are needed: reading a long log each time would hold up the whole app
+    if (size < MOST_BYTES && isNeeded(await firstLine())) return void (fullAt = size + largest / 2);
     const lines = (await readFile(file, 'utf8')).split('\n').filter(Boolean);
-    const half = lines.slice(0, Math.floor(lines.length / 2));
-    const needed = size < MOST_BYTES ? half.findIndex(isNeeded) : -1;
-    const kept = `${lines.slice(needed < 0 ? half.length : needed).join('\n')}\n`;
-    if (needed) await atomicWrite(file, kept, { overwrite: true });
-    fullAt = Math.max(largest, Buffer.byteLength(kept) + largest / 2);
+    const half = Math.floor(lines.length / 2);
+    const needed = lines.slice(0, half).findIndex(isNeeded);
+    let kept = `${lines.slice(needed < 0 ? half : needed).join('\n')}\n`;
+    if (kept.length > MOST_BYTES) kept = `${lines.slice(half).join('\n')}\n`;
+    await atomicWrite(file, kept, { overwrite: true });
+    fullAt = Math.max(largest, kept.length * 1.5);
+  }
+
+  async function firstLine(): Promise<string> {
+    const input = createReadStream(file);
+    try {
+      for await (const line of createInterface({ input })) return line;
+      return '';
+    } finally {
+      input.destroy();
+    }
   }
 
   return {
     append: (record: object) => turns.take(['log'], () => append(JSON.stringify(record))),
-    /** The whole log; empty if there is no log yet. Fails if the log can't be read. */
-    async read() {
-      const written = (await unlessMissing(turns.take(['log'], () => readFile(file)))) ?? Buffer.alloc(0);
-      return waiting.length ? Buffer.concat([written, Buffer.from(`\n${waiting.join('\n')}\n`)]) : written;
+    /**
+     * The lines, the newest first; none if there is no log yet. Reads the file from its end, in pieces, so that new
+     * lines are found at once in a long log. Fails if the log can't be read.
+     */
+    async *newestFirst(): AsyncGenerator<Buffer> {
+      const { log, size, unwritten } = await turns.take(['log'], async () => {
+        const found = await unlessMissing(open(file));
+        return { log: found, size: (await found?.stat())?.size ?? 0, unwritten: waiting.toReversed() };
+      });
+      try {
+        for (const line of unwritten) yield Buffer.from(line);
+        let rest = Buffer.alloc(0);
+        for (let at = size; log && at > 0;) {
+          // takes twice as much each time until it has the beginning of a long line
+          const piece = Buffer.alloc(Math.min(at, Math.max(PIECE_BYTES, rest.length)));
+          at -= piece.length;
+          await log.read(piece, 0, piece.length, at);
+          rest = Buffer.concat([piece, rest]);
+          for (let end = rest.lastIndexOf('\n'); end >= 0; end = rest.lastIndexOf('\n')) {
+            yield rest.subarray(end + 1);
+            rest = rest.subarray(0, end);
+          }
+        }
+        yield rest;
+      } finally {
+        await log?.close();
+      }
     },
   };
 }
@@ -73,15 +113,4 @@ export function openLineLog(file: string, largest: number) {
 function isNeeded(line: string): boolean {
   const { at } = Object(parsed(line));
   return new Date(at).getTime() > Date.now() - NEEDED_MS;
-}
-
-/** Reads from the end and parses each record only when asked for it. Skips lines that a crash has cut off. */
-export function* newestFirst<Stored>(log: Buffer): Generator<Stored> {
-  for (let end = log.length; end > 0;) {
-    const lineBreak = log.lastIndexOf('\n', end - 1);
-    const line = log.toString('utf8', lineBreak + 1, end);
-    end = lineBreak;
-    const record = parsed(line);
-    if (record) yield record as Stored;
-  }
 }

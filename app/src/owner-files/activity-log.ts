@@ -6,8 +6,9 @@ import { randomBytes } from 'node:crypto';
 import { join } from 'node:path';
 import { isThere } from '../foundation/file-errors.ts';
 import { leftovers } from '../foundation/leftovers.ts';
-import { newestFirst, openLineLog } from '../foundation/line-log.ts';
+import { openLineLog } from '../foundation/line-log.ts';
 import { makeTurns } from '../foundation/turns.ts';
+import { parsed } from '../shared/json-text.ts';
 import type {
   ActivityEntry,
   ActivityQuery,
@@ -115,11 +116,17 @@ async function append<Entry extends ActivityEntry | UndoEntry>(entry: Entry): Pr
   return row;
 }
 
-/** The newest rows that `isWanted` accepts. Can stop early, because an undo's row is newer than the row it undoes. */
-export async function newestRows(most: number, isWanted: (row: ActivityRow) => boolean) {
+/**
+ * The newest rows that `isWanted` accepts. Can stop early, because an undo's row is newer than the row it undoes. With
+ * `since`, a time in milliseconds, reads only up to the first row from before.
+ */
+export async function newestRows(most: number, isWanted: (row: ActivityRow) => boolean, since = 0) {
   const rows: Omit<ListedActivity, 'can_undo'>[] = [];
   const undoneAt = new Map<string, string>();
-  for (const row of newestFirst<StoredRow>(await log.read())) {
+  for await (const line of log.newestFirst()) {
+    const row = parsed(String(line)) as StoredRow | null | undefined;
+    if (!row) continue;
+    if (since && Date.parse(row.at) < since) break;
     if (row.type === 'undo') {
       if (row.ok) undoneAt.set(row.target_id, row.at);
     } else if (row.id && isWanted(row)) rows.push({ ...row, undone_at: undoneAt.get(row.id) ?? '' });

@@ -27,7 +27,7 @@ import { changes, difference, undo } from './conversation-changes.ts';
 import { closeCopy, openCopy } from './private-copy.ts';
 import { list, preview, restore } from './restore-points.ts';
 import { changesSince, noteChanges } from './step-changes.ts';
-import { stepLooks, watchStep } from './step-watch.ts';
+import { MOMENT_MS, stepLooks, watchStep } from './step-watch.ts';
 import { writeUndoably } from './undoable-write.ts';
 import { NOTES } from './work-brief.ts';
 
@@ -310,7 +310,13 @@ test('what an agent writes and then changes by a command stays its own while a s
 test('what the owner did between two commands of a run can be restored after both', async () => {
   const { folder, at } = await makePlace();
   fillGitFolder(folder, { committed: { page: 'old', notes: 'old' } });
-  await agentRuns(folder, () => fillFolder(folder, { page: 'by Maya' }));
+  await agentRuns(folder, () => {
+    fillFolder(folder, { page: 'by Maya' });
+    // the command ends in the millisecond in which it wrote the file
+    vi.useFakeTimers({ toFake: ['Date'], now: Math.floor(statSync(at('page')).ctimeMs) });
+    onTestFinished(() => void vi.useRealTimers());
+  });
+  vi.useRealTimers();
   await agentWrites(at('notes'), 'by Maya');
   await agentRuns(folder, () => git(folder, 'status'));
   expect(await list()).toHaveLength(1);
@@ -459,7 +465,8 @@ test.runIf(process.platform === 'linux')(
     await agentRuns(folder, async () => {
       const sizeNow = () => statSync(at('.notes.swp')).size;
       const before = sizeNow();
-      fillFolder(folder, { page: 'by Maya', notes: 'my text' });
+      // the page is longer than anything that the other programs save meanwhile
+      fillFolder(folder, { page: 'by Maya'.repeat(10_000), notes: 'my text' });
       await expect.poll(sizeNow).toBeGreaterThan(before);
     });
     const [point] = await list();
@@ -593,8 +600,10 @@ test.runIf(process.platform === 'linux')(
   async () => {
     const { folder } = await makePlace({ page: 'old', mine: 'old' });
     const who = { owner_id: talk.owner, conversation_id: talk.conversation };
+    openEditor(folder);
+    // as long as if the command itself took a while, so that an editor might have saved the page
     const end = await watchStep(folder, who, undefined, async () => {
-      await sleep(100);
+      await sleep(MOMENT_MS);
       fillFolder(folder, { mine: 'saved after the look' });
       await sleep(100);
     });

@@ -111,6 +111,12 @@ export function isSameTime(a: { mtimeMs: number }, b: { mtimeMs: number }): bool
   return Math.abs(a.mtimeMs - b.mtimeMs) < 1;
 }
 
+/**
+ * Whether a file's time is later than a moment of `Date.now()`. That has whole milliseconds only, so a plain comparison
+ * would take what was written just before the moment for later.
+ */
+export const isAfter = (time: number, moment: number) => Math.floor(time) > moment;
+
 /** How far a file's time may be off: some disks keep times in steps of two seconds. */
 export const TIME_TOLERANCE_MS = 2000;
 

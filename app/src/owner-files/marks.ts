@@ -8,7 +8,7 @@ import { sha256File } from '../foundation/file-digest.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import { mapFewAtOnce } from '../shared/few-at-once.ts';
 import { modeOf } from './folder-permissions.ts';
-import { isSameTime, repositoryAmong, type FolderSurvey } from './folder-survey.ts';
+import { isAfter, isSameTime, repositoryAmong, type FolderSurvey } from './folder-survey.ts';
 import { ownedAs, savedCopy, type Checkpoint } from './point-store.ts';
 import type { ChangedMark } from './step-changes.ts';
 import { checkoutMark, isOfCheckout, isPassing, makeWhole } from './repositories.ts';
@@ -84,7 +84,7 @@ async function markFiles(folder: string, rel: string, marks: Marks) {
 
 /** Whether any repository's own files were written after `time`, in milliseconds since 1970. */
 export const isRepositoryYounger = (marks: Marks, time: number) =>
-  [...marks.values()].some((mark) => Number(mark.split(' ')[2]) > time);
+  [...marks.values()].some((mark) => isAfter(Number(mark.split(' ')[2]), time));
 
 /**
  * Compares a folder's earlier marks with the marks `now`. Each difference has the path by which a restore would list

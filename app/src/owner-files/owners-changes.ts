@@ -28,7 +28,8 @@ const PERMISSIONS = 0o777;
  * Whether the owner made these changes, by an undo or a restore. Changes by an agent always name a conversation, if
  * only by an empty text, as when a trigger started the run.
  */
-const isByOwner = ({ conversation_id }: StepChanges) => conversation_id === undefined;
+const isByOwner = ({ conversation_id }: Pick<StepChanges, 'conversation_id'>) =>
+  conversation_id === undefined;
 
 /**
  * Returns a test for files that agents' programs made, or a restore brought back, and that are unchanged since. File
@@ -107,8 +108,7 @@ export async function repositoriesOfAgents(folder: string, since: number): Promi
 export async function includesOthersWork(folder: string, files: FileChange[], since: number) {
   const present = files.filter(({ now }) => now);
   if (!present.length) return false;
-  const isWrite = (row: ActivityRow) => Date.parse(row.at) >= since && Boolean(row.resolved_path);
-  const rows = (await newestRows(Infinity, isWrite)).reverse();
+  const rows = (await newestRows(Infinity, (row) => Boolean(row.resolved_path), since)).reverse();
   const written = new Map(rows.map(({ resolved_path, sha256_after }) => [resolved_path, sha256_after]));
   for (const { rel } of present) {
     const digest = written.get(join(folder, rel));

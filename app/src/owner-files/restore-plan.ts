@@ -13,6 +13,7 @@ import { besideJournal, isDatabase, JOURNALS, differsInBytes, haveSameContent } 
 import { isDeleted, realFolder } from './deleted-folder.ts';
 import {
   foldersAbove,
+  isAfter,
   isSameTime,
   isSince,
   repositoryAmong,
@@ -335,7 +336,7 @@ async function lostSince({ point, folder }: Restorable): Promise<{ lost?: Uncove
   const lost: string[] = [];
   for (const rel of point.excluded ?? []) {
     const present = await lstat(join(folder, rel)).catch(() => undefined);
-    if (!present || (present.isFile() && present.ctimeMs > point.at_ms)) lost.push(rel);
+    if (!present || (present.isFile() && isAfter(present.ctimeMs, point.at_ms))) lost.push(rel);
   }
   const uncovered = uncoveredPart(namesOfFileSets(lost, point.excluded), point.excluded_complete);
   return uncovered ? { lost: uncovered } : {};

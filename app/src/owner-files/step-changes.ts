@@ -1,7 +1,8 @@
 /** Records which files agents' commands and programs changed. The activity log only knows the app's own writes. */
 import { join } from 'node:path';
 import { lstat } from '../foundation/exact-names.ts';
-import { newestFirst, openLineLog } from '../foundation/line-log.ts';
+import { openLineLog } from '../foundation/line-log.ts';
+import { parsed } from '../shared/json-text.ts';
 import { besideJournal, isDatabase, isJournal, JOURNALS } from './databases.ts';
 import { isSameTime, type SurveyedFile } from './folder-survey.ts';
 
@@ -55,20 +56,38 @@ export function openStepChanges(profileFolder: string) {
 }
 
 /** Records changes. Never rejects: a record that can't be written is only reported on the console. */
-export async function noteChanges(changes: Omit<StepChanges, 'at'>) {
+export async function noteChanges({
+  folder,
+  owner_id,
+  conversation_id,
+  beside,
+  unseen,
+  ...lists
+}: Omit<StepChanges, 'at'>) {
+  // the lists come last, see `headOf`
   await record
-    .append({ at: Date.now(), ...changes })
+    .append({ at: Date.now(), folder, owner_id, conversation_id, beside, unseen, ...lists })
     .catch((failure: Error) => console.error(`the changes of a step were lost: ${failure.message}`));
 }
 
+type Head = Omit<StepChanges, 'files' | 'marks' | 'links' | 'repositories'>;
+
 /** The changes since the time `at` that `isWanted` accepts, the oldest first. */
-export async function changesSince(at: number, isWanted: (changes: StepChanges) => boolean) {
+export async function changesSince(at: number, isWanted: (changes: Head) => boolean) {
   const found: StepChanges[] = [];
-  for (const changes of newestFirst<StepChanges>(await record.read())) {
-    if (changes.at < at) break;
-    if (isWanted(changes)) found.push(changes);
+  for await (const line of record.newestFirst()) {
+    const head = headOf(line);
+    if (!head) continue;
+    if (head.at < at) break;
+    if (isWanted(head)) found.push(parsed(String(line)) as StepChanges);
   }
   return found.reverse();
+}
+
+/** Reads a record up to its list of files, which may be thousands of times as long. Undefined for a broken line. */
+function headOf(line: Buffer): Head | undefined {
+  const end = line.indexOf(',"files":');
+  return end < 0 ? undefined : (parsed(`${line.toString('utf8', 0, end)}}`) as Head);
 }
 
 /** The present state of a file; null also for a link or a folder. A database includes its journals. */

@@ -25,6 +25,7 @@ import { withFoldersOpen } from './folder-permissions.ts';
 import { fileSetOf } from './file-sets.ts';
 import {
   foldersAbove,
+  isAfter,
   isSince,
   survey,
   underKnownNames,
@@ -257,7 +258,8 @@ async function begin(folder: string, step: Step, pointAt = Infinity): Promise<Fo
   // also counts files that were written but kept their size and time, as by a photo program, files that were moved in
   // after the restore point, and files that the owner may have changed
   const touched = [...it.files].flatMap(([rel, now]) =>
-    !changed.has(rel) && ((it.touchedAt.get(rel) ?? 0) > seenAt || isMovedHere(rel) || it.doubtful.has(rel))
+    !changed.has(rel) &&
+    (isAfter(it.touchedAt.get(rel) ?? 0, seenAt) || isMovedHere(rel) || it.doubtful.has(rel))
       ? { rel, was: null, now }
       : [],
   );
@@ -543,7 +545,8 @@ async function noteFor(
       ...(written && ({ wasWritten: true } as const)),
     });
   }
-  const lasted = Math.min(Date.now(), ran?.until ?? Infinity) - beganAt;
+  // without the time for the restore point and the list of files, which may take longer than the command
+  const lasted = Math.min(Date.now(), ran?.until ?? Infinity) - (ran?.from ?? beganAt);
   const isOthers = (step: Step) => step.conversation_id !== conversation_id;
   const places = changes.map(({ rel }) => join(it.folder, rel));
   const beside =
