@@ -40,7 +40,7 @@ async function setUp() {
   const look = () =>
     run(`git rev-list --objects --all >/dev/null; git for-each-ref; git symbolic-ref HEAD; git stash list
       git status --short; git submodule status; git config --list --local; ls .git/hooks | grep -v sample || true
-      git fsck --full 2>&1 | grep -Ev '^(dangling|broken link|missing| +to )|: invalid ' || true
+      git fsck --full 2>&1 | grep -Ev '^(dangling|broken link|missing| +to )' || true
       git log -g --format='%h %gs' main | grep -c 'commit: Library'; git ls-files -v | grep -v ^H || true
       cat a b parts/library.js`);
   async function takePoint() {

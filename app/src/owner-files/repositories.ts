@@ -142,7 +142,7 @@ export async function bringBackRepository(saved: Saved, { rel, isDamaged }: Diff
   const keepsCheckout = !hasCheckout && !isDamaged;
   for (const name of isGit(repository) ? ['objects', 'refs'] : [])
     await mkdir(join(repository.present, name), { recursive: true });
-  if (isGit(repository)) await dropDamaged(repository);
+  const hasDropped = isGit(repository) && (await dropDamaged(repository));
   const lost = new Set(await lostFiles(repository));
   if ([...lost].some((file) => file.startsWith('objects/'))) await dropShortcuts(repository);
   for (const file of lost) {
@@ -163,6 +163,7 @@ export async function bringBackRepository(saved: Saved, { rel, isDamaged }: Diff
   const { gone, come } = keepsCheckout ? { gone: [], come: [] } : await underWay(repository);
   for (const file of gone) await copyBack(repository, file);
   for (const file of come) await discard(join(repository.present, file));
+  if (hasDropped) await forgetDropped(repository);
   if (failure) throw failure;
 }
 
@@ -353,8 +354,8 @@ async function unreadableRefs(repository: Repository, files = repository.files):
   return unreadable;
 }
 
-/** Deletes new objects and refs that can't be read, because git would fail on them. */
-async function dropDamaged(repository: Repository) {
+/** Deletes new objects and refs that can't be read, because git would fail on them. Returns whether there were objects. */
+async function dropDamaged(repository: Repository): Promise<boolean> {
   const { files, present } = repository;
   const saved = new Set(files);
   const isNew = (file: string) => !saved.has(file);
@@ -369,6 +370,27 @@ async function dropDamaged(repository: Repository) {
   for (const file of damaged) await discard(join(present, file));
   const refs = (await filesBelow(present, 'refs')).filter(isNew);
   for (const file of await unreadableRefs(repository, refs)) await discard(join(present, file));
+  return damaged.size > 0;
+}
+
+/**
+ * Takes objects that are gone out of the branches' logs and of the index, where git would go on complaining of them.
+ * Commits that lost only some of their files stay: they may be the owner's, and the rest can still be read.
+ */
+async function forgetDropped(repository: Repository) {
+  const { present } = repository;
+  const isKnown = await objectsOf(repository);
+  const logs = [...(await filesBelow(present, 'logs')), ...(await filesBelow(present, 'worktrees'))];
+  for (const file of logs.filter((name) => BRANCH_LOG.test(name))) {
+    const lines = String(await readFile(join(present, file))).split(/(?<=\n)/);
+    const kept: string[] = [];
+    for (const line of lines) if (await leadsOn(line, isKnown)) kept.push(line);
+    if (kept.length < lines.length)
+      await atomicWrite(join(present, file), kept.join(''), { overwrite: true });
+  }
+  // makes the folders' objects that the index names again; git refuses during a merge with conflicts, and makes them
+  // when that ends
+  await gitIn(present, ['write-tree', '--missing-ok']).catch(() => {});
 }
 
 async function filesBelow(folder: string, rel: string): Promise<string[]> {
@@ -532,11 +554,15 @@ async function mergedLog(repository: Repository, file: string): Promise<string> 
   const listed = new Set(had.map(stepIn));
   const merged = [...had];
   for (const line of has) {
-    const [from = '', to = ''] = line.split(' ');
-    const leadsOn = (await isKnown(to)) && (/^0+$/.test(from) || (await isKnown(from)));
-    if (leadsOn && !listed.has(stepIn(line))) merged.push(line);
+    if (!listed.has(stepIn(line)) && (await leadsOn(line, isKnown))) merged.push(line);
   }
   return merged.join('');
+}
+
+/** Whether the two commits of a log line exist. The first line of a log has zeros for the earlier one. */
+async function leadsOn(line: string, isKnown: ObjectStore['has']): Promise<boolean> {
+  const [from = '', to = ''] = line.split(' ');
+  return (await isKnown(to)) && (/^0+$/.test(from) || isKnown(from));
 }
 
 /** The two commits of a log line. The line's text and time may differ between two versions of the log. */
