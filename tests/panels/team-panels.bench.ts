@@ -3,6 +3,7 @@ import type { Figure } from '../support/figure.ts';
 import { frameMs } from '../support/frames.ts';
 import { holdNext } from '../support/gate.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
+import { countScrolled } from '../support/screens.ts';
 import { until } from '../support/until.ts';
 import { mailRow } from './team-panels.ts';
 import { openPanel } from '../support/work-panels.ts';
@@ -71,9 +72,10 @@ async function longestFrameOfMailbox(app: PracticeApp) {
     return seen;
   });
   answer();
-  // rows get their previews when they become visible: waits for the topmost rows, then for the last ones
+  // rows are drawn and get their previews as they come into view: waits for the topmost rows, then for the last ones
   const preview = (id: string) => page.waitForSelector(`[data-id=${id}] .mail-preview:not(:empty)`);
   await preview('heavy-92');
+  while (!(await mailRow(app, 'heavy-0').count())) await countScrolled(page.locator('.mail-row'));
   await mailRow(app, 'heavy-0').evaluate((row) => row.scrollIntoView());
   await preview('heavy-0');
   return frames.evaluate(({ longest }) => longest);

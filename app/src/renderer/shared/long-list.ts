@@ -126,7 +126,7 @@ export function grownList<Item>(
     const { room, isFromEnd } = drawn;
     draw(!hasMore ? all : isFromEnd ? all.slice(-room) : all.slice(0, room));
     end.watch(hasMore && (isFromEnd ? list.firstElementChild : list.lastElementChild));
-    if (!isFromEnd && list.matches('ul, ol')) tellSize(list, hasMore ? String(all.length) : null);
+    if (!isFromEnd && list.matches('ul, ol, [role=listbox]')) tellSize(list, hasMore ? String(all.length) : null);
   }
 
   return {

@@ -41,7 +41,8 @@ function rowOf(control: Element | null) {
 
 /** Notes the rows in view. The returned function scrolls until the first one that still exists is back in its place. */
 function notePlace(part: HTMLElement) {
-  const scroller = scrollerOf(part);
+  // `scrollerOf` makes the browser lay out the page, which is slow while a screen is being built
+  const scroller = part.querySelector(ROWS) && scrollerOf(part);
   if (!scroller?.scrollTop) return () => {};
   const sight = scroller.getBoundingClientRect();
   const inSight = [...rowsByKey(part)]

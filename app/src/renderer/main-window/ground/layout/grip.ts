@@ -2,6 +2,7 @@
 import { el } from '../../../shared/element.ts';
 import { nameControl } from '../../../shared/localized-nodes.ts';
 import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
+import { whenIdle } from '../../../shared/when-idle.ts';
 import { clampSize, growsBy, type Edge, type Limits } from './grip-sizes.ts';
 
 interface GripOptions {
@@ -57,7 +58,9 @@ export function makeGrip(options: GripOptions): Grip {
     const size = wanted ?? usual;
     const allowed = size === undefined ? null : clampSize(size, limits());
     apply(allowed);
-    element.ariaValueNow = String(allowed ?? Math.round(measured()));
+    const tell = (size: number) => (element.ariaValueNow = String(Math.round(size)));
+    if (allowed !== null) tell(allowed);
+    else whenIdle(() => tell(measured())); // measuring at once would lay out the page while a view is being opened
   }
 
   function choose(size: number | undefined) {

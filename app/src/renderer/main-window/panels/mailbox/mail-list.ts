@@ -2,8 +2,10 @@
 import type { MailMessage } from '../../../../shared/records/panel.ts';
 import { h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
+import { grownList } from '../../../shared/long-list.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
 import { relTime } from '../../../words/relative-time.ts';
 import { lowerMailBadge } from './mail-badge.ts';
 import { mailAvatar, mailGlyph } from './mail-parts.ts';
@@ -16,22 +18,32 @@ export function mailList() {
   const list = h('.mail-rows', { role: 'listbox', ariaLabel: () => t('mailbox_title'), onkeydown: walk });
   const none = h('p.empty');
   const later = whenInSight();
-  const rows = rowsById<MailMessage>(list, (mail) => mailRow(mail, later), list);
+  const rows = grownList(list, rowsById<MailMessage>(list, (mail) => mailRow(mail, later), list).show);
+  const whenOtherChoice = whenDifferent();
+
+  /** The email's row, also if the list hadn't drawn it yet. */
+  function rowOf(id?: string) {
+    rows.reach((mail) => mail.id === id);
+    return ([...list.children] as HTMLElement[]).find(({ dataset }) => dataset.id === id);
+  }
 
   function walk(event: KeyboardEvent) {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (!step) return;
     event.preventDefault();
-    const all = [...list.children] as HTMLElement[];
-    const at = all.findIndex((row) => row === event.target);
-    const next = all[at < 0 ? 0 : at + step] ?? all[at];
+    const { messages } = mailState();
+    const at = messages.findIndex(({ id }) => id === (event.target as HTMLElement).dataset.id);
+    const next = rowOf((messages[at < 0 ? 0 : at + step] ?? messages[at])?.id);
     next?.focus();
     next?.click();
   }
 
   function paint() {
-    const { messages, agent } = mailState();
-    rows.show(messages);
+    const { messages, agent, openId } = mailState();
+    let anew = false;
+    whenOtherChoice([mailChoice, agent], () => (anew = true));
+    rows.show(messages, { anew });
+    if (openId) rowOf(openId); // the only row that the Tab key reaches
     // the Tab key stops only once: at the open email, else at the list
     list.tabIndex = openMail() ? -1 : 0;
     list.classList.toggle('of-one', agent !== '');
@@ -41,7 +53,7 @@ export function mailList() {
   }
 
   function focus(id: string) {
-    (([...list.children] as HTMLElement[]).find(({ dataset }) => dataset.id === id) ?? list).focus();
+    (rowOf(id) ?? list).focus();
   }
 
   return { nodes: [list, none], paint, focus };
