@@ -17,8 +17,8 @@ import { followup, pause, picture, plan, steps } from './work.ts';
 
 /**
  * The scenes by the words that start them. The number after a word is a number of pieces for `long`, `backlog` and
- * `slow`, and seconds for `browse`, `computer`, `work`, `chapters`, `later`, `cut`, `deadline`, `delegate`, `team` and
- * `pause`.
+ * `slow`, and seconds for `browse`, `computer`, `work`, `chapters`, `later`, `cut`, `deadline`, `delegate`, `team`,
+ * `pause` and `picture`, and for each step of `steps` and `plan`.
  */
 const scenes = new Map<string, (amount?: number) => Script>(
   Object.entries({

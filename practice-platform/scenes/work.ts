@@ -1,21 +1,21 @@
 // Scenes in which an agent shows steps of its work.
 import type { Plan, Script } from '../agents/script.ts';
 
-const STEP_MS = 500;
+const STEP_SECONDS = 0.5;
 
-export const steps = (): Script =>
+export const steps = (seconds = STEP_SECONDS): Script =>
   async function* ({ pause }) {
     yield { say: 'I’ll look at the **orders** first.', passing: true };
     yield { step: 'Reading orders.csv', local: { kind: 'read_file', subject: 'orders.csv' } };
-    await pause(STEP_MS);
+    await pause(seconds * 1000);
     yield { step: 'Running the report', local: { kind: 'run_command', subject: 'make report' }, fails: true };
-    await pause(STEP_MS);
+    await pause(seconds * 1000);
     yield { step: 'The agent is now running: Adding up the orders.' };
-    await pause(STEP_MS);
+    await pause(seconds * 1000);
     yield { say: 'The report wouldn’t run, so I added up the orders myself. There were 67 this week.' };
   };
 
-export const plan = (): Script =>
+export const plan = (seconds = STEP_SECONDS): Script =>
   async function* ({ pause }) {
     const titles = ['Collect the orders', 'Compare with last week', 'Write the summary'];
     const planAt = (current: number): Plan => ({
@@ -27,16 +27,16 @@ export const plan = (): Script =>
     });
     for (const current of titles.keys()) {
       yield { plan: planAt(current) };
-      await pause(STEP_MS);
+      await pause(seconds * 1000);
     }
     yield { plan: planAt(titles.length) };
     yield { say: 'All three steps are done. This week was a little better than the last.' };
   };
 
-export const picture = (): Script =>
+export const picture = (seconds = 2): Script =>
   async function* ({ pause: rest }) {
     yield { step: 'Drawing the poster' };
-    await rest(4 * STEP_MS);
+    await rest(seconds * 1000);
     yield { say: 'Here’s the poster: ![Poster](/api/uploads/core/post-2.png)' };
   };
 
@@ -52,7 +52,7 @@ export const followup = (): Script =>
     yield { say: 'I placed the order. I’ll follow up with a report.' };
     yield {
       async *followUp({ pause }) {
-        await pause(STEP_MS);
+        await pause(STEP_SECONDS * 1000);
         yield { say: 'Here’s the report: the order is confirmed and arrives Monday.', every: 80 };
       },
     };

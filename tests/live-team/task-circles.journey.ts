@@ -13,8 +13,15 @@ test('tasks pulled out of a card run side by side, keep their places, end with p
   const press = (name: string) => canvas.getByRole('button', { name, exact: true }).click();
   const circle = (words: string) => canvas.locator('.orb', { hasText: words });
   const own = card(canvas, agentId);
+  /** Resolves once no card glides to a new place, and with it its circles. */
+  const cardsArrived = () =>
+    canvas.evaluate(async () => {
+      const all = [...document.querySelectorAll('.wc')].flatMap((one) => one.getAnimations());
+      await Promise.all(all.filter((one) => one.constructor === Animation).map((glide) => glide.finished));
+    });
 
   await canvas.locator('.w-fold').click();
+  await cardsArrived();
   await own.scrollIntoViewIfNeeded();
   const box = (await own.boundingBox())!;
   await own.hover();
@@ -29,7 +36,7 @@ test('tasks pulled out of a card run side by side, keep their places, end with p
     await canvas.keyboard.press('Enter');
     await circle(words).waitFor();
   };
-  await write('Poster #picture');
+  await write('Poster #picture 25'); // goes on until the other two run too
   const ring = (await circle('Poster').locator('.orb-btn-round').boundingBox())!;
   expect(Math.hypot(ring.x + ring.width / 2 - spot.x, ring.y + ring.height / 2 - spot.y)).toBeLessThan(6);
 
@@ -39,7 +46,7 @@ test('tasks pulled out of a card run side by side, keep their places, end with p
     await write(words);
   }
   await expect.poll(() => canvas.locator('.orb.o-run').count()).toBe(3);
-  await circle('Poster').locator('img.in').waitFor({ timeout: 20_000 });
+  await circle('Poster').locator('img.in').waitFor({ timeout: 40_000 });
   await expect.poll(() => circle('Poster').innerText(), { timeout: 30_000 }).toContain('credits');
 
   await circle('Wait for me').hover();
@@ -61,23 +68,31 @@ test('tasks pulled out of a card run side by side, keep their places, end with p
         ),
       ).length;
     });
-  await press('Grid');
+  // a busy page begins late to let the cards glide; the circles go with them to the end
+  await canvas.getByRole('button', { name: 'Grid', exact: true }).evaluate((grid: HTMLElement) => {
+    grid.click();
+    const end = performance.now() + 300;
+    while (performance.now() < end);
+  });
   await expect.poll(covering).toBe(0);
 
   // a circle stays where the owner puts it, even after a dragged card has ended the automatic arrangement
   const middle = async (part: Locator) => {
     const { x, y, width, height } = (await part.boundingBox())!;
-    return { x: Math.round(x + width / 2), y: Math.round(y + height / 2) };
+    return { x: x + width / 2, y: y + height / 2 };
   };
-  await canvas.evaluate(async () => {
-    const all = [...document.querySelectorAll('.wc')].flatMap((one) => one.getAnimations());
-    await Promise.all(all.filter((one) => one.constructor === Animation).map((glide) => glide.finished));
-  });
+  /** The same in whole pixels, as the mouse moves. */
+  const pixel = async (part: Locator) => {
+    const { x, y } = await middle(part);
+    return { x: Math.round(x), y: Math.round(y) };
+  };
+  await cardsArrived();
   const stopped = circle('Wait for me').locator('.orb-btn-round');
+  const before = await middle(stopped);
   const [from, over, other] = [
-    await middle(stopped),
-    await middle(card(canvas, director)),
-    await middle(card(canvas, 'agent-school-4')),
+    await pixel(stopped),
+    await pixel(card(canvas, director)),
+    await pixel(card(canvas, 'agent-school-4')),
   ];
   await canvas.mouse.move(from.x, from.y);
   await canvas.mouse.down();
@@ -88,7 +103,13 @@ test('tasks pulled out of a card run side by side, keep their places, end with p
   await canvas.mouse.move(other.x + 12, other.y + 12, { steps: 4 });
   await canvas.mouse.up();
   await canvas.getByRole('button', { name: 'My layout' }).waitFor();
-  await expect.poll(() => middle(stopped)).toEqual(over);
+  const pulled = { x: before.x + over.x - from.x, y: before.y + over.y - from.y };
+  await expect
+    .poll(async () => {
+      const { x, y } = await middle(stopped);
+      return Math.hypot(x - pulled.x, y - pulled.y);
+    })
+    .toBeLessThan(0.3);
   await press('Grid');
   await expect.poll(covering).toBe(0);
 
@@ -108,6 +129,7 @@ test('tasks pulled out of a card run side by side, keep their places, end with p
     .poll(() => circle('Count slowly').getAttribute('class'), { timeout: 70_000 })
     .toContain('o-done');
   await canvas.locator('.w-fold').click(); // shows the idle agents; the circles of hidden ones are hidden too
+  await cardsArrived();
   await circle('Poster').locator('.orb-btn-round').hover();
   await circle('Poster').getByRole('button', { name: 'Run it again' }).click();
   await expect.poll(() => canvas.locator('.orb').count()).toBe(4);

@@ -100,32 +100,34 @@ const wallRects = (): Rects =>
 
 /** Lets the cards glide from their former places. */
 function wallFlip(before: Rects) {
-  if (RM.on || !before.size) return;
+  if (RM.on || document.hidden || !before.size) return;
   const scale = wallPlane() ? TW.s || 1 : 1;
-  let moved = false;
+  const glides: Animation[] = [];
   for (const [id, { el }] of TW.cards) {
     const from = before.get(id);
     const to = el.isConnected && el.getBoundingClientRect();
     if (!from?.width || !to || !to.width) continue;
     const [dx, dy, k] = [(from.left - to.left) / scale, (from.top - to.top) / scale, from.width / to.width];
     if (Math.abs(dx) < 1 && Math.abs(dy) < 1 && Math.abs(k - 1) < 0.01) continue;
-    moved = true;
-    el.animate(
+    const glide = el.animate(
       [
         { transformOrigin: '0 0', transform: `translate(${dx}px, ${dy}px) scale(${k})` },
         { transformOrigin: '0 0' },
       ],
       { duration: 640, easing: 'cubic-bezier(.22, .9, .24, 1)' },
     );
+    glides.push(glide);
   }
-  if (!moved) return;
-  TW.glidesUntil = performance.now() + 680;
+  if (!glides.length) return;
+  TW.glides = [...TW.glides, ...glides];
   followCards();
 }
 
+/** Draws with each frame what belongs to the cards, the last time when they have arrived. */
 function followCards() {
-  redrawLinks();
   if (isGliding()) requestAnimationFrame(followCards);
+  else TW.glides = [];
+  redrawLinks();
 }
 
 export function wallApplyZoom() {

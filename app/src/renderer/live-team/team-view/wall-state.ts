@@ -66,7 +66,8 @@ export const TW = {
   fitNext: true,
   justDragged: 0,
   dragId: '',
-  glidesUntil: 0,
+  /** The cards' latest glides to new places; some may have ended. */
+  glides: [] as Animation[],
   busySig: '',
   busyAt: 0,
   /** True in a narrow window, which shows a list, whatever arrangement of cards (`shape`) the owner has chosen. */
@@ -84,8 +85,8 @@ export const wall = () => ({
 export const wallPlane = () => TW.shape !== 'depts' && !TW.listed;
 export const wallScale = () => (wallPlane() ? TW.s || 1 : WALL_K[TW.zoom]!);
 
-/** True while cards move to new places. */
-export const isGliding = () => performance.now() < TW.glidesUntil && !document.hidden;
+/** True while cards glide to new places. On a busy computer a glide begins late, so its length doesn't tell its end. */
+export const isGliding = () => TW.glides.some(({ playState }) => playState === 'running');
 
 export function wallDim(id: string): Size {
   const el = id === 'owner' ? TW.ownerEl : TW.cards.get(id)?.el;
