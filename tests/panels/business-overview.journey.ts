@@ -1,3 +1,4 @@
+import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { speak } from '../support/frame.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
@@ -59,8 +60,17 @@ test('agents that report in a circle get a warning and are all shown; updates an
   await app.text('.overview-notices').toBe('Reporting lines to check · 1');
   // cards out of sight aren't filled in, so they have no name
   await expect.poll(() => panel.locator('.map-card .name').count()).toBeLessThan(79);
-  await mapCard(app, 'agent-hotel-79').click();
-  await mapCard(app, 'agent-hotel-79').locator('.name').waitFor();
+  /** How far a part of the map lies beyond the visible part's right edge. */
+  const beyond = (part: Locator) =>
+    part.evaluate((it) => {
+      const { right } = it.closest('.map-viewport')!.getBoundingClientRect();
+      return Math.round(it.getBoundingClientRect().right - right);
+    });
+  // the details take room from the map, but the chosen card stays in sight
+  const chosen = mapCard(app, 'agent-hotel-79');
+  await chosen.click();
+  await expect.poll(() => beyond(chosen)).toBeLessThanOrEqual(0);
+  await chosen.locator('.name').waitFor();
   await panel.getByText('forms a loop').waitFor();
 
   const idle = await panel.locator('li:has(> .map-card[data-state=idle])').first().getAttribute('data-id');

@@ -172,6 +172,7 @@ export function createBusinessOverview(parent: HTMLElement, options: Source & Wa
   function select(id: string) {
     selected = id;
     paint();
+    map.reveal(id);
     detail.reveal();
   }
 

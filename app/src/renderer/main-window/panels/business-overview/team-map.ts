@@ -1,4 +1,5 @@
-// The team as cards and lines, left to right in every language. Only the owner changes zoom and scroll position.
+// The team as cards and lines, left to right in every language. Zoom and scroll position change only when the owner
+// does something.
 import { initialOf, avatarClassFor } from '../../../controls/avatar.ts';
 import { button } from '../../../shared/element.ts';
 import { fill, h } from '../../../shared/h.ts';
@@ -140,12 +141,22 @@ export function teamMap(select: (id: string) => void) {
     );
   }
 
+  /** Scrolls the map, but not the page, to a card that the owner has chosen: the details take room from the map. */
+  function reveal(id: string) {
+    refit();
+    const nearest = { block: 'nearest', inline: 'nearest', container: 'nearest' } as const;
+    cardOf(id)?.scrollIntoView(nearest);
+  }
+
+  const cardOf = (id: string) => list.querySelector<HTMLElement>(`[data-id="${CSS.escape(id)}"] > button`);
+
   return {
     node,
     show,
     revealMatch,
+    reveal,
     refit,
-    cardOf: (id: string) => list.querySelector<HTMLElement>(`[data-id="${CSS.escape(id)}"] > button`),
+    cardOf,
     destroy: () => sizes.disconnect(),
   };
 }
