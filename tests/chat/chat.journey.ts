@@ -20,30 +20,30 @@ test('a message shows at once, the activity line says what the agent does, and t
 
   await page.keyboard.type('Count');
   await page.keyboard.press('Shift+Enter');
-  await page.keyboard.type('#slow 3');
+  await page.keyboard.type('#slow 5');
   await page.locator('#input').dispatchEvent('keydown', { key: 'Enter', isComposing: true });
-  await typedMessage(app).toBe('Count\n#slow 3');
+  await typedMessage(app).toBe('Count\n#slow 5');
   await page.keyboard.press('Enter');
-  await expect.poll(() => page.locator(rows).allInnerTexts()).toEqual(['Count\n#slow 3']);
+  await expect.poll(() => page.locator(rows).allInnerTexts()).toEqual(['Count\n#slow 5']);
   await typedMessage(app).toBe('');
 
   await app.text('#activity.working').toMatch(/Writing a reply…\s+0:0[1-9]/);
   const streamed = await page.locator(growing).elementHandle();
   const stood = await streamed?.boundingBox();
   await answered(app);
-  await app.texts(rows).toEqual(['Count\n#slow 3', pieces(3)]);
-  await expect.poll(() => page.evaluate(() => document.body.dataset.heard)).toBe(pieces(3));
+  await app.texts(rows).toEqual(['Count\n#slow 5', pieces(5)]);
+  await expect.poll(() => page.evaluate(() => document.body.dataset.heard)).toBe(pieces(5));
   await expect.poll(() => streamed?.boundingBox()).toEqual(stood);
   await expect.poll(() => page.locator('#activity').isVisible()).toBe(false);
 
-  await write(app, '#steps');
+  await write(app, '#steps 1.5');
   await app.text('#activity').toContain('Reading · orders.csv');
   await answered(app);
   await expect
     .poll(async () => (await page.locator(rows).allInnerTexts()).slice(2))
-    .toEqual(['#steps', 'I’ll look at the orders first.', expect.stringContaining('There were 67')]);
+    .toEqual(['#steps 1.5', 'I’ll look at the orders first.', expect.stringContaining('There were 67')]);
 
-  await write(app, '#plan');
+  await write(app, '#plan 1.5');
   await app.text('.plan-inline .active').toBe('Compare with last week');
   await answered(app);
   await openAgent(app, 'agent-ben');

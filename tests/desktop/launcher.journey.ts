@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { holdNext } from '../support/gate.ts';
 import { openApp, sharedApp } from '../support/journey.ts';
 import { bannerAddress, openLauncher } from '../support/notices.ts';
 import { switchTo } from '../support/sidebar.ts';
@@ -71,8 +72,10 @@ test('a failure leaves the text and says why in a bar that has grown; nothing ou
   await expect.poll(() => field().inputValue()).toBe('Order flour');
 
   // a message fails while the owner writes the next one: the new text stays, and the failed one returns afterwards
+  const refuse = holdNext(app, START, { status: 402 });
   await field().press('Enter');
   await field().fill('Call Priya');
+  refuse();
   await status().toContain('credits');
   await expect.poll(() => field().inputValue()).toBe('Call Priya');
   await field().press('Enter');

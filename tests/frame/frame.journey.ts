@@ -59,12 +59,13 @@ test('the folded sidebar shows pictures with names, its edge can be moved, and t
   await openSidePane(app);
   await dragGrip(app, '.side-grip', 100);
   await width(app, '#sidebar').toBe(364);
-  expect(await widthOf(app, '#side-pane')).toBe(356);
+  await width(app, '#side-pane').toBe(356);
   await page.locator('.side-grip').press('ArrowLeft');
   await width(app, '#sidebar').toBe(348);
 
   await page.locator('#btn-side-fold').click();
-  expect([await widthOf(app, '#sidebar'), await widthOf(app, '#side-pane')]).toEqual([64, 440]);
+  await width(app, '#sidebar').toBe(64);
+  await width(app, '#side-pane').toBe(440);
   for (const [selector, name] of [
     ['[data-agent=agent-ben]', 'Ben'],
     ['#btn-social', 'Social hub'],

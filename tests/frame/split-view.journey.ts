@@ -24,8 +24,8 @@ test('two conversations stream side by side and change places in mid-sentence', 
   await app.text('#split-who').toBe(`Omar · ${older.title}`);
   await expect.poll(() => page.locator('#split-input:focus').count()).toBe(1);
 
-  await write(app, '#slow 5');
-  await writeBeside(app, '#slow 6');
+  await write(app, '#slow 8');
+  await writeBeside(app, '#slow 9');
   await app.text('#split-messages .pending').toContain('Piece 1.');
   await app.text('#messages .pending').toContain('Piece 1.');
   await writeBeside(app, 'And then?');
@@ -38,18 +38,18 @@ test('two conversations stream side by side and change places in mid-sentence', 
   await typedIn(app, '#split-input').toBe('');
   await page.locator('#messages .pending').waitFor();
   await answered(app);
-  await app.text(newest('#messages')).toBe(pieces(6));
-  await app.text(newest('#split-messages')).toBe(pieces(5));
+  await app.text(newest('#messages')).toBe(pieces(9));
+  await app.text(newest('#split-messages')).toBe(pieces(8));
   await app.text('#split-activity').toBe('');
 
   // a button of a message acts on the conversation that the message is in, not on the one beside it
   const request = page.locator('#split-messages .msg.user').last();
   await request.hover();
   await request.locator('.msg-rewind').click();
-  await typedIn(app, '#split-input').toBe('#slow 5');
+  await typedIn(app, '#split-input').toBe('#slow 8');
   await app.text('#notice-bar').toContain(newer.title);
   await app.text(newest('#split-messages')).toContain('Answer 120');
-  await app.text(newest('#messages')).toBe(pieces(6));
+  await app.text(newest('#messages')).toBe(pieces(9));
 
   await writeBeside(app, '#question');
   await app.text('#split-activity').toContain('The agent needs you');

@@ -79,7 +79,7 @@ test('when an agent delegates its task, the helpers appear on the map, show thei
   const before = await places();
 
   await openPalette(canvas);
-  await dispatch(canvas, 'managing', '#team 3');
+  await dispatch(canvas, 'managing', '#team 6');
   await canvas.keyboard.press('Escape');
   const lead = canvas.locator(`.node[data-key="a:${director}"]`);
   await canvas.locator('.node[data-key^="e:"]', { hasText: 'Market scan' }).waitFor();
@@ -140,6 +140,7 @@ test('a refused command stays in its box, and a paused agent can be activated th
 test('a card moved by hand makes an arrangement that stands after a reload', async () => {
   const { canvas, qv2 } = await openBoard();
   const first = card(canvas, director);
+  await first.hover(); // waits until the cards stand still
   const before = (await first.boundingBox())!;
   await canvas.mouse.move(before.x + 40, before.y + 90);
   await canvas.mouse.down();

@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { school } from '../../practice-platform/index.ts';
-import { gate } from '../support/gate.ts';
+import { gate, holdNext } from '../support/gate.ts';
 import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 import {
   card,
@@ -137,12 +137,14 @@ test('if a task doesn’t arrive after the owner has left, the window says so, a
   const app = await sharedApp();
   await openSchool(app);
   const canvas = await openLiveTeam(app);
-  app.platform.answer(START, { cut: true, delay: 1000, times: 2 });
+  const cutOff = holdNext(app, START, { cut: true, times: 2 });
   await card(canvas, leadOfLine).click({ modifiers: ['Control'] });
   await card(canvas, 'agent-school-5').click({ modifiers: ['Control'] });
   await canvas.locator('.group-bar textarea').fill('Plan the term');
   await canvas.keyboard.press('Enter');
   await switchTo(app, 'Levi Garden Design');
+  await card(canvas, leadOfLine).waitFor({ state: 'detached' });
+  cutOff();
   const notices = app.page.locator('.ns-toast');
   await expect
     .poll(() => notices.allInnerTexts(), { timeout: 15_000 })

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { chooseFolder } from '../support/chooser.ts';
 import { answered, openAgent, write } from '../support/chat.ts';
 import { fillFolder } from '../support/folders.ts';
+import { holdNext } from '../support/gate.ts';
 import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 import { startPracticeDesktop } from '../support/owners-desktop.ts';
 
@@ -22,13 +23,14 @@ const row = ({ page }: Journey, id: string) => page.locator(`#agent-list [data-a
 test('a slow message and a slow correction stay in their conversation, also after the owner looks elsewhere', async () => {
   const app = await sharedApp();
   await openAgent(app, 'agent-ben');
-  slow(app, START, 5000);
+  const letStart = holdNext(app, START);
   await write(app, 'Pay invoice 8184 #slow');
   await openAgent(app, 'agent-maya');
   await row(app, 'agent-ben').click();
-  await expect.poll(() => bubbles(app, 'invoice 8184'), { timeout: 1500 }).toBe(1);
+  await expect.poll(() => bubbles(app, 'invoice 8184')).toBe(1);
   await app.text('#messages .msg.user.sending').toContain('invoice 8184');
   await expect.poll(() => box(app)).toBe('');
+  letStart();
   await app.page.locator('#btn-cancel-run').waitFor();
 
   slow(app, STEER, 3000);
@@ -42,12 +44,13 @@ test('a slow message and a slow correction stay in their conversation, also afte
   await expect.poll(seen).toEqual([1, 1, '']);
   expect([sent(app).length, sent(app, STEER).length]).toEqual([1, 1]);
 
-  slow(app, STEER, 3000);
+  const letCorrection = holdNext(app, STEER);
   await app.page.locator('#steer-input').fill('And by Friday');
   await app.page.locator('#steer-input').press('Enter');
   await openAgent(app, 'agent-maya');
   await row(app, 'agent-ben').click();
-  await expect.poll(() => bubbles(app, 'by Friday'), { timeout: 1500 }).toBe(1);
+  await expect.poll(() => bubbles(app, 'by Friday')).toBe(1);
+  letCorrection();
 });
 
 test('a correction written while the conversation loads reaches the agent once; “Stop” and the run’s end count while it is hidden', async () => {
@@ -55,7 +58,7 @@ test('a correction written while the conversation loads reaches the agent once; 
   const { page, platform, qv2 } = app;
   const lookAway = () => openAgent(app, 'agent-maya');
   await openAgent(app, 'agent-ben');
-  await write(app, 'Write to everybody #slow');
+  await write(app, 'Write to everybody #slow 600');
   await app.text('.msg.pending').toContain('Piece 1.');
   await lookAway();
   slow(app, 'GET /api/agents/{agent}/conversations/{conversation}/messages', 2000);
@@ -67,18 +70,20 @@ test('a correction written while the conversation loads reaches the agent once; 
   await app.text('#messages .msg.agent').toContain('You added: "Not to Priya"');
   expect([await bubbles(app, 'Not to Priya'), await box(app)]).toEqual([1, '']);
 
-  platform.answer('POST /api/agents/{agent}/runs/{run}/cancel', { delay: 500, status: 503, times: 1 });
+  const refuseStop = holdNext(app, 'POST /api/agents/{agent}/runs/{run}/cancel', { status: 503 });
   await page.locator('#btn-cancel-run').click();
   await lookAway();
+  refuseStop();
   await app.text('#notice-bar').toContain('Ben · Couldn’t stop the task');
   await page.locator('#notice-bar').getByRole('button', { name: 'Open' }).click();
   await app.text('.msg.pending').toContain('Piece 1.');
 
-  slow(app, STEER, 1500);
+  const letCorrection = holdNext(app, STEER);
   await write(app, 'Then call Tom');
   await lookAway();
   const { runs } = await qv2.runningWork(['agent-ben']);
   platform.endRun(runs[0]!.id);
+  letCorrection();
   await expect.poll(() => sent(app).at(-1)?.['message'], { timeout: 10_000 }).toBe('Then call Tom');
 });
 
@@ -187,9 +192,10 @@ test('after a refused message, the later ones wait until it has been sent again'
   await openAgent(app, 'agent-ben');
   await write(app, 'Good morning');
   await answered(app);
-  app.platform.answer(START, { delay: 1500, status: 503, times: 1 });
+  const refuse = holdNext(app, START, { status: 503 });
   await write(app, 'Collect the prices');
   await write(app, 'Send them to all customers');
+  refuse();
   await app.text('#composer-queue').toContain('Send now');
   await openAgent(app, 'agent-maya');
   await row(app, 'agent-ben').click();
@@ -210,7 +216,7 @@ test('after a refused message, the later ones wait until it has been sent again'
 test('new chats whose first message was refused meanwhile say so, and “New chat” leads to each of them', async () => {
   const app = await sharedApp();
   const { page, platform, qv2 } = app;
-  platform.answer(START, { delay: 2000, status: 503, times: 3 });
+  const refuse = holdNext(app, START, { status: 503, times: 2 });
   await openAgent(app, 'agent-ben');
   for (const text of ['For the hotel', 'For the school']) {
     await newChat(app);
@@ -219,6 +225,7 @@ test('new chats whose first message was refused meanwhile say so, and “New cha
   await newChat(app);
   await page.locator('#input').pressSequentially('For the mill');
   await openAgent(app, 'agent-maya');
+  refuse();
   await app.text('#notice-bar').toContain('Ben · Couldn’t send your message');
   await row(app, 'agent-ben').click();
   const found: string[] = [];
@@ -230,6 +237,7 @@ test('new chats whose first message was refused meanwhile say so, and “New cha
   expect(found).toEqual(['For the mill', 'For the hotel', 'For the school']);
 
   // a message from the launcher fails: the launcher gets its text back, and the main window doesn't wait for a reply
+  platform.answer(START, { delay: 2000, status: 503, times: 1 });
   const launched = qv2.sendChat('agent-omar', { message: 'From the launcher' }).catch(() => 'refused');
   await row(app, 'agent-omar').click();
   await app.text('#messages').toContain('From the launcher');

@@ -140,10 +140,11 @@ test('a business is added, renamed and given an agent; setting it up opens its m
   await press(panel, 'Manage businesses…');
   const dialog = page.getByRole('dialog', { name: 'Manage businesses' });
   await dialog.getByLabel('Name of a new business').fill('Catering');
-  app.platform.answer('POST /api/agents/businesses', { lost: true, delay: 1000, times: 1 });
+  const loseAnswer = holdNext(app, 'POST /api/agents/businesses', { lost: true });
   await page.keyboard.press('Enter');
   await page.keyboard.press('Escape');
   await page.getByText('It’s already on its way and may still go through.').waitFor();
+  loseAnswer();
   // the platform's answer was lost, but the app reads the list again and finds the new business
   await app.texts('.business-rename').toHaveLength(3);
   await dialog.getByLabel('Business name').nth(2).fill('Olive Catering');

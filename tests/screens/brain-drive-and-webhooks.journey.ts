@@ -1,6 +1,7 @@
 // Who may read the notebooks, what is masked in them, and sources that come from a drive, a webhook or a meeting.
 import { expect, test } from 'vitest';
 import { choose, DIALOG, dropInto, openNotebook, SHEET } from '../support/brain.ts';
+import { holdNext } from '../support/gate.ts';
 import { sharedApp } from '../support/journey.ts';
 import { becomeSecondOwner, openScreen, openTab, press } from '../support/screens.ts';
 
@@ -172,9 +173,10 @@ test('a bot goes to a meeting and brings back what was said; each refusal has it
     await send('https://meet.practice.example/other');
     await line().toMatch(sentence);
   }
-  platform.answer(JOIN, { status: 503, delay: 1000, times: 1 });
+  const refuse = holdNext(app, JOIN, { status: 503 });
   await send('https://meet.practice.example/left');
   await openTab(app, 'record');
+  refuse();
   await app
     .text('.ns-toast.error')
     .toMatch(/in “.?Meetings.?” couldn’t be finished\. Meeting assistants aren’t/);

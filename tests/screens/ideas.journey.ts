@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { holdNext } from '../support/gate.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { leaveScreen, openScreen, press } from '../support/screens.ts';
 
@@ -38,13 +39,14 @@ test('ideas scroll on past the first page, are filtered, and ten are generated',
   await cards(app).toBe(70); // the ideas that were generated before stay
 
   // ideas that arrive after the owner has left the screen are there later, and the box stays empty
-  platform.answer('POST /api/ideas/generate-by-direction', { delay: 1500, times: 1 });
+  const letIdeasCome = holdNext(app, 'POST /api/ideas/generate-by-direction');
   await direction.fill('bakers');
   await direction.press('Enter');
   await app.text('.ideas-direction button').toBe('Generating…');
   await leaveScreen(app);
   await openScreen(app, 'ideas');
   await app.text('.ideas-direction button').toBe('Generating…');
+  letIdeasCome();
   await app.text('.idea-title').toBe('Client portal for bakers');
   await expect.poll(() => direction.isEnabled()).toBe(true);
   await expect.poll(() => direction.inputValue()).toBe('');

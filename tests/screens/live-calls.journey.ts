@@ -89,6 +89,7 @@ test('the end of a conversation is followed unless the owner reads further up; a
   await page.keyboard.press('Escape');
   await live(app).waitFor({ state: 'detached' });
   const asked = () => platform.requests().filter(({ path }) => path.includes('/live-calls')).length;
+  await page.waitForTimeout(500); // requests already made have arrived by then
   const before = asked();
   await page.waitForTimeout(3000);
   expect(asked()).toBe(before);

@@ -91,8 +91,8 @@ test('steps are added, moved, connected, edited and deleted, also by keyboard al
   const box = await openAgents(app);
   const { page } = app;
   const undo = box.getByRole('button', { name: 'Undo' });
+  await card(app, 'Pickup').hover({ position: { x: 8, y: 8 } }); // waits until the steps stand still
   const from = (await card(app, 'Pickup').boundingBox())!;
-  await page.mouse.move(from.x + 8, from.y + 8);
   await page.mouse.down();
   await page.mouse.move(from.x + 80, from.y + 60, { steps: 8 });
   await page.mouse.up();

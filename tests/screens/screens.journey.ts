@@ -102,7 +102,9 @@ test('the canvas keeps to its place and steps aside, and its feed leads to the a
   await aside();
   await page.evaluate(() => document.body.appendChild(document.createElement('dialog')).showModal());
   await letGo();
-  expect([await widthOf(app, '#chat-pane'), await placedPages(app)]).toEqual([357, []]);
+  await expect
+    .poll(async () => [await widthOf(app, '#chat-pane'), await placedPages(app)])
+    .toEqual([357, []]);
   await page.keyboard.press('Escape');
   await onItsPlace();
   await dragGrip(app, '.column-grip', 400);
@@ -129,7 +131,7 @@ test('the canvas keeps to its place and steps aside, and its feed leads to the a
   const before = await widthOf(app, '#chat-pane');
   await app.qv2.focusPage('window'); // takes the keyboard focus from the live team's page
   await page.locator('.column-grip').press('ArrowRight');
-  expect(await widthOf(app, '#chat-pane')).toBe(before - 24);
+  await expect.poll(() => widthOf(app, '#chat-pane')).toBe(before - 24);
   await onItsPlace();
   await page.locator('#btn-team-live').click();
   await aside();

@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { saveAs } from '../support/chooser.ts';
+import { holdNext } from '../support/gate.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { countScrolled, openScreen, openTab, press } from '../support/screens.ts';
 
@@ -39,11 +40,10 @@ test('campaigns and drafts are found and filed, and outlive their folder; a paus
   // the change fails after the owner has scrolled on: the list stays there, though the select gets the focus again
   const filed = box.getByLabel('Folder for Which cake for spring?');
   await filed.focus();
-  platform.answer('PATCH /api/audience/campaign-library/{kind}/{id}/folder', {
-    ...{ status: 500, delay: 1000, times: 1 },
-  });
+  const fail = holdNext(app, 'PATCH /api/audience/campaign-library/{kind}/{id}/folder', { status: 500 });
   await filed.selectOption({ label: 'Holidays' });
   await box.locator('tbody tr:visible').last().scrollIntoViewIfNeeded();
+  fail();
   const isFocusedAbove = () =>
     filed.evaluate((field) => field === document.activeElement && field.getBoundingClientRect().bottom < 0);
   await expect.poll(isFocusedAbove).toBe(true);

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { chartPicture } from '../../practice-platform/documents/chart-picture.ts';
+import { holdNext } from '../support/gate.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
 
@@ -157,10 +158,11 @@ test('who comes back to an automation that was saved meanwhile is told so, and d
   await press(app, 'Use settings');
   await app.text(message).toContain('The settings are in the form.');
   await page.locator(form).getByRole('button', { name: 'Storytelling', exact: true }).click();
-  platform.answer(CREATE, { delay: 1500, times: 1 });
+  const letSave = holdNext(app, CREATE);
   await save(app).click();
   await expect.poll(() => platform.requests(CREATE)).toHaveLength(1);
   await leaveScreen(app);
+  letSave();
   await inAutomations(app);
   await app.text(message).toContain('Automation saved');
   await saved(app, 'My slideshows').waitFor();
@@ -171,9 +173,10 @@ test('what is written while an automation is copied or saved stays, and where it
   const { page, platform } = app;
   const own = saved(app, 'A bread tip every morning').last();
   const goal = page.locator(form).getByLabel('Goal', { exact: true });
-  platform.answer('POST /api/slideshow-automations/{id}/duplicate', { delay: 1500, times: 1 });
+  const letCopy = holdNext(app, 'POST /api/slideshow-automations/{id}/duplicate');
   await own.getByRole('button', { name: 'Duplicate' }).click();
   await goal.fill('A goal of my own');
+  letCopy();
   await saved(app, '(copy)').first().waitFor();
   await expect.poll(() => save(app).isVisible()).toBe(true);
   await expect.poll(() => goal.inputValue()).toBe('A goal of my own');
@@ -182,9 +185,10 @@ test('what is written while an automation is copied or saved stays, and where it
   await press(app, 'Leave without saving', 'dialog[open]');
   await app.text('.au-editing').toContain('A bread tip every morning');
   await goal.fill('First');
-  platform.answer('PATCH /api/slideshow-automations/{id}', { delay: 1500, times: 1 });
+  const letSave = holdNext(app, 'PATCH /api/slideshow-automations/{id}');
   await press(app, 'Save changes');
   await goal.fill('First and second');
+  letSave();
   await app.text(message).toContain('Changes saved');
   await app.text('.au-editing').toContain('A bread tip every morning');
   await press(app, 'Save changes');

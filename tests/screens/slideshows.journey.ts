@@ -2,6 +2,7 @@ import { readdirSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { chooseFolder } from '../support/chooser.ts';
+import { holdNext } from '../support/gate.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
 import { reloadPage } from '../support/sidebar.ts';
@@ -36,9 +37,10 @@ test(
     const second = page.locator(slides).nth(1);
     await second.getByRole('button', { name: 'Edit' }).click();
     await second.getByLabel('Slide text').fill('Not in the fridge. Ever.');
-    platform.answer('POST /api/creative-generator/update-slideshow-script', { delay: 800, times: 1 });
+    const letSave = holdNext(app, 'POST /api/creative-generator/update-slideshow-script');
     await second.getByRole('button', { name: 'Save' }).click();
     await expect.poll(() => second.getByLabel('Slide text').isEditable()).toBe(false);
+    letSave();
     await expect
       .poll(() => second.locator('.ss-phone p').allInnerTexts())
       .toEqual(['Not in the fridge.', 'Ever.']);

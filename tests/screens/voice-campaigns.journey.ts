@@ -397,6 +397,7 @@ test(
     const asked = () => platform.requests(`GET ${ROUTE}/{campaign}/stats`).length;
     await page.keyboard.press('Escape');
     await dialog.waitFor({ state: 'detached' });
+    await page.waitForTimeout(500); // requests already made have arrived by then
     const before = asked();
     await page.waitForTimeout(3000);
     expect(asked()).toBe(before);

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { silence } from '../../practice-platform/media/sample-files.ts';
 import { watchMicrophone, withMicrophone } from '../support/composer.ts';
+import { holdNext } from '../support/gate.ts';
 import { openApp, sharedApp } from '../support/journey.ts';
 import { makePracticeComputer } from '../support/practice-computer.ts';
 import { leaveScreen, openScreen, press } from '../support/screens.ts';
@@ -41,13 +42,14 @@ test('a voice is made from a part of a long file; a short one is refused with th
   await app.text(`${dialog} .failure`).toContain('Choose a part');
   await page.getByLabel('To (seconds)').fill('60.5');
   // the app goes on creating the voice after its dialog and the screen were closed, and lets nobody begin a second one
-  platform.answer(CREATE, { delay: 1500, lost: true, times: 1 });
+  const loseAnswer = holdNext(app, CREATE, { lost: true });
   await press(app, 'Create voice', dialog);
   await expect.poll(() => page.locator(dialog).getByLabel('Name').isEditable()).toBe(false);
   await press(app, 'Cancel', dialog);
   await leaveScreen(app);
   await openScreen(app, 'voice');
   await expect.poll(() => page.getByRole('button', { name: 'Creating…' }).isDisabled()).toBe(true);
+  loseAnswer();
   await app.text('.vo-voice.chosen').toContain('Market voice');
   expect(platform.requests(CREATE)[0]?.body).toMatchObject({ start_seconds: '30', end_seconds: '60.5' });
   await press(app, 'New voice');

@@ -58,6 +58,7 @@ test('a web screen that was left makes no requests and keeps what was typed; a h
   await press(app, 'Open');
   await page.getByRole('textbox', { name: 'Note' }).fill('Half a sen');
   await leaveScreen(app);
+  await page.waitForTimeout(500); // requests already made have arrived by then
   const before = asked();
   await page.waitForTimeout(2500);
   await expect.poll(async () => [asked(), await page.locator('dialog[open]').count()]).toEqual([before, 0]);
@@ -79,6 +80,7 @@ test('a web screen that was left makes no requests and keeps what was typed; a h
       document.dispatchEvent(new Event('visibilitychange'));
     }, hidden);
   await hide(true);
+  await page.waitForTimeout(500); // requests already made have arrived by then
   const atHiding = asked();
   await page.waitForTimeout(2500);
   expect(asked()).toBe(atHiding);

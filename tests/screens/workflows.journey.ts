@@ -195,8 +195,8 @@ test('a workflow that was only described runs from right to left in Hebrew, keep
   const at = async (name: string) => (await card(app, name).boundingBox())!;
   await expect.poll(async () => (await at('המתנה לתשובה')).x).toBeLessThan((await at('פתיחה')).x);
 
+  await card(app, 'המתנה לתשובה').hover({ position: { x: 20, y: 10 } }); // waits until the steps stand still
   const { x, y } = await at('המתנה לתשובה');
-  await page.mouse.move(x + 20, y + 10);
   await page.mouse.down();
   await page.mouse.move(x - 40, y + 90, { steps: 5 });
   await page.mouse.up();

@@ -7,9 +7,14 @@ export function gate() {
   return { opened, open };
 }
 
-/** The next request to this route waits until the returned function is called. */
-export function holdNext({ platform }: Pick<PracticeApp, 'platform'>, route: string) {
+type Answer = Parameters<PracticeApp['platform']['answer']>[1];
+
+/**
+ * The next request to this route waits until the returned function is called, and then gets the ordinary answer or
+ * `answer`. Better than a delay, during which a busy machine may not get as far as the test wants.
+ */
+export function holdNext({ platform }: Pick<PracticeApp, 'platform'>, route: string, answer?: Answer) {
   const { opened, open } = gate();
-  platform.answer(route, { until: opened, times: 1 });
+  platform.answer(route, { times: 1, ...answer, until: opened });
   return open;
 }
