@@ -44,6 +44,10 @@ export function fileSetOf(files: Iterable<string>): (rel: string) => string | un
   };
 }
 
+/** The path of the database to which a journal belongs by its name; empty for other files. */
+export const databaseBeside = (rel: string) =>
+  besideJournal(rel) || (JOURNAL.test(rel) ? rel.replace(JOURNAL, '') : '');
+
 /** Like `fileSetOf`, but a file in no set gets its own path, or for a journal the path of its database. */
 export function pieceOf(files: string[]): (rel: string) => string {
   const all = new Set(files);

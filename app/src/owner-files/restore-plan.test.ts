@@ -131,8 +131,13 @@ test('the only copy of a file that an agent moved in is asked about, and folders
   expect(readFolder(folder)).toEqual({ '2025/list': '25', '2026/list': '26', 'oven.jpg': 'oven' });
 });
 
-test('a film too large to save stays when the agent has moved it, also to another disk', async () => {
-  const { at, agentRuns, planOf, newest } = await setUp({ list: 'films', 'raw/film': 'f'.repeat(2000) });
+test('a film too large to save stays when the agent has moved it; such a database keeps its new journal', async () => {
+  const large = 'f'.repeat(2000);
+  const { at, folder, agentRuns, planOf, newest } = await setUp({
+    list: 'films',
+    'raw/film': large,
+    shop: large,
+  });
   utimesSync(at('raw/film'), 1000, 1000);
   vi.mocked(statfs).mockResolvedValue({ bavail: 10_000, bsize: 1 } as StatsFs);
   onTestFinished(() => void vi.mocked(statfs).mockReset());
@@ -140,6 +145,7 @@ test('a film too large to save stays when the agent has moved it, also to anothe
     cpSync(at('raw/film'), at('film'), { preserveTimestamps: true });
     rmSync(at('raw/film'));
     renameSync(at('list'), at('films'));
+    fillFolder(folder, { 'shop-wal': 'orders', 'shop-shm': 'index', 'shop.wal': 'orders' });
   });
   const plan = await planOf(await newest());
   expect(plan.map(({ does, rel, yours = '' }) => [does, rel, yours].join(' ').trim())).toEqual([

@@ -26,7 +26,7 @@ import { madeByAgents, movedFromUnsaved, ownersChanges, repositoriesOfAgents } f
 import { isOfCommits } from './repositories.ts';
 import { isOwnedSo } from './other-owners.ts';
 import { laterCopy, ownedAs, readPoint, savedCopy, type Checkpoint, type Difference } from './point-store.ts';
-import { namesOfFileSets, fileSetOf } from './file-sets.ts';
+import { databaseBeside, fileSetOf, namesOfFileSets } from './file-sets.ts';
 
 /** Sorts "page 2" before "page 10". */
 const inOrder = new Intl.Collator(undefined, { numeric: true });
@@ -317,11 +317,16 @@ export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
   return { remove, repositories: come.filter((rel) => !repositories.includes(rel)), left_alone, ...lost };
 }
 
-/** Returns a test: whether a file belongs to a set of inseparable files that the restore point couldn't hold. */
+/**
+ * Returns a test: whether a file belongs to a set of inseparable files that the restore point couldn't hold. This may be
+ * a journal that a database has got since: its latest data would be lost with it.
+ */
 function amongUnsavedSets({ manifest = [], excluded = [] }: Checkpoint) {
   const belongsTo = fileSetOf([...manifest, ...excluded]);
   const unsaved = new Set(excluded.map(belongsTo));
-  return (rel: string) => belongsTo(rel) !== undefined && unsaved.has(belongsTo(rel));
+  const unseen = new Set(excluded);
+  return (rel: string) =>
+    unseen.has(databaseBeside(rel)) || (belongsTo(rel) !== undefined && unsaved.has(belongsTo(rel)));
 }
 
 /** Which of the folders are new. The restore point's lists tell, because a renamed folder keeps its old time. */
