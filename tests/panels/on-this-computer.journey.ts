@@ -15,7 +15,7 @@ async function openWork(files: FolderMap) {
   const write = (name: string, content: string) =>
     ask('write_file', { path: join(folder, name), content, overwrite: true });
   const rowsOf = (list: string) => app.page.locator(`[data-list=${list}] .panel-row`);
-  return { app, folder, write, log: rowsOf('activity'), points: rowsOf('restore_points') };
+  return { app, folder, ask, write, log: rowsOf('activity'), points: rowsOf('restore_points') };
 }
 
 const words = (part: Locator) =>
@@ -85,13 +85,22 @@ test("a restore names each file first, leaves the owner's own work, and is taken
 });
 
 test('a restore names what it could not put back, and one of a folder that is gone says so', async () => {
-  const { app, folder, write, log, points } = await openWork({ 'a.md': 'a', 'list.csv': 'list' });
+  const tools = { 'package.json': '{}', 'node_modules/oven.js': '' };
+  const { app, folder, write, log, points, ask } = await openWork({
+    'a.md': 'a',
+    'list.csv': 'list',
+    ...tools,
+  });
+  await ask('run_command', { cwd: folder, command: 'rm node_modules/oven.js; rmdir node_modules' });
+  await goToPanel(app, 'btn-activity');
+  const point = points.filter({ hasText: 'Maya' });
+  await point.locator('.restore-button').click();
+  await words(point).toContain('Can’t be restored without a backup: node_modules');
+
   await write('a.md', 'by Maya');
   rmSync(join(folder, 'list.csv'));
   fillFolder(folder, { 'list.csv/moved-in.md': 'old' });
   utimesSync(join(folder, 'list.csv/moved-in.md'), 1000, 1000);
-  await goToPanel(app, 'btn-activity');
-  const point = points.filter({ hasText: 'Maya' });
   await point.locator('.restore-button').click();
   // the owner has changed this file, so the app doesn't tick it by itself
   await app.page.getByRole('checkbox', { name: 'list.csv' }).check();

@@ -138,7 +138,8 @@ test('after twenty commands a restore brings everything back except the file tha
   run(folder, 'rm Films/opening.mp4');
   expect(named).toEqual({ names: ['Films/opening.mp4'], count: 1 });
 
-  expect(await points.restore(first?.id ?? '')).toMatchObject({ ok: true, failed: [], lost: named });
+  const lost = { names: ['Films/opening.mp4', 'Website/node_modules', 'Website/dist'], count: 3 };
+  expect(await points.restore(first?.id ?? '')).toMatchObject({ ok: true, failed: [], lost });
   delete before['Films/opening.mp4'];
   expect(owned(look(folder))).toEqual(owned(before));
   expect(git(at('Website'), 'status', '--short')).toEqual([]);

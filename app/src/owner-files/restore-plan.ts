@@ -336,14 +336,19 @@ async function newFolders(point: Checkpoint, rels: string[]): Promise<string[]> 
   return found;
 }
 
-/** Files that the restore point couldn't hold and that have changed or disappeared since. */
+/**
+ * Files that the restore point couldn't hold and that have changed or disappeared since, and folders such as
+ * `node_modules` that have disappeared: a tool can make them again, but a restore can't.
+ */
 async function lostSince({ point, folder }: Restorable): Promise<{ lost?: Uncovered }> {
   const lost: string[] = [];
   for (const rel of point.excluded ?? []) {
     const present = await lstat(join(folder, rel)).catch(() => undefined);
     if (!present || (present.isFile() && isAfter(present.ctimeMs, point.at_ms))) lost.push(rel);
   }
-  const uncovered = uncoveredPart(namesOfFileSets(lost, point.excluded), point.excluded_complete);
+  const names = namesOfFileSets(lost, point.excluded);
+  for (const rel of point.remade ?? []) if (!(await isThere(join(folder, rel)))) names.push(rel);
+  const uncovered = uncoveredPart(names, point.excluded_complete);
   return uncovered ? { lost: uncovered } : {};
 }
 

@@ -9,7 +9,7 @@ import { qv2 } from '../../../shared/qv2.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { t } from '../../../words/lookup.ts';
 import { askBeforeRestore } from './restore-question.ts';
-import { heldText, inUseText, resultText } from './restore-words.ts';
+import { heldText, inUseText, nothingText, resultText } from './restore-words.ts';
 import { rowTitle } from './row-title.ts';
 
 /** The row of a restore point. `onChanged` is called after a restore, which adds a log entry and a restore point. */
@@ -43,7 +43,7 @@ export function restorePointRow(point: CheckpointSummary, onChanged: () => void)
   async function restore() {
     const preview = await qv2.checkpointPreview(point.id);
     if (!preview.ok) return refuse(preview);
-    if (!preview.files.length) return say(() => t('restore_point_nothing'));
+    if (!preview.files.length) return say(() => nothingText(preview.lost), preview.lost ? 'warn' : '');
     if (preview.in_use) return refuse({ ok: false, reason: 'in_use', in_use: preview.in_use });
     // the panel may have been closed meanwhile
     const files = control.isConnected ? await askBeforeRestore(preview) : undefined;

@@ -36,6 +36,10 @@ export const lostText = (lost?: Uncovered) =>
     lost?.more && t('restore_point_uncovered_more'),
   );
 
+/** Says that there is nothing to restore. What has changed and can't be restored is named instead. */
+export const nothingText = (lost?: Uncovered) =>
+  lost?.count ? lostText(lost) : lines(t('restore_point_nothing'), lostText(lost));
+
 export const inUseText = (files: InUse) =>
   tf('restore_refused_in_use', {
     programs: inOwnDirection(files.programs.join(', ')),
