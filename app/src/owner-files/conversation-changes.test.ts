@@ -25,7 +25,7 @@ import * as log from './activity-log.ts';
 import { beforeStep } from './before-step.ts';
 import { changes, difference, undo } from './conversation-changes.ts';
 import { closeCopy, openCopy } from './private-copy.ts';
-import { list, preview, restore } from './restore-points.ts';
+import { clearAll, list, preview, restore } from './restore-points.ts';
 import { changesSince, noteChanges } from './step-changes.ts';
 import { MOMENT_MS, stepLooks, watchStep } from './step-watch.ts';
 import { writeUndoably } from './undoable-write.ts';
@@ -714,6 +714,14 @@ test('a restore takes changes off the list until it is undone, and a closed copy
   expect(await listed()).toContain('added copied');
   await closeCopy(talk, { discard: true });
   expect(await listed()).toEqual([...changed, 'changed written']);
+});
+
+test('a restored file stays off the list when the restore point is gone', async () => {
+  const { folder } = await makePlace({ page: 'old' });
+  await agentRuns(folder, () => fillFolder(folder, { page: 'by Maya' }));
+  await restore((await list())[0]?.id ?? '');
+  await clearAll();
+  expect(await listed()).toEqual([]);
 });
 
 test('undoing a restore takes permissions and times back too, without a question', async () => {

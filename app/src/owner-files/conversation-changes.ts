@@ -59,11 +59,13 @@ interface ChangedFile {
   left: string | FileState;
   /** The state before the latest change. */
   was: string | FileState;
+  /** The state before the first change. Known even when the restore point with the copy `before` has been deleted. */
+  first: string | FileState;
   /** The owner may have changed the file while a program ran. */
   doubtful: boolean;
 }
 
-interface Change extends Omit<ChangedFile, 'rowIds' | 'byProgram'> {
+interface Change extends Omit<ChangedFile, 'rowIds' | 'byProgram' | 'first'> {
   /** When the file was changed, in milliseconds since 1970. */
   at: number;
   /** An agent's write, by its id in the activity log; a program that an agent ran; or the owner's undo or restore. */
@@ -261,7 +263,7 @@ async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
     const isOn = !known || isAgain || (await isVersion({ was, before: change.before }, known.left));
     // the owner may have made a new file under the name of one that the agent had moved away
     const isAnother = known?.left === null && was && !isSameWas(known.was, was);
-    const file = known && !isAnother ? known : { ...change, was, rowIds: [], byProgram: false };
+    const file = known && !isAnother ? known : { ...change, was, first: was, rowIds: [], byProgram: false };
     if (by === 'program') file.byProgram = true;
     else file.rowIds.push(by.row);
     filed.set(place, Object.assign(file, { left, was, doubtful: file.doubtful || doubtful || !isOn }));
@@ -333,8 +335,10 @@ const isSameWas = (a: ChangedFile['was'], b: ChangedFile['was']) =>
   isState(a) && isState(b) ? isSameState(a, b) : a === b;
 
 /** Whether the file is again as it was before the conversation. Later changes are then the owner's. */
-async function isBack({ created, before }: ChangedFile, now: FileState): Promise<boolean> {
-  return created ? !now : Boolean(before) && isSameState(await stateNow(before), now);
+async function isBack({ created, before, first }: ChangedFile, now: FileState): Promise<boolean> {
+  if (created) return !now;
+  if (isState(first) && isSameState(first, now)) return true;
+  return Boolean(before) && isSameState(await stateNow(before), now);
 }
 
 /** Whether a change replaced what the agent's last change had `left`. If not, the owner edited the file in between. */
