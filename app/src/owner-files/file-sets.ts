@@ -1,17 +1,19 @@
 /**
- * Files that are useless without each other, such as those of a database server. They are saved, chosen and restored
- * together or not at all, and only while no program writes to them. A set is identified by the beginning that all its
- * paths share.
+ * Files that are useless without each other, such as those of a database server or a backup program. They are saved,
+ * chosen and restored together or not at all, and only while no program writes to them. A set is identified by the
+ * beginning that all its paths share.
  */
 import { basename, dirname, join, sep } from 'node:path';
 import { programsIn, writersBelow } from '../foundation/programs-there.ts';
 import { besideJournal, isDatabase } from './databases.ts';
 
-/** Names of files that lie at the top of a database's own folder, and hardly anywhere else. */
+/** Names of files that lie at the top of the own folder of a database or of Borg's or Duplicity's backups. */
 const MARK =
-  /^(PG_VERSION|ibdata1|aria_log_control|WiredTiger|CURRENT|service\.properties|KEYREGISTRY|__db\.001|log\.\d{10}|segments_\w+|iam(glass|chert|honey)|.+\.aof\.manifest)$/;
+  /^(PG_VERSION|ibdata1|aria_log_control|WiredTiger|CURRENT|service\.properties|KEYREGISTRY|__db\.001|log\.\d{10}|segments_\w+|iam(glass|chert|honey)|integrity\.\d+|duplicity-full\..+|.+\.aof\.manifest)$/;
 /** Folders of Bazaar, Jujutsu, Pijul and Darcs. Git, Mercurial and Subversion are handled elsewhere. */
 const ARCHIVE = /^(.*[/\\])?(\.bzr|\.jj|\.pijul|_darcs)[/\\]/;
+/** Files among restic's backups. As with other such programs, each backup uses data that earlier ones have stored. */
+const BACKUP = /^(.*[/\\])?(keys|snapshots)[/\\][\da-f]{64}$/;
 /** Endings of databases whose files lie side by side and differ only in the ending. */
 const ONE_OF_SEVERAL = /\.(script|dbf|MYI|pag|dir|idx)$/i;
 /** Endings of a journal that lies beside its database. */
@@ -26,7 +28,9 @@ export function fileSetOf(files: Iterable<string>): (rel: string) => string | un
   const withJournal = new Set<string>();
   for (const rel of all) {
     const archive = ARCHIVE.exec(rel)?.[0];
+    const backup = BACKUP.exec(rel);
     if (archive) sets.add(archive);
+    else if (backup) sets.add(backup[1] ?? '');
     else if (MARK.test(basename(rel))) sets.add(rel.slice(0, -basename(rel).length));
     else if (ONE_OF_SEVERAL.test(rel)) sets.add(rel.replace(ONE_OF_SEVERAL, '.'));
     else if (JOURNAL.test(rel) && all.has(rel.replace(JOURNAL, '')))

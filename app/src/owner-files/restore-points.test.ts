@@ -344,7 +344,9 @@ test('a file that somebody writes all the time is named, and one that only grows
   expect(await take()).toMatchObject({ files: 1, uncovered: { names: ['busy'] } });
 });
 
-test.each(['data/PG_VERSION', 'data/.bzr/format', 'data/orders.aof.manifest'])(
+const ofRestic = `data/keys/${'0a'.repeat(32)}`;
+
+test.each(['data/PG_VERSION', 'data/.bzr/format', 'data/orders.aof.manifest', 'data/integrity.13', ofRestic])(
   'all that belongs to "%s" comes back or nothing',
   async (mark) => {
     const own = dirname(mark);
