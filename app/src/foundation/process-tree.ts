@@ -7,6 +7,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { windowsProgram } from './find-program.ts';
 import { leftovers } from './leftovers.ts';
 import { GROUP_MARK, identify, isStillThere, type GroupIdentity } from './process-identity.ts';
+import { countProgram } from './written-by-ended.ts';
 
 export interface TreeOptions {
   /** The working folder. Without one, the program runs in the working folder of this process. */
@@ -36,10 +37,6 @@ export interface TreeEnd {
   inputFailure?: Error;
 }
 
-let countEnded = 0;
-/** How many of the programs that this module has started have ended. */
-export const programsEnded = () => countEnded;
-
 const onWindows = process.platform === 'win32';
 const GRACE_MS = 2000;
 
@@ -68,6 +65,7 @@ function startTree(
   shell: SpawnOptions['shell'],
 ): ProcessTree {
   const mark = randomUUID();
+  const countEnd = countProgram();
   let child: ChildProcess;
   try {
     child = spawn(program, args, {
@@ -88,7 +86,7 @@ function startTree(
   child.on('error', (failure) => (end.startFailure = failure));
   child.on('exit', (code) => {
     end.exitCode = code ?? -1;
-    countEnded++;
+    countEnd();
   });
   child.stdin?.on('error', (failure) => (end.inputFailure = failure));
   if (typeof input === 'string') child.stdin?.end(input);

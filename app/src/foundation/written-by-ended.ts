@@ -1,7 +1,6 @@
 // How much programs of this app have written. When a program ends, Linux adds what it wrote to the total of the process
 // that started it. That doesn't tell which files, but a program that wrote less than a file's size can't have made it.
 import { readdirSync, readFileSync } from 'node:fs';
-import { programsEnded } from './process-tree.ts';
 
 export interface Written {
   /** Bytes written by system calls, to files, pipes or the screen. */
@@ -22,16 +21,34 @@ function writtenByEnded(): Written | undefined {
   }
 }
 
+/** What counted programs have written in all, and how many of them have ended. */
+const total = { bytes: 0, toDisk: 0, ended: 0 };
+let last: Written | undefined;
+
+/** Counts what a program writes that starts now. Call the returned function when it has ended. */
+export function countProgram(): () => void {
+  last = writtenByEnded(); // leaves out what other programs have written, such as those that list the owner's files
+  return () => {
+    const now = writtenByEnded();
+    if (now && last) {
+      total.bytes += now.bytes - last.bytes;
+      total.toDisk += now.toDisk - last.toDisk;
+      total.ended++;
+    }
+    last = now;
+  };
+}
+
 /**
- * Returns a function that tells how much was written by the programs that have ended since this call: undefined if none
- * has ended, or if the system doesn't tell.
+ * Returns a function that tells how much was written by the counted programs that have ended since this call: undefined
+ * if none has ended, or if the system doesn't tell.
  */
 export function countWritten(): () => Written | undefined {
-  const [ended, before] = [programsEnded(), writtenByEnded()];
-  return () => {
-    const now = programsEnded() > ended ? writtenByEnded() : undefined;
-    return now && before && { bytes: now.bytes - before.bytes, toDisk: now.toDisk - before.toDisk };
-  };
+  const before = { ...total };
+  return () =>
+    total.ended > before.ended
+      ? { bytes: total.bytes - before.bytes, toDisk: total.toDisk - before.toDisk }
+      : undefined;
 }
 
 function writtenAt(process: string): Written {
