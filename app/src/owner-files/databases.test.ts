@@ -163,6 +163,25 @@ test.runIf(process.platform === 'linux')(
   },
 );
 
+test
+  .runIf(process.platform === 'linux')
+  .each([
+    [['printf ruined > orders', 'rm orders']],
+    [['mkdir sold; mv orders sold; printf ruined > sold/orders']],
+  ])('a file that a program only has open comes back as it was before %j', async (commands) => {
+  const { folder } = await makePlace({ orders: 'bread' });
+  const close = await writeAside(`${folder}/orders`);
+  for (const command of commands) {
+    const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+    execFileSync('/bin/sh', ['-c', command], { cwd: folder });
+    await end?.();
+  }
+  close();
+  const [point] = await points.list();
+  await expect.poll(() => points.restore(point!.id), { timeout: 5000 }).toMatchObject({ ok: true });
+  expect(readFolder(folder)['orders']).toBe('bread');
+});
+
 test.runIf(hasPython)('a private copy brings a database back with its journal, or not at all', async () => {
   const { folder, shop, order } = await openShop('WAL');
   await order('rolls');

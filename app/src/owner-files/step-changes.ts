@@ -18,12 +18,22 @@ export interface FileChange {
   now: FileState;
   /** The path of a copy of the earlier version. */
   earlier?: string;
-  /** The file was deleted while a program had it open. `earlier` also has what that program wrote afterwards. */
+  /** The file was deleted while a program had it open. */
+  held?: HeldFile;
+  /** `earlier` also has what a program wrote to the file after an agent had deleted it. */
   wasOpen?: true;
   /** The app itself had written the earlier version while a program ran. Usually no copy of that version was made. */
   wasWritten?: true;
   /** The owner undid all changes that a conversation had made to the file. */
   undone?: true;
+}
+
+/** A file that was deleted while a program had it open. */
+export interface HeldFile {
+  /** The file's second name, by which it still exists. */
+  path: string;
+  /** The last state of the file without anything that a program has written since. */
+  state: FileState;
 }
 
 export interface StepChanges {
@@ -81,7 +91,26 @@ export async function changesSince(at: number, isWanted: (changes: Head) => bool
     if (head.at < at) break;
     if (isWanted(head)) found.push(parsed(String(line)) as StepChanges);
   }
-  return found.reverse();
+  found.reverse();
+  return Promise.all(
+    found.map(async (changes) =>
+      changes.files.some(({ held }) => held)
+        ? { ...changes, files: await Promise.all(changes.files.map(withLaterWork)) }
+        : changes,
+    ),
+  );
+}
+
+/**
+ * If a program has written to the file after an agent deleted it, `earlier` becomes the file itself, with all of that.
+ * A file that still has another name was only moved: there an agent may have changed it, and nothing in it is lost.
+ */
+async function withLaterWork(change: FileChange): Promise<FileChange> {
+  const { held, ...others } = change;
+  const found = held && (await lstat(held.path).catch(() => undefined));
+  if (!found || isSameState(await stateNow(held.path), held.state)) return others;
+  const isElsewhere = found.nlink > 1 && !(await isDatabase(held.path));
+  return isElsewhere ? others : { ...others, earlier: held.path, wasOpen: true };
 }
 
 /** Reads a record up to its list of files, which may be thousands of times as long. Undefined for a broken line. */

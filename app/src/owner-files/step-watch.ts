@@ -534,21 +534,24 @@ async function noteFor(
   more: Pick<StepChanges, 'repositories' | 'links' | 'marks' | 'unseen'>,
 ) {
   const files = [];
+  const places = changes.map(({ rel }) => join(it.folder, rel));
+  const stillWritten = await ownersWriters(it.held.size ? places : [], { before, isDeleted: true });
   for (const change of changes) {
-    const held = change.now || moved.has(join(it.folder, change.rel)) ? undefined : it.held.get(change.rel);
-    const earlier = held ?? (await keptVersion(it, point, change));
+    const place = join(it.folder, change.rel);
+    const path = change.now || moved.has(place) ? undefined : it.held.get(change.rel);
+    const earlier = (await keptVersion(it, point, change)) || path;
+    const isOwners = path && (stillWritten.has(place) || (await isDatabase(path)));
     const written = change.was && isSameState(it.written.get(change.rel) ?? null, change.was);
     files.push({
       ...change,
       ...(earlier && { earlier }),
-      ...(held && ({ wasOpen: true } as const)),
+      ...(path && { held: { path, state: isOwners ? change.was : await stateNow(path) } }),
       ...(written && ({ wasWritten: true } as const)),
     });
   }
   // without the time for the restore point and the list of files, which may take longer than the command
   const lasted = Math.min(Date.now(), ran?.until ?? Infinity) - (ran?.from ?? beganAt);
   const isOthers = (step: Step) => step.conversation_id !== conversation_id;
-  const places = changes.map(({ rel }) => join(it.folder, rel));
   const beside =
     it.wasKilled ||
     hasEnded ||
