@@ -236,11 +236,13 @@ while True: time.sleep(.05)`;
     process.kill(pid, 'SIGUSR1');
     await expect.poll(() => existsSync(at('taken'))).toBe(true);
     const [point] = await points.list();
-    expect(await points.preview(point!.id)).toMatchObject({ in_use: { names: ['shop.db'] } });
+    const plan = await points.preview(point!.id);
+    const refused = { reason: 'in_use', in_use: { names: ['shop.db'] } };
+    expect(await points.restore(point!.id, plan.ok ? plan.files : [])).toMatchObject(refused);
     process.kill(pid);
     await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
 
-    const result = way === 'undo' ? undo(talk, at('shop.db')) : points.restore(point!.id);
+    const result = way === 'undo' ? undo(talk, at('shop.db'), { force: true }) : points.restore(point!.id);
     expect(await result).toMatchObject({ ok: true });
     const read =
       'import sqlite3; print(*[row[0] for row in sqlite3.connect("shop.db").execute("SELECT * FROM orders")])';
