@@ -153,6 +153,8 @@ interface NotedLook extends Pick<Watched, 'folder' | 'itself' | 'remade'> {
 /** The watched folders, by their real paths. */
 const watched = new Map<string, Watched>();
 const turns = makeTurns();
+/** A look at all programs takes long on a busy computer, so one step after another looks for others. */
+const visiting = makeTurns<Step | 'all'>();
 
 const looks = leftovers<NotedLook>('step-look', compareAfterKill);
 
@@ -182,7 +184,9 @@ export async function watchStep(
   step.ran = { from: Infinity, until: Infinity };
   const younger = await turns.take([folder], () => begin(folder, step, point?.at_ms));
   await saveAgain?.(younger);
-  const visits = setInterval(() => void lookForOthers(folder, step), VISIT_MS).unref();
+  const visits = setInterval(() => {
+    if (!visiting.isTaken([step])) void visiting.take([step, 'all'], () => lookForOthers(folder, step));
+  }, VISIT_MS).unref();
   step.ran.from = Date.now();
   const written = countWritten();
   return async () => {
