@@ -397,6 +397,7 @@ test.skipIf(process.platform !== 'linux' || sharesBlocks(tmpdir()))(
       // larger than what counts as written by the command, which includes what other tests write at the same time
       fillFolder(folder, { 'mail/1': 'A scanned order'.repeat(500_000) });
       await run('echo newer > notes');
+      execFileSync('/bin/sh', ['-c', 'seq 1500000 > /dev/null']); // as when the app lists the owner's files
     });
     expect(await asked()).toContain('mail/1');
   },
