@@ -280,8 +280,10 @@ test('the labels of old forms and lists also say which value is a password', asy
       <tr><td>Till</td><td>till-1</td><td>planted-9</td></tr></table>
     <div><div>Password</div><div>planted-10</div></div><svg><text y="20">Password: planted-11</text></svg>
     <table><tr><td>Token Ring cable</td><td>TR-2044</td></tr><tr><td>Reisepass</td><td>C01X00T47</td></tr></table>
-    <ul><li>Passwords</li><li>Orders-2026</li></ul><ul><li class="token-input-token"><p>Rye-12</p></li></ul>`);
-  const planted = Array.from({ length: 11 }, (_, at) => `planted-${at + 1}`);
+    <ul><li>Passwords</li><li>Orders-2026</li></ul><ul><li class="token-input-token"><p>Rye-12</p></li></ul>
+    <p>${'The shop has many tills. '.repeat(5)}Le mot de passe du café est <b><i>planted-12</i></b>.</p><p>A password is <b>required</b> for it.</p>
+    <p>आपका पासवर्ड <b>planted-13</b> है</p>`);
+  const planted = Array.from({ length: 13 }, (_, at) => `planted-${at + 1}`);
   expect((await run(page.swShownSecrets)).sort()).toEqual(planted.sort());
   const styles = `[...document.querySelectorAll('[name=f2], text')].map((one) => [getComputedStyle(one).textShadow, getComputedStyle(one).fill])`;
   expect(await look(styles)).toEqual(Array(2).fill(['none', 'rgba(0, 0, 0, 0)']));

@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { createClient } from './client.ts';
 import { isSecretKey } from './secret-names.ts';
-import { evidence, hideEverywhere, withoutSecrets, withoutWords } from './secrets.ts';
+import { hideEverywhere, withoutWords } from './known-secrets.ts';
+import { evidence, withoutSecrets } from './secrets.ts';
 
 function clientOf(...answers: Response[]) {
   const authFetch = vi.fn(async (_url: string, _init: RequestInit) => answers.shift() ?? Response.json({}));
@@ -155,12 +156,24 @@ test('a secret is hidden completely, however its quotes are written, and the tex
     ['scripts', `draw({columns: 2}, [["Till", "Smtp pass"], ["mail-12", "`, `"]], {"id": "mail-12"})`],
     ['scripts', `wp = {"nonce": {"sendToEditor": "`, `"}, "post": {"id": "mail-12"}}`],
     ['scripts', `shop.passwords = { "smtp": "`, `" }; shop.hosts = { "smtp": "mail-12" }`],
+    ['scripts', `shop = { hosts: ['mail-12'], now: location.host, passwords: { till: '`, `' } }`],
+    ['scripts', `shop = JSON.parse("{\\"hosts\\":[\\"mail-12\\"],\\"passwords\\":{\\"till\\":\\"`, `\\"}}")`],
+    [
+      'scripts',
+      `rows = [['Till', 'Kennwort'], ['mail-12', '`,
+      `']]; rows = [{ feld: 'Host', wert: 'mail-12' }]`,
+    ],
+    ['scripts', `user['password'] = "`, `"; user['host'] = "mail-12"`],
+    ['scripts', `/* Password of the till: `, ` */ open('mail-12')`],
+    ['html', `<div data-page="{&quot;passwords&quot;:{&quot;till&quot;:&quot;`, `&quot;}}">`],
+    ['html', `<div x-data="{ open: false, passwords: ['`, `'] }">`],
     ['scripts', `request.setRequestHeader("Authorization", "`, `")`],
     ['html', `<a onclick="setPassword('`, `')">`],
     ['text', '<Password>\n  <Value>', '</Value>\n</Password>'],
     ['text', 'key: "-----BEGIN PRIVATE KEY-----', '-----END PRIVATE KEY-----"'],
     ['text', 'DB_HOST=mail 12\nDB_PASSWORD=', '\nDB_NAME=two words'],
     ['text', 'Password for the till: ', ' until Monday'],
+    ['text', 'आपका पासवर्ड ', ' है'],
     ['scripts', '//# sourceMappingURL=data:application/json;base64,', ''],
     ['styles', '.password:hover{background:url("/x?key=', '")}'],
   ] as const;
@@ -170,6 +183,8 @@ test('a secret is hidden completely, however its quotes are written, and the tex
   const late = (password: string) =>
     `setTimeout(() => say('Password: ${password}'), 3000); say('Password: ' + a1b2c3)`;
   expect(evidence('scripts', late('Till-5ecre7'))).toBe(late('[redacted]'));
+  const inNumbers = String.raw`[{"label":"\u05e1\u05d9\u05e1\u05de\u05d4","value":"Till-5ecre7"}]`;
+  expect(evidence('scripts', inNumbers)).toBe(String.raw`[{"label":"סיסמה","value":"[redacted]"}]`);
   expect(withoutSecrets('{"a":1,"password":{"rules":[],"value":"5ecre7')).toBe(
     '{"a":1,"password":"[redacted]"}',
   );

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { evidence, hideEverywhere, namedIn, withoutSecrets } from './secrets.ts';
+import { hideEverywhere } from './known-secrets.ts';
+import { evidence, namedIn, withoutSecrets } from './secrets.ts';
 
 const secret = 'hunter2-rye';
 const hidden = '[redacted]';
@@ -112,6 +113,7 @@ test('texts beside the name of a secret stay', () => {
     "if (type === 'password' && key === 'F12-x') open('Password', '/users/12');",
     'tab=password&page=settings-2',
     'Forgot your password?\nWrite to us: dana-2 knows',
+    'Token ring: TR-100b',
   ];
   for (const text of texts) expect(withoutSecrets(text)).toBe(text);
   for (const text of texts) expect(evidence('scripts', text)).toBe(text);
@@ -123,6 +125,11 @@ test('long texts without spaces and long forms are read within the time limit of
   const part = '--x\r\nContent-Disposition: form-data; name="label"\r\n\r\nSMTP password\r\n';
   for (const text of ['密码是パスワード'.repeat(30_000), part.repeat(7000)])
     expect(withoutSecrets(text)).toBe(text);
+  const program = `{ /* password */ ${' '.repeat(50_000)}; "`;
+  expect(evidence('scripts', program)).toBe(program);
+  const data = (password: string) =>
+    `shop = { notes: ['${'Bread. '.repeat(80_000)}'], passwords: { till: '${password}' } }`;
+  expect(evidence('scripts', data(secret))).toBe(data(hidden));
 });
 
 test('a column called a password is hidden, however its heading and its rows are written', () => {

@@ -44,15 +44,20 @@ const isWord = (text: string) => /^[\p{L}_]+\d{0,2}$/u.test(text);
 
 /**
  * Tells for each field of a small group whether another one names it as a secret. `isRow`: a list among lists, such as
- * [["smtp_pass", "…"]]. `isForeign`: data of the captured application, in which the secret may have any key.
+ * [["smtp_pass", "…"]]. `isForeign`: data of the captured application, in which the secret may have any key. `isPair`:
+ * a record of two values, whose keys may be in any language: { feld: "Passwort", wert: "…" }.
  */
 export function areNamedSecret(
   fields: Field[],
-  { isRow = false, isForeign = false }: { isRow?: boolean; isForeign?: boolean },
+  {
+    isRow = false,
+    isForeign = false,
+    isPair = false,
+  }: { isRow?: boolean; isForeign?: boolean; isPair?: boolean },
 ): boolean[] {
   const names = fields.map(({ value }) => isName(value));
   if (!names.includes(true)) return [];
-  const isLabelled = isForeign && fields.some(({ key }, at) => names[at] && isOneOf(NAMES, key));
+  const isLabelled = isForeign && (isPair || fields.some(({ key }, at) => names[at] && isOneOf(NAMES, key)));
   const isBehindName = (value: string) =>
     (isRow && fields.length === 2) || (isMadeUp(value) && (isRow || !isWord(value)));
   return fields.map(({ key, value }, at) => {
@@ -252,7 +257,8 @@ const LINE = /^(\s*-\s)?\s*["']?([\p{L}\d_. -]{1,60})["']?\s*[:=]\s*["']?(.*?)["
 
 /** The values in lines of "key: value" around `index`, up to an empty line, another kind of line or the next "- ". */
 function inLines(text: string, index: number): Written[] {
-  if (/^[^\n]*[;{(]/.test(text.slice(index, index + 100))) return []; // the line contains code
+  const before = /[^\n]*$/.exec(text.slice(Math.max(0, index - 100), index))![0];
+  if (/^[^\n]*[;{(]/.test(before + text.slice(index, index + 100))) return []; // the line contains code
   const start = Math.max(0, index - FARTHEST);
   let fields: Written[] = [];
   let at = start;
@@ -274,7 +280,7 @@ const IN_LIST = /(?:\[|\]\s*,)\s*\[[^[\]']*$/;
 
 /** A secret's name at the end of a value: before a quote, an element, another field or a new line. */
 const EACH_NAME = new RegExp(
-  String.raw`(?:${SECRET_NAME}|authorization|cookie)[^"'\x60<>&%\\{}:=\n]{0,40}[:：]?(?=(${QUOTE})(?!\]?\s*[:=])|(?:\s|&nbsp;)*(<)|&|\s*[\r\n]|$)`,
+  String.raw`(?:${SECRET_NAME}|authorization|cookie)[^"'\x60<>&%\\{}:=\n]{0,40}(?:[:：] ?)?(?=(${QUOTE})(?!\]?\s*[:=])|(?:\s|&nbsp;)*(<)|&|\s*[\r\n]|$)`,
   'giu',
 );
 

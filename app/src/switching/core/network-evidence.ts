@@ -5,7 +5,7 @@ import type { CaptureClient } from './client.ts';
 import type { CaptureHost, Fields } from './host.ts';
 import { page, type PageCalls } from './page-calls.ts';
 import type { Report } from './report.ts';
-import { withoutWords } from './secrets.ts';
+import { withoutWords } from './known-secrets.ts';
 
 /** The control that was clicked and so causes the requests. */
 export interface Trigger {

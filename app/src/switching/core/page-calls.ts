@@ -2,7 +2,7 @@
 import type { Crawl } from './crawl-record.ts';
 import type { CaptureHost, FrameResult, PageFunction } from './host.ts';
 import type * as functions from './page/functions.ts';
-import { hideEverywhere } from './secrets.ts';
+import { hideEverywhere } from './known-secrets.ts';
 
 /** The functions that can run in a page. The build makes them global, each with all code that it needs inside it. */
 export const page = globalThis as unknown as typeof functions;

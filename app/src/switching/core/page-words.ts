@@ -19,6 +19,8 @@ interface PageWords {
   loading: string;
   /** The word for "is", as in "The password is …". */
   is: string;
+  /** The same in languages that have it at the end, as in "Your password 5ecre7 is". */
+  isBehind?: string;
   /** The words for "to", "of" and "records", as in "1 to 20 of 60 records". */
   to: string;
   of: string;
@@ -30,8 +32,8 @@ type Rows = Record<string, PageWords>;
 const SPACED = {
   de: {
     ...{
-      secret: '(?:pa(?:ss|ß)|kenn)w(?:ort(?:e?s)?|örter)|geheimnis',
-      key: 'schl[uü]ssel',
+      secret: '(?:pa(?:ss|ß)|kenn)w(?:ort(?:e?s)?|(?:ö|oe)rter)|geheimnis',
+      key: 'schl(?:ü|ue?)ssel',
       secretBeforeKey: 'geheimer?',
     },
     ...{ next: 'weiter|nächste', previous: 'zurück', loading: 'wird geladen', is: 'ist|lautet' },
@@ -97,17 +99,17 @@ const SPACED = {
   fa: {
     secret: 'رمز ?(?:عبور|ورود)|گذر[ \u200c]?واژه|پسوو?رد|کلمه ?عبور|توکن',
     ...{ key: 'کلید', secretBehindKey: 'مخفی' },
-    ...{ next: 'بعدی', previous: 'قبلی', loading: 'بارگذاری|بارگیری', is: '' },
+    ...{ next: 'بعدی', previous: 'قبلی', loading: 'بارگذاری|بارگیری', is: '', isBehind: 'است' },
     ...{ to: 'تا', of: 'از', records: 'نتیجه|مورد' },
   },
   ur: {
     ...{ secret: 'پاس ?ورڈ|ٹوکن', key: 'کنجی', secretBeforeKey: 'خفیہ' },
-    ...{ next: 'اگلا', previous: 'پچھلا', loading: 'لوڈ ہو', is: '' },
+    ...{ next: 'اگلا', previous: 'پچھلا', loading: 'لوڈ ہو', is: '', isBehind: 'ہے' },
     ...{ to: 'سے', of: 'میں سے', records: '' },
   },
   hi: {
     ...{ secret: 'पासवर्ड|कूटशब्द|टोकन', key: 'कुंजी', secretBeforeKey: 'गुप्त|एपीआई' },
-    ...{ next: 'अगला', previous: 'पिछला', loading: 'लोड हो', is: '' },
+    ...{ next: 'अगला', previous: 'पिछला', loading: 'लोड हो', is: '', isBehind: 'है' },
     ...{ to: 'से', of: 'में से', records: 'परिणाम|रिकॉर्ड' },
   },
 } satisfies Rows;

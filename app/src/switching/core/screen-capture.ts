@@ -12,7 +12,7 @@ import { absentDocuments, looksLikeSignIn, qualityOf, warningsOf } from './scree
 import { makeScreenFiles } from './screen-files.ts';
 import { identityOf, shortened, type ScreenMeta, type ScreenWish } from './screen-meta.ts';
 import type { ScreenUpload } from './screen-upload.ts';
-import { withoutWords } from './secrets.ts';
+import { withoutWords } from './known-secrets.ts';
 import { STAMP, SUB, type Seal } from './seal.ts';
 import type { ContentFrame } from './content-frame.ts';
 import type { Settling } from './settling.ts';

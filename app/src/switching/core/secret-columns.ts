@@ -86,6 +86,26 @@ export function withoutColumnsBelow(rows: unknown[], hide: Hide): unknown[] {
   ];
 }
 
+const ROW = /<table\b|<tr\b(?:(?!<tr\b|<\/t(?:able|r)\b)[^])*/gi;
+const CELL = /(<t[hd]\b[^<>]*>)((?:(?!<t[hd]\b|<\/t[hd]\b)[^])*)/gi;
+
+/** Like `withoutColumnsBelow`, for the tables of a markup text that no page may ever show. */
+export function withoutColumnsInMarkup(markup: string, hidden: string): string {
+  let areSecret: boolean[] = [];
+  return markup.replace(ROW, (row: string) => {
+    const texts = [...row.matchAll(CELL)].map(([, , inside = '']) => inside.replace(/<[^<>]*>/g, '').trim());
+    if (!/<td\b/i.test(row)) areSecret = texts.length > 1 ? texts.map(isSecretName) : [];
+    else if (texts.length === areSecret.length && areSecret.includes(true)) {
+      let at = 0;
+      return row.replace(CELL, (cell: string, tag: string, inside: string) => {
+        const text = texts[at]!;
+        return areSecret[at++] && isMadeUp(text) ? tag + inside.replace(text, hidden) : cell;
+      });
+    }
+    return row;
+  });
+}
+
 const DEEPEST = 3;
 
 /** The places of known secrets in a row, such as "cell 2", unless the row itself names them as secrets. */

@@ -34,14 +34,23 @@ const WHICH = String.raw`\d{1,2}|text|value|hash|md5|salt|plain|clear|old|new|cu
 /** Matches the name of a secret right before its value in a text. */
 export const SECRET_NAME = String.raw`(?:(?:${ENDINGS}|${SURE_KEY})(?:[ _-]?(?:${WHICH}))?(?!\p{L})|${INSIDE})`;
 
+/** What is between the name of a secret and its value in a sentence, as in "The password is 5ecre7". */
+export const SAYS = String.raw`(?:(?<!\p{L})(?:is|${spacedWords('is')})(?!\p{L})|[:：](?!\d\d\b)|[–—]|${joinedWords('is')})`;
+
+/** The same in languages that have it behind the value. */
+export const SAYS_BEHIND = String.raw`(?:${spacedWords('isBehind')})(?!\p{L})`;
+
 export const KEY_NAME = `(?:${KEY})`;
 
+/** Words behind a secret's name that make it the name of another thing: "token ring", "Secret Garden". */
+export const NO_SECRET = 'ring|santa|garden|recipe|ingredient';
 /** Words that may follow the name of a secret if the whole name only describes one, such as "password length". */
 const ABOUT =
   'polic(?:y|ies)|length|size|count|qty|quantity|last|age|expir|valid|strength|reset|recovery|setting|option|rule|requir|protect|hint|' +
   'question|ur[il]|link|page|path|type|label|title|name|ids?|date|time|at|on|by|ttl|status|state|level|score|enabled|' +
   'disabled|min|max|no|nr|num|number|limit|holder|manager|attempt|chang|updated|created|used|format|pattern|algorithm|provider|issuer|' +
-  'endpoint|generat|visib|toggle|show|hide|meter|wrap|button|btn|icon|menu|nav|section|tab|list|through|fail|rate|yield|ring|santa|garden|recipe|ingredient';
+  'endpoint|generat|visib|toggle|show|hide|meter|wrap|button|btn|icon|menu|nav|section|tab|list|through|fail|rate|yield|' +
+  NO_SECRET;
 const STEMS =
   'expir|valid|reset|setting|option|rule|requir|protect|attempt|chang|generat|visib|wrap|min|max|limit';
 
@@ -70,10 +79,31 @@ export const isSecretMark = (name: string) => isSecretName(name) && !OTHER_MARK.
 /** Whether a name stands for a key or a secret, so that a value beside it is hidden if the value looks random. */
 export const isKeyName = (name: string) => CALLED_KEY.test(splitJoined(name)) || isSecretName(name);
 
+/** A name that consists of joined words, as in programs: "ordersList2Title". */
+const JOINED_WORDS = /^(?:(?:^|[A-Z]|[\W_])[a-z]{2,}|V?\d|[\W_])+$/;
+
+/** Whether a text looks random: digits, small letters and capitals alternate more than in words, names and dates. */
+export const isRandom = (text: string) =>
+  /\d/.test(text) &&
+  !JOINED_WORDS.test(text) &&
+  (text.match(/[a-z](?=[A-Z])|[a-zA-Z](?=\d)|\d(?=[a-zA-Z])/g) ?? []).length > 3;
+
+/**
+ * Names of pictures, documents and recordings, which may look random but aren't secrets. The endings of calendars and
+ * feeds are missing: anybody who knows such an address can read what it contains.
+ */
+const FILE_NAME =
+  /\.(?:jpe?g|png|gif|webp|avif|heic|svg|ico|pdf|docx?|xlsx?|pptx?|zip|mp[34]|m4[av]|mov|webm|wav|ogg)$/i;
+
+/** Whether a value looks like a random key. */
+export const isKey = (value: string) =>
+  /^[\w+/=.~-]{16,}$/.test(value) && isRandom(value) && !FILE_NAME.test(value);
+
 /** Among texts with a word such as "password", matches a password itself: "Password2024!", not "SMTP password". */
 const CONTAINS_NAME = /^\S*(?:\p{L}\d{2}|[\p{L}\d][!@#$%^&+])\S*$/u;
 /** Whether a value isn't a secret but the name of one, as in { label: "SMTP password" }. */
-export const isNameAlone = (text: string) => isSecretKey(text) && !CONTAINS_NAME.test(text);
+export const isNameAlone = (text: string) =>
+  isSecretKey(text) && !CONTAINS_NAME.test(text) && !isRandom(text);
 
 /** Whether a text may be a secret's value, not just a few letters, dots, a secret's name or a word such as "none". */
 export const isValue = (text: string) =>

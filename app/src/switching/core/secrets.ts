@@ -1,40 +1,28 @@
 // Hides passwords, keys and tokens in everything that the app sends to the platform about a capture.
-import { parsed } from '../../shared/json-text.ts';
-import { jsonIn, replaceTexts } from './json-in-code.ts';
-import { joinedWords, spacedWords } from './page-words.ts';
+import { dataIn, inQuotes, replaceTexts, textIn, TEXT_OR_COMMENT, withLetters } from './data-in-code.ts';
+import { inMarkup, REDACTED, withoutShown } from './known-secrets.ts';
 import { areNamedSecret, hasName, isMadeUp, namedValues, namesSecret, QUOTE } from './named-values.ts';
 import {
+  isKey,
   isKeyName,
   isSecretKey,
   isSecretMark,
   isSecretName,
-  isDistinctive,
   isValue,
   KEY_NAME,
+  NO_SECRET,
+  SAYS,
+  SAYS_BEHIND,
   SECRET_NAME,
 } from './secret-names.ts';
-import { textOf, withoutColumnsBelow, withoutSecretColumns, withoutSecretPlaces } from './secret-columns.ts';
+import {
+  textOf,
+  withoutColumnsBelow,
+  withoutColumnsInMarkup,
+  withoutSecretColumns,
+  withoutSecretPlaces,
+} from './secret-columns.ts';
 
-export const REDACTED = '[redacted]';
-
-/** A name that consists of joined words, as in programs: "ordersList2Title". */
-const JOINED_WORDS = /^(?:(?:^|[A-Z]|[\W_])[a-z]{2,}|V?\d|[\W_])+$/;
-
-/** Whether a text looks random: digits, small letters and capitals alternate more than in words, names and dates. */
-export const isRandom = (text: string) =>
-  /\d/.test(text) &&
-  !JOINED_WORDS.test(text) &&
-  (text.match(/[a-z](?=[A-Z])|[a-zA-Z](?=\d)|\d(?=[a-zA-Z])/g) ?? []).length > 3;
-
-/**
- * Names of pictures, documents and recordings, which may look random but aren't secrets. The endings of calendars and
- * feeds are missing: anybody who knows such an address can read what it contains.
- */
-const FILE_NAME =
-  /\.(?:jpe?g|png|gif|webp|avif|heic|svg|ico|pdf|docx?|xlsx?|pptx?|zip|mp[34]|m4[av]|mov|webm|wav|ogg)$/i;
-
-/** Whether a value looks like a random key. */
-const isKey = (value: string) => /^[\w+/=.~-]{16,}$/.test(value) && isRandom(value) && !FILE_NAME.test(value);
 const isKeyValue = (key: string, value: unknown) =>
   (/key$/i.test(key) || isKeyName(key)) && typeof value === 'string' && isKey(value);
 
@@ -51,7 +39,7 @@ const ANY_NAME = new RegExp(`${SECRET_NAME}|authorization`, 'iu');
 /** What may be between a field's name and its value: "=", ":", quotes and brackets, also in encoded form. */
 const IS =
   String.raw`(?:\]|%5d)?(?:\[\]|%5b%5d)?${QUOTE}?` +
-  String.raw`(?:;s:\d+:|(?:\]?(?<=[\]'";])\s*=(?:>|&gt;)|\s*(?:[:：=]{1,3}|%(?:25)?3[ad]))\s*(?:\w+\(\d+\)\s*)?)`;
+  String.raw`(?:;s:\d+:|(?:\]?(?<=[\]'";])\s*=(?:>|&gt;)|(?:(?<=["'])\])?\s*(?:[:：=]{1,3}|%(?:25)?3[ad]))\s*(?:\w+\(\d+\)\s*)?)`;
 const NAME = SECRET_NAME + IS;
 const BARE = String.raw`(?!\[redacted\]|[[{])[^\s"'\\&,;<>}]+`;
 
@@ -97,7 +85,7 @@ const IN_RECORD = new RegExp(
 const PRIVATE_KEY = /(-----BEGIN [A-Z ]*PRIVATE KEY[A-Z ]*-----)(?:(?!-----END)[^"'<>])+/g;
 /** The value in "Your password is 5ecre7" or "Password for the till: 5ecre7". It must have letters and digits. */
 const IN_SENTENCE = new RegExp(
-  String.raw`(${SECRET_NAME}(?:\s[^\n:：="'<>]{1,30}?)?\s*(?:(?<!\p{L})(?:is|${spacedWords('is')})(?!\p{L})|[:：](?!\d\d\b)|[–—]|${joinedWords('is')})\s*:?\s*${QUOTE}?)` +
+  String.raw`(${SECRET_NAME}(?!\s(?:${NO_SECRET})(?!\p{L}))(?:\s[^\n:：="'<>]{1,30}?)?\s*(?:${SAYS}|(?<=\s)(?=\S{4,80}\s${SAYS_BEHIND}))\s*:?\s*${QUOTE}?)` +
     String.raw`(?=\S{0,200}\d)(?=\S{0,200}\p{L})[^\s"'<>]{4,}[\p{L}\d]`,
   'giu',
 );
@@ -166,107 +154,12 @@ const withoutMarkedTexts = (markup: string, isSecret = isValue) =>
     return isMarked ? whole.slice(0, -text.length) + REDACTED : whole;
   });
 
-/** One way in which a secret may be written: its beginning as plain text, and a pattern for the rest. */
-interface Known {
-  text: string;
-  rest: string;
-}
-
-/** The secrets that the captured pages have shown, each with the ways in which it may be written. */
-const shown = new Map<string, Known[]>();
-let anyShown: RegExp | undefined;
-
-const literal = (text: string) => text.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');
-const inMarkup = (text: string) =>
-  text.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;').replace(/"/g, '&quot;');
-const inJson = (text: string) => JSON.stringify(text).slice(1, -1);
-
-/** The ways in which texts, markup, addresses and programs write the same secret. */
-function spellingsOf(text: string): string[] {
-  // a page may contain half of a character, which `encodeURIComponent` refuses
-  const sent = encodeURIComponent(text.toWellFormed());
-  // forms also encode characters that addresses don't, such as "!"
-  const inForm = new URLSearchParams({ '': text }).toString().slice(1);
-  const written = [text, inMarkup(text), inJson(text), inJson(inMarkup(text))];
-  return [...new Set([...written, sent, sent.replace(/%20/g, '+'), inForm])];
-}
-
-/**
- * How many of a secret's letters become part of a pattern. Each letter may get a group inside the group before, and a
- * pattern with thousands of nested groups would crash the app.
- */
-const MOST_LETTERS = 200;
-
-/** The ways to write a whole secret. For a long secret, the pattern contains only its beginning and its length. */
-const wholeOf = (secret: string): Known[] =>
-  spellingsOf(secret).map((text) => ({
-    text: text.slice(0, MOST_LETTERS),
-    rest: text.length > MOST_LETTERS ? `[^]{0,${text.length - MOST_LETTERS}}` : '',
-  }));
-
-/** The ways to write a secret, including those in which the secret is cut at the end of a text. */
-function waysToWrite(secret: string): Known[] {
-  if (isKey(secret)) return [{ text: secret.slice(0, 16), rest: '[\\w+/=.~-]*' }];
-  // finds how many letters identify the secret: its beginning may be an ordinary word, as in "Password2024!"
-  const letters = [...secret.slice(0, MOST_LETTERS)];
-  const least = letters.findIndex((_, at) => at >= 8 && isDistinctive(letters.slice(0, at).join('')));
-  if (least < 0) return wholeOf(secret);
-  const rest = letters.slice(least).reduceRight((more, letter) => `(?:${literal(letter)}${more})?`, '');
-  return [...wholeOf(secret), { text: letters.slice(0, least).join(''), rest: `${rest}$` }];
-}
-
-/** A pattern that finds any of the given secrets. Shares equal beginnings, to stay fast for thousands. */
-function anyOf(known: Known[]): string {
-  const ended = known.filter(({ text }) => !text).map(({ rest }) => rest);
-  // tries the pattern that takes the most characters first: "{0,900}" before "{0,20}", and the empty one last
-  ended.sort((one, other) => other.localeCompare(one, 'en', { numeric: true }));
-  const groups = new Map<string, Known[]>();
-  for (const one of known) if (one.text) groups.set(one.text[0]!, [...(groups.get(one.text[0]!) ?? []), one]);
-  const longer = [...groups.values()].map((group) => {
-    const { text } = group[0]!;
-    let length = 1;
-    while (length < text.length && group.every((one) => one.text[length] === text[length])) length++;
-    const behind = group.map((one) => ({ ...one, text: one.text.slice(length) }));
-    return literal(text.slice(0, length)) + anyOf(behind);
-  });
-  return `(?:${[...longer, ...new Set(ended)].join('|')})`;
-}
-
-/** Hides these secrets in all later texts. Returns the ordinary words among them, to hide only in their page's data. */
-export function hideEverywhere(secrets: string[]): string[] {
-  const before = shown.size;
-  for (const secret of secrets)
-    if (!shown.has(secret) && (isKey(secret) || isDistinctive(secret)))
-      shown.set(secret, waysToWrite(secret));
-  if (shown.size > before) anyShown = new RegExp(anyOf([...shown.values()].flat()), 'g');
-  return secrets.filter((secret) => !isKey(secret) && !isDistinctive(secret));
-}
-
-/** Hides secrets that are ordinary words. Only for data of the page that showed them, to spare all other texts. */
-export function withoutWords<Value>(value: Value, words: string[]): Value {
-  if (!words.length) return value;
-  const any = words.flatMap(wholeOf).map(({ text, rest }) => literal(text) + rest);
-  const pattern = new RegExp(`(?<![\\p{L}\\d])(?:${any.join('|')})(?![\\p{L}\\d])`, 'gu');
-  const read = (one: unknown): unknown => {
-    if (typeof one === 'string') return one.replace(pattern, REDACTED);
-    if (Array.isArray(one)) return one.map(read);
-    if (typeof one !== 'object' || one === null) return one;
-    return Object.fromEntries(Object.entries(one).map(([name, own]) => [name, read(own)]));
-  };
-  return read(value) as Value;
-}
-
-const textWithoutSecrets = (given: string, bareField = BARE_FIELD) => {
-  const text = anyShown ? given.replace(anyShown, REDACTED) : given;
-  return withoutNamedSecrets(text, bareField);
-};
-
-const withoutNamedSecrets = (text: string, bareField: RegExp) =>
+const textWithoutSecrets = (text: string, bareField = BARE_FIELD) =>
   [
     ...[IN_QUERY, IN_FEED, IN_ADDRESS, CREDENTIALS, PRIVATE_KEY, IN_ELEMENT, IN_PART, QUOTED_FIELD, IN_PAIR],
     ...(bareField === BARE_FIELD ? [IN_LINE, BARE_FIELD, IN_SENTENCE] : [bareField]),
   ]
-    .reduce((rest, secret) => rest.replace(secret, `$1${REDACTED}`), withoutNamedValues(text))
+    .reduce((rest, secret) => rest.replace(secret, `$1${REDACTED}`), withoutNamedValues(withoutShown(text)))
     .replace(IN_FIELD, (whole: string, field: string, _: string, value: string) =>
       (/==/.test(field) ? isMadeUp(value) : isValue(value)) ? field + REDACTED : whole,
     )
@@ -293,7 +186,10 @@ function fieldsWithoutSecrets(value: object, { isForeign, below }: Place): objec
   const fields = withoutSecretColumns(Object.entries(value), { isForeign, hide });
   const texts = fields.map(([key, own]) => ({ key, value: textOf(own) }));
   const isBelow = below !== undefined && !hasName(texts);
-  const areSecret = areNamedSecret(isBelow ? [...texts, SECRET] : texts, { isForeign });
+  const areSecret = areNamedSecret(isBelow ? [...texts, SECRET] : texts, {
+    isForeign,
+    isPair: fields.length === 2,
+  });
   const isAround = isForeign && (isBelow || namesSecret(texts));
   return Object.fromEntries(
     fields.map(([key, own], at) => [
@@ -303,8 +199,7 @@ function fieldsWithoutSecrets(value: object, { isForeign, below }: Place): objec
   );
 }
 
-const isKnownSecret = (value: unknown) =>
-  typeof value === 'string' && anyShown !== undefined && value.replace(anyShown, REDACTED) === REDACTED;
+const isKnownSecret = (value: unknown) => typeof value === 'string' && withoutShown(value) === REDACTED;
 
 function listWithoutSecrets(list: unknown[], { isForeign, below }: Place, isRow = false): unknown[] {
   const texts = list.map((own) => ({ key: below ?? '', value: textOf(own) }));
@@ -330,9 +225,11 @@ function missingIn(json: string): string {
   return open.join('');
 }
 
+const isData = (text: string) => /^\s*[[{]\s*["[{\d]/.test(text);
+
 /** Hides secrets in a JSON text, whose end may be cut off. Undefined if the text isn't JSON. */
 function jsonWithoutSecrets(text: string): string | undefined {
-  if (!/^\s*[[{]\s*["[{\d]/.test(text)) return undefined;
+  if (!isData(text)) return undefined;
   const missing = missingIn(text);
   try {
     const data = JSON.parse(text + missing) as unknown;
@@ -362,7 +259,9 @@ export function withoutSecrets(value: unknown, key = '', place: Place = { isFore
   if (typeof value === 'string')
     return (
       jsonWithoutSecrets(value) ??
-      textWithoutSecrets(withoutMarkedTexts(withoutFieldValues(withoutColumnsInLines(value))))
+      textWithoutSecrets(
+        withoutMarkedTexts(withoutFieldValues(withoutSecretsInMarkup(withoutColumnsInLines(value)))),
+      )
     );
   const inside = key === 'json' ? { ...place, isForeign: true } : place;
   if (Array.isArray(value)) {
@@ -372,39 +271,82 @@ export function withoutSecrets(value: unknown, key = '', place: Place = { isFore
   return typeof value === 'object' && value !== null ? fieldsWithoutSecrets(value, inside) : value;
 }
 
-/** The made-up texts in data that `safe`, its copy without secrets, doesn't have any more. */
-function hiddenIn(data: unknown, safe: unknown): string[] {
-  if (typeof data === 'string') return safe === REDACTED && isMadeUp(data) ? [data] : [];
-  const isHidden = typeof safe !== 'object' || safe === null;
+/** The texts in data that `safe`, its copy without secrets, doesn't have any more, each with what it has instead. */
+function hiddenIn(data: unknown, safe: unknown): [text: string, instead: string][] {
+  if (typeof data === 'string') {
+    const isHidden = safe === REDACTED ? isMadeUp(data) : safe !== data && isData(data);
+    return isHidden ? [[data, String(safe)]] : [];
+  }
+  const isRecord = typeof safe === 'object' && safe !== null;
   return Object.entries(data ?? {}).flatMap(([key, own]) =>
-    hiddenIn(own, isHidden ? safe : (safe as Record<string, unknown>)[key]),
+    hiddenIn(own, isRecord ? (safe as Record<string, unknown>)[key] : safe),
   );
 }
 
-const NAMED = /([\w$]{1,60})["'\])]{0,2}\s*[:=]\s*$/;
-const MOST_DATA = 500_000;
+/** What is before the data that a program calls by a name: "users = " or "users: JSON.parse(". */
+const NAMED = /([\w$-]{1,60})["'\])]{0,2}\s*[:=]\s*(?:JSON\.parse\(\s*)?$/;
+const nameBefore = (code: string, at: number) => NAMED.exec(code.slice(Math.max(0, at - 100), at))?.[1] ?? '';
+
+/** A text in quotes that is data itself and has escapes, as in `JSON.parse("{\"password\":\"…\"}")`. */
+const DATA_AS_TEXT = /(["'])\s*(?:[[{](?:(?!\1)[^\\\n])*)\\.(?:(?!\1)[^\\\n]|\\.)*\1/g;
 
 /** Hides secrets in the records and lists of a program by the same rules as in data. The rest of the program stays. */
-function withoutSecretsInData(code: string): string {
+function withoutSecretsInData(program: string): string {
+  if (!ANY_NAME.test(program)) return program;
+  const code = program.replace(DATA_AS_TEXT, (quoted, _: string, at: number) => {
+    const name = `${nameBefore(program, at)}=`;
+    const text = textIn(quoted);
+    const safe = withoutSecretsInData(name + text).slice(name.length);
+    return safe === text ? quoted : inQuotes(safe, quoted);
+  });
   let [rest, end] = ['', 0];
-  for (const { from, to } of ANY_NAME.test(code) ? jsonIn(code) : []) {
-    const json = code.slice(from, to);
-    const key = NAMED.exec(code.slice(Math.max(0, from - 80), from))?.[1] ?? '';
-    if (json.length > MOST_DATA || !(isSecretKey(key) || ANY_NAME.test(json))) continue;
-    const data = parsed(json);
-    const secrets = new Set(hiddenIn(data, withoutSecrets(data, key, { isForeign: true })));
-    if (!secrets.size) continue;
-    rest += code.slice(end, from) + replaceTexts(json, (text) => (secrets.has(text) ? REDACTED : text));
+  for (const { from, to, data } of dataIn(code)) {
+    const written = code.slice(from, to);
+    const key = nameBefore(code, from);
+    if (!isSecretKey(key) && !ANY_NAME.test(written)) continue;
+    const hidden = new Map(hiddenIn(data, withoutSecrets(data, key, { isForeign: true })));
+    if (!hidden.size) continue;
+    rest += code.slice(end, from) + replaceTexts(written, (text) => hidden.get(text) ?? text);
     end = to;
   }
   return rest + code.slice(end);
 }
 
+const IN_SCRIPT = /(<script\b[^>]*>)([^]+?)(?=<\/script|$)/gi;
+
+/** Hides secrets in the data of scripts in markup. A page's own answer to the browser has such scripts. */
+const withoutSecretsInScripts = (markup: string) =>
+  markup.replace(IN_SCRIPT, (_, tag: string, code: string) => tag + withoutSecretsInData(withLetters(code)));
+
+/** Data in an attribute, as in `data-page="{&quot;passwords&quot;:…}"`. */
+const DATA_IN_ATTRIBUTE = /([\w:.@-]+=)(?:"(\s*[[{][^"]*)"|'(\s*[[{][^']*)')/g;
+const SIGNS: Record<string, string> = {
+  amp: '&',
+  lt: '<',
+  gt: '>',
+  quot: '"',
+  apos: "'",
+  '#34': '"',
+  '#39': "'",
+};
+
+const withoutSecretsInAttributes = (markup: string) =>
+  markup.replace(DATA_IN_ATTRIBUTE, (whole, name: string, inDouble?: string, inSingle?: string) => {
+    const text = (inDouble ?? inSingle ?? '').replace(
+      /&(#?\w+);/g,
+      (sign, called: string) => SIGNS[called] ?? sign,
+    );
+    const safe = withoutSecretsInData(name + text).slice(name.length);
+    return safe === text ? whole : `${name}"${inMarkup(safe)}"`;
+  });
+
+const withoutSecretsInMarkup = (text: string) =>
+  /<\w/.test(text)
+    ? withoutColumnsInMarkup(withoutSecretsInAttributes(withoutSecretsInScripts(text)), REDACTED)
+    : text;
+
 /** Whether markup in a program contains a made-up text itself, not a place such as "{password}" where one will be. */
 const isWritten = (text: string) => isMadeUp(text) && !/[{}]/.test(text);
-
-/** A text in quotes in code. */
-const QUOTED_TEXT = /(["'`])(?:(?!\1)[^\\\n]|\\.){0,400}\1/g;
 
 /** Hides the secrets in one of a screen's files. `field` is the file's name. */
 export function evidence(field: string, value: unknown): unknown {
@@ -412,10 +354,10 @@ export function evidence(field: string, value: unknown): unknown {
   // scripts and styles are searched with other patterns, since the usual ones would damage the markup in them
   const isCode = field === 'scripts' || field === 'styles';
   if (isCode) {
-    const code = withoutSecretsInData(value.replace(MAP_IN_SCRIPT, `$1${REDACTED}`));
+    const code = withoutSecretsInData(withLetters(value.replace(MAP_IN_SCRIPT, `$1${REDACTED}`)));
     const rest = textWithoutSecrets(withoutMarkedTexts(code, isWritten), BARE_FIELD_IN_CODE);
     if (!ANY_NAME.test(rest)) return rest;
-    return rest.replace(QUOTED_TEXT, (text) => text.replace(IN_SENTENCE, `$1${REDACTED}`));
+    return rest.replace(TEXT_OR_COMMENT, (text) => text.replace(IN_SENTENCE, `$1${REDACTED}`));
   }
   return withoutSecrets(field === 'html' ? value.replace(/<script\b[^]*?<\/script\s*>/gi, '') : value);
 }

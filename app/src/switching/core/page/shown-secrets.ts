@@ -1,6 +1,6 @@
 // Finds the secrets that a page shows: passwords, and long random values that the page calls a key, token or secret.
-import { isKeyName, isSecretName, isDistinctive, isValue } from '../secret-names.ts';
-import { isRandom, namedIn } from '../secrets.ts';
+import { isDistinctive, isKeyName, isRandom, isSecretName, isValue } from '../secret-names.ts';
+import { namedIn } from '../secrets.ts';
 import { columnOf, forgetLabels, isBehindSecretLabel, isSecretField, isSecretText } from './shared/called.ts';
 import { deepQ, deepWalk, forgetWalk, rootOf } from './shared/deep.ts';
 import { textsOf } from './shared/plain.ts';

@@ -1,6 +1,6 @@
 // Decides whether the value of a field or the text of an element is a secret, by its names, label, column and row.
 import { isMadeUp } from '../../named-values.ts';
-import { isSecretMark, isSecretName } from '../../secret-names.ts';
+import { isSecretMark, isSecretName, SAYS, SAYS_BEHIND } from '../../secret-names.ts';
 import { fieldLabel } from '../record/field-label.ts';
 import { deepClosest } from './deep.ts';
 import { idOf, textsOf } from './plain.ts';
@@ -13,6 +13,10 @@ const SAYS_WHAT =
 
 /** A text that is the name of a setting, such as "smtp_pass". */
 const SETTING = /^\s*\w+(?:[_.[\]-]+\w+)+\]?\s*$/;
+
+/** The end of a text before a value in its own element, as in "The password is <b>5ecre7</b>". */
+const SAID = new RegExp(String.raw`${SAYS}\s*$`, 'iu');
+const SAID_BEHIND = new RegExp(String.raw`^\s*${SAYS_BEHIND}`, 'iu');
 
 const MOST_HEAD_ROWS = 4;
 
@@ -120,8 +124,11 @@ function labelBefore(element: Element): string {
   const isSmall = before !== null && before.childElementCount < 3;
   const said = text instanceof Text && text.data.trim() ? text.data : isSmall ? rendered(before) : '';
   const isOnlyOther = element.parentElement?.childElementCount === 2 && !element.matches('li, td');
-  const isValue = isOnlyOther && isMadeUp(norm(rendered(element)));
-  return /[:：]\s*$/.test(said) || before?.matches('label') || isValue ? said : '';
+  const isSaid = SAID.test(said) || SAID_BEHIND.test(element.nextSibling?.nodeValue ?? '');
+  const isValue = (isOnlyOther || isSaid) && isMadeUp(norm(rendered(element)));
+  if (/[:：]\s*$/.test(said) || before?.matches('label')) return said;
+  // a sentence may be long, but only its end is about the value
+  return isValue ? norm(said).slice(-MOST_LABEL) : '';
 }
 
 /** The text right before a field, as in "Password <input>", or the title of a group with only this field. */

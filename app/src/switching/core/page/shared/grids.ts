@@ -1,7 +1,7 @@
 // Finds the lists (grids) of a document. Both the page's record and the reading of all rows use this module, since they
 // must agree on the order of the lists, their rows and cells.
 import { isSecretName, isValue } from '../../secret-names.ts';
-import { REDACTED } from '../../secrets.ts';
+import { REDACTED } from '../../known-secrets.ts';
 import { deepQ, upOf } from './deep.ts';
 import { ariaShape, gridOwner, tableShape, type GridShape } from './grid-shapes.ts';
 import { visible } from './sight.ts';
