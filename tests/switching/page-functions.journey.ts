@@ -282,7 +282,7 @@ test('the labels of old forms and lists also say which value is a password', asy
     <table><tr><td>Token Ring cable</td><td>TR-2044</td></tr><tr><td>Reisepass</td><td>C01X00T47</td></tr></table>
     <ul><li>Passwords</li><li>Orders-2026</li></ul><ul><li class="token-input-token"><p>Rye-12</p></li></ul>
     <p>${'The shop has many tills. '.repeat(5)}Le mot de passe du café est <b><i>planted-12</i></b>.</p><p>A password is <b>required</b> for it.</p>
-    <p>आपका पासवर्ड <b>planted-13</b> है</p>`);
+    <p>आपका पासवर्ड <b>planted-13</b> है</p><svg><g clip-path="url(#clip0-12)" data-copy="mail-12"></g></svg>`);
   const planted = Array.from({ length: 13 }, (_, at) => `planted-${at + 1}`);
   expect((await run(page.swShownSecrets)).sort()).toEqual(planted.sort());
   const styles = `[...document.querySelectorAll('[name=f2], text')].map((one) => [getComputedStyle(one).textShadow, getComputedStyle(one).fill])`;

@@ -15,7 +15,7 @@ const MOST_LABEL = 200;
 /** Attributes that may contain the text that a button copies, while the page shows only dots. */
 const COPIED = /clip|copy|value|text/i;
 const isCopied = (name: string, value: string) =>
-  /clip|copy/i.test(name) && isValue(value) && isDistinctive(value);
+  /clip(?!-?(?:path|rule))|copy/i.test(name) && isValue(value) && isDistinctive(value);
 
 /** The random values in a text. Of an address, only the part from the random value on: other addresses begin alike. */
 const randomIn = (text: string) =>
@@ -149,7 +149,10 @@ export function swShownSecrets(): string[] {
     for (const name of element.getAttributeNames().filter((one) => COPIED.test(one))) {
       const copied = element.getAttribute(name) ?? '';
       for (const { value } of randomIn(copied)) judge(element, value);
-      if (isCopied(name, copied) && isSecretName(rendered(element) || element.ariaLabel || element.title))
+      if (
+        isCopied(name, copied) &&
+        isSecretName(rendered(element) || element.ariaLabel || element.title || '')
+      )
         add(copied);
     }
     const own = textsOf(element).filter(({ data }) => data.trim().length > 3);
