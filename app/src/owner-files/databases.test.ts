@@ -2,6 +2,7 @@ import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { appendFileSync, chmodSync, existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder, type FolderMap } from '../../../tests/support/folders.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
@@ -146,7 +147,7 @@ test.runIf(process.platform === 'linux')(
     const { id } = point;
     const end = await writeAside(`${folder}/data/orders`);
     const who = { owner_id: talk.owner, conversation_id: talk.conversation };
-    const endStep = await watchStep(folder, who, point);
+    const endStep = await watchStep(folder, who, point, () => pause(50)); // as if another restore point were taken
     renameSync(`${folder}/data`, `${folder}/old data`);
     await endStep();
 

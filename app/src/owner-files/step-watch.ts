@@ -129,6 +129,8 @@ interface Watched {
   keptBytes: number;
   /** Second names (hard links) of files that programs had open, so that an agent can't delete what they write. */
   held: Map<string, string>;
+  /** The change times that files got from their second names. They don't tell when a program changed the file. */
+  timesOfLinks: Set<number>;
   /** True if the app wasn't running, or the folder wasn't at its path, when the programs ended. */
   wasKilled?: true;
   forgetting?: NodeJS.Timeout;
@@ -340,6 +342,7 @@ async function compareAfterKill({ files, links, marks, checkouts, running, kept,
     disks: disksBelow(look.folder),
     kept: new Map(kept),
     held: new Map(held),
+    timesOfLinks: new Set<number>(),
   };
   await findChanges({ ...last, keptBytes: 0, wasKilled: true });
 }
@@ -395,6 +398,7 @@ async function listFolder(folder: string): Promise<Watched> {
     kept: new Map(),
     keptBytes: 0,
     held: new Map(),
+    timesOfLinks: new Set(),
   };
 }
 
@@ -466,7 +470,10 @@ async function compareWithLast(it: Watched): Promise<Found> {
  * the programs' start, or after their end, is certainly somebody else's work. Times from before the last comparison
  * prove nothing, because the files of a renamed folder keep their times.
  */
-function changedWhileRunning({ folder, running, wasKilled, seenAt }: Watched, files: SurveyedFile[]) {
+function changedWhileRunning(
+  { folder, running, wasKilled, seenAt, timesOfLinks }: Watched,
+  files: SurveyedFile[],
+) {
   // if no step runs in this folder, every change passes: it only updates the list of files before the next step
   const steps = running.size
     ? [...running, ...overlapping(folder).flatMap((other) => [...other.running])]
@@ -477,6 +484,7 @@ function changedWhileRunning({ folder, running, wasKilled, seenAt }: Watched, fi
   return (rel: string) => {
     const at = Math.max(...['', ...JOURNALS].map((ending) => changedAt.get(rel + ending) ?? 0));
     const isLater = (time: number) => at > time + CLOCK_STEP_MS;
+    if (timesOfLinks.has(at)) return true;
     return !steps.every(
       ({ ran }) => isLater(ran!.until) || (isLater(seenAt) && at < ran!.from - CLOCK_STEP_MS),
     );
@@ -654,13 +662,18 @@ async function holdOpenFiles(it: Watched, point: string) {
     );
     // the journal needs a second name too: nothing moves its data into a deleted database any more
     if (await isDatabase(place)) await link(`${place}-wal`, `${path}-wal`).catch(() => {});
+    for (const name of [path, `${path}-wal`]) {
+      const linked = await lstat(name).catch(() => undefined);
+      if (linked) it.timesOfLinks.add(linked.ctimeMs);
+    }
   }
 }
 
-async function releaseHeld({ held }: Watched) {
+async function releaseHeld({ held, timesOfLinks }: Watched) {
   for (const path of held.values())
     for (const part of ['', ...JOURNALS]) await rm(path + part, { force: true });
   held.clear();
+  timesOfLinks.clear();
 }
 
 /** Files that a program has finished and renamed meanwhile, such as a download: their old and new paths. */
