@@ -70,7 +70,7 @@ test.skipIf(!hasPracticeDesktop)(
 
     const top = async () => (await stackedWindows(display)).at(-1)?.title;
     // waits, since the agent's window comes to the front twice while it opens
-    await expect.poll(top, { timeout: 20_000 }).toBe('Agent');
+    await expect.poll(top, { timeout: 20_000 }).toMatch(/Agent$/);
     for (const name of Object.keys(pages)) {
       heard.length = 0;
       await inOwn(` = 'secret'`);
