@@ -12,7 +12,7 @@ const words: Record<CopyStatus, () => string> = {
   'load-error': () => t('cr_gr_cloud_load_error'),
   pending: () => t('cr_gr_cloud_pending'),
   saving: () => t('saving'),
-  saved: () => t('cr_gr_cloud_saved'),
+  saved: () => t('saved'),
   error: () => t('cr_gr_cloud_error'),
   conflict: () => t('cr_gr_cloud_conflict'),
 };
