@@ -75,6 +75,22 @@ test('the End key leads to the real end of a long list, also of one without ids'
     .toBe(true);
 });
 
+test('a list has its next rows before the owner reaches its end', async () => {
+  const app = await sharedApp();
+  answerAllCalls(app, { longer: 20 });
+  await openScreen(app, 'social');
+  await openTab(app, 'library');
+  const rows = app.page.locator('.hub-table tbody tr');
+  await expect.poll(() => rows.count()).toBe(20);
+  await rows.last().evaluate((row) => {
+    let box = row.parentElement!;
+    while (box.scrollHeight <= box.clientHeight || getComputedStyle(box).overflowY === 'visible')
+      box = box.parentElement!;
+    box.scrollBy({ top: row.getBoundingClientRect().top - innerHeight - 100 });
+  });
+  await expect.poll(() => rows.count()).toBe(40);
+});
+
 test('keys scroll a screen or panel that has just opened, without a click into it', async () => {
   const app = await sharedApp();
   const { page } = app;
