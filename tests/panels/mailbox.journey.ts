@@ -80,6 +80,22 @@ test('the inbox is walked, searched and archived from; mail is only ever text, a
   await app.text(badge).toBe('2');
 });
 
+test('an email that is read stays open when newer ones push it off the list, until the platform no longer has it', async () => {
+  const { app, page, platform } = await openMailbox();
+  const { receiveMail } = await platform.area('mailbox');
+  const refresh = () => page.locator('#btn-workspace-refresh').click();
+  await mailRow(app, 'mail-invoice').click();
+  for (let at = 0; at < 100; at++) receiveMail({ subject: `Order ${at}` });
+  await refresh();
+  await app.text('.mail-subject').toBe('Order 99');
+  await expect.poll(() => mailRow(app, 'mail-invoice').count()).toBe(0);
+  await app.text('.mail-detail h2').toBe('Invoice 2041');
+
+  platform.answer('GET /api/agents/mailbox', { body: { messages: [] } });
+  await refresh();
+  await page.locator('.mail-pick').waitFor();
+});
+
 test('a narrow panel shows one pane at a time, and the focus goes along', async () => {
   const { app, page, toolbar } = await openMailbox();
   await page.setViewportSize({ width: 820, height: 600 });

@@ -9,7 +9,7 @@ import { whenDifferent } from '../../../shared/when-different.ts';
 import { relTime } from '../../../words/relative-time.ts';
 import { lowerMailBadge } from './mail-badge.ts';
 import { mailAvatar, mailGlyph } from './mail-parts.ts';
-import { changeMail, leavingDraft, mailChoice, mailEvents, mailState, openMail } from './mail-state.ts';
+import { changeMail, leavingDraft, mailChoice, mailEvents, mailState } from './mail-state.ts';
 import { isUnread, mailPreview, mailSubject, mailWho, needsParsing } from './mail-text.ts';
 import { whenInSight } from './when-in-sight.ts';
 import { t } from './words.ts';
@@ -43,9 +43,8 @@ export function mailList() {
     let anew = false;
     whenOtherChoice([mailChoice, agent], () => (anew = true));
     rows.show(messages, { anew });
-    if (openId) rowOf(openId); // the only row that the Tab key reaches
     // the Tab key stops only once: at the open email, else at the list
-    list.tabIndex = openMail() ? -1 : 0;
+    list.tabIndex = openId && rowOf(openId) ? -1 : 0;
     list.classList.toggle('of-one', agent !== '');
     list.hidden = !messages.length;
     none.hidden = !list.hidden;

@@ -37,6 +37,8 @@ export const mailState = stateOfVisit('business', () => ({
   openId: '',
   compose: null as Compose | null,
   messages: [] as MailMessage[],
+  /** The email that was open when the list was last read, which the list may no longer contain. */
+  kept: undefined as MailMessage | undefined,
   /** The agents found in emails so far, by id, with their names and addresses. */
   senders: new Map<string, Sender>(),
   counts: {} as NonNullable<MailboxListing['counts']>,
@@ -58,7 +60,10 @@ export function changeMail(change: Partial<ReturnType<typeof mailState>>) {
   mailEvents.changed.tell();
 }
 
-export const openMail = () => mailState().messages.find(({ id }) => id === mailState().openId);
+export function openMail(): MailMessage | undefined {
+  const { messages, kept, openId } = mailState();
+  return messages.find(({ id }) => id === openId) ?? (kept?.id === openId ? kept : undefined);
+}
 
 export function startWriting(kind: MailKind, message?: MailMessage) {
   const prefilled = prefill(kind, message);

@@ -1,12 +1,13 @@
 // The mailbox in three panes: folders and mailboxes, the list, and the email that is read or written. The panes are
 // built once at each opening; changes update them in place.
 import './mailbox.css';
-import type { MailboxListing } from '../../../../shared/records/panel.ts';
+import type { MailboxListing, MailFolder, MailMessage } from '../../../../shared/records/panel.ts';
 import { panelRead } from '../../../controls/panel-read.ts';
 import { toast } from '../../../controls/toast.ts';
 import { fill, h } from '../../../shared/h.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
+import { serverMs } from '../../../shared/platform-time.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { openPanel, refreshWith, untilPanelLeaves } from '../../ground/layout/index.ts';
 import { paintMailBadge, refreshMailBadge } from './mail-badge.ts';
@@ -27,6 +28,9 @@ import {
 import { t } from './words.ts';
 
 export { words } from './words.ts';
+
+/** The most emails that the platform lists, newest first. */
+const MOST_LISTED = 100;
 
 export function openMailbox() {
   const own = qv2OfOpenBusiness();
@@ -100,18 +104,31 @@ export function openMailbox() {
   return listing.read();
 }
 
-function keepListing({ messages, counts, agent_counts }: MailboxListing) {
-  const { agent, openId, agentCounts } = mailState();
+function keepListing({ messages = [], counts = {}, agent_counts }: MailboxListing) {
+  const { agent, agentCounts } = mailState();
   // the badge counts all mailboxes, so its count is read separately if this list is for one agent
   if (agent) void refreshMailBadge();
   else paintMailBadge(counts);
-  noteSenders(messages ?? []);
-  changeMail({
-    messages: messages ?? [],
-    counts: counts ?? {},
-    agentCounts: agent_counts ?? agentCounts,
-    openId: messages?.some(({ id }) => id === openId) ? openId : '',
-  });
+  noteSenders(messages);
+  const open = openMail();
+  changeMail({ messages, counts, agentCounts: agent_counts ?? agentCounts, kept: open });
+  if (open && !mayHave(messages, open)) void closeIfGone(open);
+}
+
+/** Whether the email is in the list or may follow after its end. */
+function mayHave(messages: MailMessage[], { id, occurred_at }: MailMessage) {
+  const isOlder = serverMs(occurred_at) <= serverMs(messages.at(-1)?.occurred_at);
+  return messages.some((mail) => mail.id === id) || (messages.length >= MOST_LISTED && isOlder);
+}
+
+/** Closes an email that is in no folder any more. While the platform can't be asked, the email stays open. */
+async function closeIfGone(mail: MailMessage) {
+  const own = qv2OfOpenBusiness();
+  const state = mailState();
+  const inFolder = (folder: MailFolder) => own.listMailbox(mail.agent_id ?? '', { folder, search: '' });
+  const lists = await Promise.all([inFolder('all'), inFolder('archived')]).catch(() => undefined);
+  const isGone = lists?.every(({ messages = [] }) => !mayHave(messages, mail));
+  if (isGone && state === mailState() && state.openId === mail.id) changeMail({ openId: '' });
 }
 
 function searchField(listAnew: () => void) {
