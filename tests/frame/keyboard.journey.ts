@@ -408,6 +408,9 @@ test('the menu lists what is available and not in the sidebar, is searched by de
   await row('btn-time-clock').waitFor();
   await focus(app).toBe('Background tasks');
 
+  await page.keyboard.type('systems'); // also in the description of an earlier row
+  await app.text('#nav-menu .nav-row').toBe('Your systems');
+  await page.locator('#nav-search').fill('');
   await page.keyboard.type('passwords');
   await app.texts('#nav-menu :is(h3, button)').toEqual(['Advanced', 'Vault']);
   await page.keyboard.press('Enter');

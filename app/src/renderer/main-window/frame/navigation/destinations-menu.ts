@@ -6,6 +6,7 @@ import { isComposing } from '../../../shared/keys.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
+import { bestMatchFirst } from '../../../words/best-match.ts';
 import { searchable } from '../../../words/searchable.ts';
 import { destinations, onPanel, type DestinationId } from '../../ground/layout/index.ts';
 import { onPlace, stillHere } from '../../ground/place/index.ts';
@@ -81,31 +82,32 @@ function paintRows() {
   const list = $('nav-rows');
   const query = $<HTMLInputElement>('nav-search').value.trim();
   const focused = list.querySelector<HTMLElement>(':focus')?.dataset.row;
-  const { groups, advanced } = findRows(query);
-
-  const parts = groups.flatMap(({ heading, rows }) => [
-    el('h3', 'rows-heading', () => t(heading)),
-    grid(rows),
-  ]);
   const unfolded = navAdvancedOpen || query !== '';
-  if (advanced.length) parts.push(advancedHeading(unfolded), ...(unfolded ? [grid(advanced)] : []));
+
+  const parts = findRows(query).flatMap(({ heading, rows }) => {
+    if (heading) return [el('h3', 'rows-heading', () => t(heading)), grid(rows)];
+    return unfolded ? [advancedHeading(unfolded), grid(rows)] : [advancedHeading(unfolded)];
+  });
   if (!parts.length) parts.push(nothingFound());
   list.replaceChildren(...parts);
   if (focused) (list.querySelector<HTMLElement>(`[data-row="${focused}"]`) ?? $('nav-search')).focus();
 }
 
-/** The available rows whose name or description contains the search text. Empty groups are left out. */
+/**
+ * The available rows whose name or description contains the search text, without empty groups. The group without a
+ * heading has the advanced rows.
+ */
 function findRows(searchText: string) {
   const query = searchable(searchText).trim();
   const isFound = ({ id, label, about }: DestinationRow) =>
     isUsable(id) && [label, about].some((key) => searchable(t(key)).includes(query));
   const found = menuGroups.map(({ heading, rows }) => ({ heading, rows: rows.filter(isFound) }));
-  return {
-    groups: found
-      .map(({ heading, rows }) => ({ heading, rows: rows.filter(({ advanced }) => !advanced) }))
-      .filter(({ rows }) => rows.length),
-    advanced: found.flatMap(({ rows }) => rows.filter(({ advanced }) => advanced)),
-  };
+  const usual = found.map(({ heading, rows }) => ({
+    heading,
+    rows: rows.filter(({ advanced }) => !advanced),
+  }));
+  const advanced = found.flatMap(({ rows }) => rows.filter(({ advanced }) => advanced));
+  return bestMatchFirst([...usual, { heading: undefined, rows: advanced }], query, ({ label }) => t(label));
 }
 
 function isUsable(id: DestinationId) {

@@ -4,6 +4,7 @@ import { commandOf, destinationIds, menuGroups, type DestinationId } from '../..
 import { SCREENS } from '../../../screens/registry.ts';
 import { joined } from '../../../words/figures.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
+import { bestMatchFirst } from '../../../words/best-match.ts';
 import { searchable } from '../../../words/searchable.ts';
 
 export interface PaletteEntry {
@@ -49,10 +50,17 @@ export function placeEntries(): PaletteEntry[] {
     .map((place) => ({ ...place, searchedOnly: true }));
 }
 
-/** The matching entries in their usual order, so that the same search always gives the same first entry. */
+/** The matching entries: the one whose name was typed comes first, with its group. The others keep their order. */
 export function findEntries(entries: PaletteEntry[], searchText: string): PaletteEntry[] {
   const query = searchable(searchText).trim();
   if (!query) return entries.filter(({ searchedOnly }) => !searchedOnly);
   const words = ({ label, detail }: PaletteEntry) => joined(label(), detail?.() ?? '');
-  return entries.filter((entry) => searchable(`${words(entry)} ${entry.aliases}`).includes(query));
+  const found = entries.filter((entry) => searchable(`${words(entry)} ${entry.aliases}`).includes(query));
+  const groups: { rows: PaletteEntry[] }[] = [];
+  for (const entry of found) {
+    const last = groups.at(-1)?.rows;
+    if (last && last[0]?.group === entry.group) last.push(entry);
+    else groups.push({ rows: [entry] });
+  }
+  return bestMatchFirst(groups, query, ({ label }) => label()).flatMap(({ rows }) => rows);
 }
