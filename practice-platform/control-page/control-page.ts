@@ -5,11 +5,12 @@ import { computerControls } from '../local-actions/computer-controls.ts';
 import { html, onPress, page, type Markup } from '../server/page.ts';
 import type { Routes } from '../server/routes.ts';
 import { webServersPage } from '../server/server.ts';
+import { addManyApprovals } from '../waiting/ready-waiting.ts';
 
 const shownRequests = 30;
 
 export function controlPage(
-  { server, accounts, localActions, conversations, connections, errands }: Ground,
+  { server, accounts, localActions, conversations, conversationStore, connections, errands, waiting }: Ground,
   account: AccountControls,
   sectionsOfAreas: () => Markup[],
 ): Routes {
@@ -32,6 +33,9 @@ export function controlPage(
     ...account.routes,
     'POST /control/end-run': onPress(({ run = '' }) => conversations.endRun(run)),
     'POST /control/many-services': onPress(connections.addManyServices),
+    'POST /control/approvals': onPress(({ count }) =>
+      addManyApprovals(conversationStore, waiting, Number(count)),
+    ),
     ...errands.routes,
     'POST /control/answer': onPress(({ route = '', status, delay, never, lost, cut, page, once }) => {
       server.answer(route, {
@@ -80,6 +84,10 @@ export function controlPage(
     return html`
       <h2>Agents at work</h2>
       ${active.length ? active : 'None.'}
+      <form method="post" action="/control/approvals">
+        <label>Approvals to wait for <input name="count" type="number" min="1" value="120" /></label>
+        <button>Add</button>
+      </form>
     `;
   }
 

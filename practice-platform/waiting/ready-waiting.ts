@@ -13,6 +13,17 @@ const longSummary = Array.from(
   .join('\n')
   .slice(0, 3000);
 
+/** Adds approvals of Ben, each in a conversation of its own. */
+export function addManyApprovals(store: ConversationStore, waiting: Waiting, count: number) {
+  store.saveOnce(() => {
+    for (let at = 1; at <= count; at++) {
+      const text = `Pay bill ${at}`;
+      const { id } = store.add('agent-ben', text, [{ role: 'user', content: text }]);
+      waiting.addWaiting({ type: 'approval', agentId: 'agent-ben', conversationId: id, text });
+    }
+  });
+}
+
 /** Adds the approvals, requests and questions of the first morning. Returns the conversations in which they wait. */
 export function addReadyWaiting(store: ConversationStore, waiting: Waiting, needs: Needs) {
   /** Finds a conversation from an earlier start of the platform, even if the owner has renamed or answered it. */

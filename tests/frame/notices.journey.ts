@@ -43,7 +43,7 @@ test.skipIf(!hasPracticeDesktop)(
     await focusedCard(app);
     await app.text('#chat-title').toBe('Ben');
     const [clicked] = await opened();
-    expect(clicked?.approval_id).toBe(cardId);
+    expect(clicked?.id).toBe(cardId);
 
     const elsewhere = [
       () => page.locator('#input').focus(),

@@ -217,3 +217,44 @@ test('a sign-in that runs out or never opens says so and frees its card', async 
     await app.text('.access-card .primary').toMatch(/^Connect/);
   }
 });
+
+test('however many approvals wait, all can be listed, and one that is named has its card in its conversation', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  const store = await app.qv2.listConversations('agent-ben');
+  const conversationId = store.conversations?.[0]?.id ?? '';
+  const add = (text: string) =>
+    platform.addWaiting({ type: 'approval', agentId: 'agent-ben', text, conversationId });
+  for (let at = 1; at <= 230; at++) add(`Bill ${at}`);
+  const named = { agent_id: 'agent-ben', conversation_id: conversationId, _human: 'Pay the miller' };
+  const id = add(named._human);
+
+  app.tellWindow('open-approval', { id, ...named });
+  await app.text('.platform-approval:focus').toContain('Pay the miller');
+  const cards = page.locator('.platform-approval:not(.resolved)');
+  await expect.poll(() => cards.count()).toBe(31);
+  await press(cards.first(), 'Reject');
+  await cards.filter({ hasText: 'Bill 31' }).waitFor();
+
+  await reloadPage(app);
+  await openList(app);
+  const rows = page.locator('.waiting-approval');
+  await expect.poll(() => rows.count()).toBe(100);
+  await press(page.locator('.waiting-further'), 'Show more');
+  await app.text('.waiting-item:focus-within .waiting-gist').toBe('Bill 102');
+  await press(page.locator('.waiting-further'), 'Show more');
+  await expect.poll(() => rows.count()).toBe(230);
+  await expect.poll(() => page.locator('.waiting-further').count()).toBe(0);
+  await rows.last().locator('.waiting-head').press('Enter');
+  await app.text('.platform-approval:focus').toContain('Pay the miller');
+
+  // a platform that lists no more than a hundred
+  const { approvals = [] } = await app.qv2.listApprovals('', 'en', 100);
+  platform.answer('GET /api/agents/approvals', { body: { approvals } });
+  await openList(app);
+  await expect.poll(() => rows.count()).toBe(100);
+  await press(page.locator('.waiting-further'), 'Show more');
+  await app.text('.waiting-further').toContain('More approvals may be waiting.');
+  app.tellWindow('open-approval', { ...named, id: 'unlisted', _human: 'Pay the baker' });
+  await app.text('.platform-approval:focus').toContain('Pay the baker');
+});

@@ -32,7 +32,7 @@ test.skipIf(!hasPracticeDesktop)(
     await desktop.tray.choose('Waiting for you');
     await app.texts('.waiting-gist').toEqual([expect.stringContaining('Maya'), 'Pay the **flour** bill']);
     shown[0]?.click();
-    await expect.poll(opened).toMatchObject([{ approval_id: id, agent_id: 'agent-ben' }]);
+    await expect.poll(opened).toMatchObject([{ id, agent_id: 'agent-ben' }]);
 
     platform.forgetDevice();
     const revoked = () => shown.filter(({ body }) => body.startsWith('This computer was disconnected'));

@@ -1,5 +1,6 @@
 // The types of the events of an agent's run. The platform streams them and the window shows them.
 import type { ConversationMessages, RunPlan } from './records/chat.ts';
+import type { PendingApproval } from './records/waiting.ts';
 
 /** One event of a run. Fields that aren't listed here are passed on unchanged. */
 export interface RunEvent {
@@ -27,6 +28,12 @@ export interface RunEventDetails {
   local_step?: { kind?: string; subject?: string };
   duration_ms?: number;
   [more: string]: unknown;
+}
+
+/** The approval that an `approval_requested` event asks for, as far as the event tells. */
+export function approvalIn({ metadata, tool }: RunEvent): PendingApproval {
+  const id = String(metadata?.['approval_id'] ?? '');
+  return { id, tool, metadata: { tool: metadata?.tool, approval_preview: metadata?.['approval_preview'] } };
 }
 
 /** The types of events that end a run. */

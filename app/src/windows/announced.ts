@@ -13,6 +13,11 @@ export function isNews(key: string): boolean {
   return !isKnown;
 }
 
+/** Notes an item that the owner has settled. A list that was asked for earlier may still name it, minutes later. */
+export function noteKnown(id: string) {
+  for (const key of [id, `request:${id}`, `question:${id}`]) seenApprovals.add(key);
+}
+
 export function markToldLive(need: Need, conversationId: string) {
   toldLive.add(`${need}:${conversationId}`);
 }

@@ -6,7 +6,7 @@ import { tm } from '../settings/main-words.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { route } from '../shared/platform-path.ts';
 import type { Agent } from '../shared/records/basics.ts';
-import type { RunEvent } from '../shared/run-events.ts';
+import { approvalIn, type RunEvent } from '../shared/run-events.ts';
 import { isNews, markToldLive } from './announced.ts';
 import { windowHidden } from './main-window.ts';
 import { notify } from './notices.ts';
@@ -17,11 +17,13 @@ export function announceRunNews() {
     if (!windowHidden()) return;
     const words = noticeFor(message);
     if (words === undefined) return;
-    const [, { agentId, conversationId }] = message;
+    const [channel, { agentId, conversationId }] = message;
+    const event = channel === 'run:event' ? message[1].event : undefined;
+    const approval = event?.event_type === 'approval_requested' ? approvalIn(event) : undefined;
     const businessId = businessOfWork();
     void nameOf(agentId).then((name) => {
       if (loadSessionSecret())
-        notify(name, words, () => openConversation(businessId, { agentId, conversationId }));
+        notify(name, words, () => openConversation(businessId, { agentId, conversationId }, approval));
     });
   });
 }

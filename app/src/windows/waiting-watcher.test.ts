@@ -84,10 +84,12 @@ test('what waited before is only counted; in front of the window only a new appr
   expect(shell.desktop.tray.tooltip).toBe('Zevovozo — 3 waiting for you');
   shell.desktop.notices.shown[0]?.onClick?.();
   expect(main().focused).toBe(true);
-  expect(lastHeard('open-approval')).toEqual({
-    approval_id: id,
+  // the whole approval: the window's own list may be too short for it
+  expect(lastHeard('open-approval')).toMatchObject({
+    id,
     agent_id: 'agent-maya',
     conversation_id: 'talk-1',
+    _human: 'Send **the offer**',
   });
 
   ownerSettled.tell({ id });
@@ -170,6 +172,14 @@ test('with more approvals than are listed, one that came while a slow list was o
   expect(notices()).toEqual(['Maya — approval needed: Send the offer']);
 });
 
+test('what the owner has decided is no news, though late lists still name it', async () => {
+  await start();
+  for (const agent of ['agent-maya', 'agent-ruth'])
+    ownerSettled.tell({ id: add('approval', 'Decided in its conversation', agent) });
+  await beats(8);
+  expect(notices()).toEqual([]);
+});
+
 test('with the window hidden every need is announced once, that of another business under its name', async () => {
   await start();
   main().blur();
@@ -188,6 +198,7 @@ test('with the window hidden every need is announced once, that of another busin
   expect(lastHeard('open-in-business')).toMatchObject({
     businessId: 'business-garden',
     agentId: 'agent-ruth',
+    approval: { _human: '# Pay the nursery' },
   });
 
   await selectBusiness('business-garden');

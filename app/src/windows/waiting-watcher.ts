@@ -9,8 +9,14 @@ import { tm } from '../settings/main-words.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import { route } from '../shared/platform-path.ts';
-import type { Attention, BusinessItem, PendingApproval, WaitingRequest } from '../shared/records/waiting.ts';
-import { forgetAnnounced, isNews, takeLiveMark, type Need } from './announced.ts';
+import {
+  approvalOf,
+  type Attention,
+  type BusinessItem,
+  type PendingApproval,
+  type WaitingRequest,
+} from '../shared/records/waiting.ts';
+import { forgetAnnounced, isNews, noteKnown, takeLiveMark, type Need } from './announced.ts';
 import { windowHidden } from './main-window.ts';
 import { notify } from './notices.ts';
 import { openConversation } from './open-conversation.ts';
@@ -55,6 +61,7 @@ export function startApprovalsWatcher(everyMs = watchEveryMs()) {
       (question.team_mission_input_request_id ?? '') === what.missionRequestId;
     const id = 'id' in what ? what.id : run.counted.questions.find(answered)?.id;
     if (!id) return;
+    noteKnown(id);
     run.settled.set(id, performance.now());
     countServerWaiting(stillWaiting(run));
   });
@@ -174,14 +181,15 @@ function announceNeeds(run: Watch, { requests, questions }: Attention) {
 }
 
 /** Shows a notice for an approval, even if the main window is focused. */
-function announceApproval({ id, agent_id, _human: words, _context: context }: PendingApproval) {
+function announceApproval(approval: PendingApproval) {
+  const { agent_id, _human: words, _context: context } = approval;
   const title = tm('notify_approval', { agent: context?.agent?.name || tm('agent') });
   const businessId = openBusiness();
   const place = {
     agentId: agent_id || context?.agent?.id || '',
     conversationId: context?.conversation?.id ?? '',
   };
-  notify(title, typeof words === 'string' ? words : '', () => openConversation(businessId, place, id));
+  notify(title, typeof words === 'string' ? words : '', () => openConversation(businessId, place, approval));
 }
 
 function announceNeed(run: Watch, need: Need, item: WaitingRequest, body: string) {
@@ -217,7 +225,7 @@ async function watchOtherBusinesses(run: Watch) {
       continue;
     }
     if (!isNew(run, key, isOpen || leftBefore.has(key), item.at)) continue;
-    if (isOpen) announceApproval(asApproval(item));
+    if (isOpen) announceApproval(approvalOf(item));
     else if (run.elsewherePrimed) announceInBusiness(item);
   }
   for (const item of said) {
@@ -232,13 +240,6 @@ function keyOf({ type, id }: BusinessItem): string {
   return type === 'approval' ? id : `${type === 'access' ? 'request' : type}:${id}`;
 }
 
-const asApproval = ({ id, agent_id, agent_name, conversation_id, text }: BusinessItem): PendingApproval => ({
-  id,
-  agent_id,
-  _human: text,
-  _context: { agent: { name: agent_name }, conversation: { id: conversation_id } },
-});
-
 function announceInBusiness(item: BusinessItem) {
   const title = [item.agent_name || tm('agent'), item.business_name].filter(Boolean).join(' · ');
   notify(title, item.text?.replace(/[*_#`]+/g, ''), () =>
@@ -246,6 +247,7 @@ function announceInBusiness(item: BusinessItem) {
       ...placeOf(item),
       businessId: item.business_id ?? '',
       agentName: item.agent_name ?? '',
+      approval: item.type === 'approval' ? approvalOf(item) : undefined,
     }),
   );
 }

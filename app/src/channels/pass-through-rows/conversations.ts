@@ -67,8 +67,8 @@ export const conversationRows: Rows = {
   'browser:takeover': (agent, on) => SET(route`/api/agents/${agent}/browser/takeover`, { on: Boolean(on) }),
   'browser:input': (agent, action) => ASK(route`/api/agents/${agent}/browser/input`, action),
 
-  'approvals:list': (agent, lang) =>
-    GET(route`/api/agents/approvals?status=pending&limit=30&agent_id=${agent || undefined}`, {
+  'approvals:list': (agent, lang, most = 30) =>
+    GET(route`/api/agents/approvals?status=pending&limit=${most}&agent_id=${agent || undefined}`, {
       headers: lang ? { 'X-Lang': lang } : {},
     }),
   'approvals:decide'(id, decision, note, anyBusiness) {

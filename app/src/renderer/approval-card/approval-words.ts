@@ -48,6 +48,9 @@ export function mayBeStanding(tool: string): boolean {
 /** Whether the action certainly costs nothing. Only then may a spoken "yes" approve it at once. */
 export const isFree = (tool: string) => FREE.includes(tool);
 
+export const approvalAgentId = ({ agent_id, _context }: PendingApproval) =>
+  agent_id || _context?.agent?.id || '';
+
 /** The id of the approval's conversation; empty if the approval names none. */
 export function approvalConversationId({ action, _context, conversation_id }: PendingApproval): string {
   const context = action?._approval_context ?? _context;

@@ -3,6 +3,7 @@ import './approval-card.css';
 
 export { answerControls, type AnswerControls } from './answer-controls.ts';
 export {
+  approvalAgentId,
   approvalBelongsHere,
   approvalConversationId,
   approvalId,

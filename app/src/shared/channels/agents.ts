@@ -23,7 +23,7 @@ import type {
   MessagePage,
   SentMessage,
 } from '../records/chat.ts';
-import type { Attention } from '../records/waiting.ts';
+import type { Attention, PendingApproval } from '../records/waiting.ts';
 import { asks, tells, type OrUnsupported } from './row.ts';
 
 type InConversation = [agentId: string, conversationId: string];
@@ -108,8 +108,15 @@ export const events = {
   onBusinessesWaiting: tells<[{ waiting: BusinessWaitingItem[] }]>().on('businesses:waiting'),
   onOpenAgent: tells<[agentId: string]>().on('open-agent'),
   onOpenConversation: tells<[place: { agentId: string; conversationId: string }]>().on('open-conversation'),
-  onOpenInBusiness:
-    tells<[place: { businessId: string; agentId: string; agentName: string; conversationId: string }]>().on(
-      'open-in-business',
-    ),
+  onOpenInBusiness: tells<
+    [
+      place: {
+        businessId: string;
+        agentId: string;
+        agentName: string;
+        conversationId: string;
+        approval?: PendingApproval;
+      },
+    ]
+  >().on('open-in-business'),
 };

@@ -62,9 +62,11 @@ export const requests = {
     'runs:running',
   ),
 
-  listApprovals: asks<[agentId?: string, lang?: string], { approvals?: PendingApproval[] }>().inBusiness(
-    'approvals:list',
-  ),
+  /** The first `most` pending approvals, of one agent or of all. The platform may list fewer, though more wait. */
+  listApprovals: asks<
+    [agentId?: string, lang?: string, most?: number],
+    { approvals?: PendingApproval[] }
+  >().inBusiness('approvals:list'),
   decideApproval: asks<
     [approvalId: string, decision: 'approve' | 'reject', note?: string, anyBusiness?: unknown],
     { live_run_id?: string }
@@ -124,6 +126,5 @@ export const events = {
   /** A message is being sent that wasn't written in the window. `messagesLeaving` returns it. */
   onMessageLeaves: tells<[id: string]>().on('message:leaves'),
   onApprovalsChanged: tells<[{ count: number; approvals: PendingApproval[] }]>().on('approvals:changed'),
-  onOpenApproval:
-    tells<[{ approval_id: string; agent_id: string; conversation_id: string }]>().on('open-approval'),
+  onOpenApproval: tells<[approval: PendingApproval]>().on('open-approval'),
 };

@@ -72,7 +72,4 @@ export interface BusinessMatter {
   next_step?: string;
 }
 
-export interface BusinessWaitingItem extends BusinessItem, WaitingQuestion {
-  /** If the agent waits for an approval: what exactly it wants to do. */
-  detail?: string;
-}
+export interface BusinessWaitingItem extends BusinessItem, WaitingQuestion {}

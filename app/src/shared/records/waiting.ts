@@ -68,6 +68,17 @@ export interface BusinessItem extends FromAgent {
   business_id?: string;
   business_name?: string;
   text?: string;
+  /** If the agent waits for an approval: what exactly it wants to do. */
+  detail?: string;
   /** When the item was created. */
   at?: string;
 }
+
+/** The approval that an item of type `approval` tells of. */
+export const approvalOf = (item: BusinessItem): PendingApproval => ({
+  id: item.id,
+  agent_id: item.agent_id,
+  _human: item.text,
+  action: item.detail ? { _human: { title: item.text, summary: item.detail } } : undefined,
+  _context: { agent: { name: item.agent_name }, conversation: { id: item.conversation_id } },
+});

@@ -1,7 +1,7 @@
 // One card for each action in the open conversation that the platform does only after the owner's approval.
 import type { BusinessCalls } from '../../../../shared/channels.ts';
 import type { PendingApproval } from '../../../../shared/records/waiting.ts';
-import type { RunEvent } from '../../../../shared/run-events.ts';
+import { approvalIn } from '../../../../shared/run-events.ts';
 import { el } from '../../../shared/element.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { onOutdated } from '../../../shared/outdated.ts';
@@ -15,7 +15,9 @@ import { agentName, isOpen, stateOfVisit, place, whenOpened, whenSettled } from 
 import { goToConversation } from '../conversations/index.ts';
 import { followApprovedRun, onRunEvent, sayAside, setActivity } from '../run/index.ts';
 import {
+  approvalAgentId,
   approvalBelongsHere,
+  approvalConversationId,
   approvalId,
   approvalParts,
   approvalTool,
@@ -37,8 +39,11 @@ import {
 } from './card-frame.ts';
 import { shortAtFirst } from '../../../controls/short-at-first.ts';
 
-/** The platform lists at most this many, so a full list may leave out pending approvals. */
-const fullList = 30;
+/** How many approvals of an agent are read at first, and how many if that list is full. */
+const USUAL_MOST = 100;
+const LARGEST_MOST = 1000;
+/** How many cards a conversation shows at first. Each decision brings the next one. */
+const MOST_CARDS = 30;
 
 type ApprovalCard = ReturnType<typeof approvalCard>;
 
@@ -47,7 +52,10 @@ const decidedHere = new Set<string>();
 const visit = stateOfVisit('conversation', () => ({
   cards: new Map<string, ApprovalCard>(),
   readings: 0,
-  sought: '',
+  /** The approval that the owner came for. */
+  sought: undefined as PendingApproval | undefined,
+  /** Whether approvals of this conversation have no card yet. */
+  hasMore: false,
 }));
 
 const decided = listeners<string>();
@@ -106,20 +114,25 @@ export function startApprovals() {
   window.addEventListener('desktop-language-change', () => visit().cards.size && void refreshApprovals());
 }
 
+const notRead = { listed: undefined, isWhole: false };
+
 /** Adds missing cards and removes those decided elsewhere. Never throws. */
 async function refreshApprovals(): Promise<void> {
   if (!place.agentId) return;
   const askedIn = visit();
   const reading = ++askedIn.readings;
   const drawnBefore = [...askedIn.cards];
-  const answer = await qv2OfOpenBusiness()
-    .listApprovals(place.agentId, lookupLanguage())
-    .catch(() => undefined);
-  const listed = answer?.approvals;
+  const { listed, isWhole } = await readApprovals(place.agentId).catch(() => notRead);
   if (askedIn !== visit() || reading !== askedIn.readings || !Array.isArray(listed)) return;
 
-  for (const approval of listed) if (approvalBelongsHere(approval, place.conversationId)) draw(approval);
-  if (listed.length >= fullList) return;
+  const here = listed.filter(
+    (approval) =>
+      approvalBelongsHere(approval, place.conversationId) && !decidedHere.has(approvalId(approval)),
+  );
+  askedIn.hasMore = here.length > MOST_CARDS;
+  here.slice(0, MOST_CARDS).forEach(draw);
+  drawSought(here, isWhole);
+  if (!isWhole) return;
   const pending = new Set(listed.map(approvalId));
   for (const [id, card] of drawnBefore) {
     if (pending.has(id) || decidedHere.has(id)) continue;
@@ -128,22 +141,35 @@ async function refreshApprovals(): Promise<void> {
   }
 }
 
-/** Opens the conversation of the approval, and highlights the approval's card as soon as the card is drawn. */
-export async function revealApproval(approval: {
-  approval_id: string;
-  agent_id: string;
-  conversation_id: string;
-}) {
-  await goToConversation(approval.agent_id, approval.conversation_id);
-  const drawn = visit().cards.get(approval.approval_id);
-  if (drawn) pointAt(drawn.element);
-  else visit().sought = approval.approval_id;
-  await refreshApprovals();
+/** The agent's pending approvals, and whether these are surely all: the platform may list fewer than asked for. */
+async function readApprovals(agentId: string) {
+  const own = qv2OfOpenBusiness();
+  const read = (most: number) => own.listApprovals(agentId, lookupLanguage(), most);
+  const { approvals: first } = await read(USUAL_MOST);
+  if (!first || first.length < USUAL_MOST) return { listed: first, isWhole: true };
+  const { approvals: listed = first } = await read(LARGEST_MOST).catch(() => ({ approvals: first }));
+  return { listed, isWhole: listed.length > USUAL_MOST && listed.length < LARGEST_MOST };
 }
 
-function approvalIn({ metadata, tool }: RunEvent): PendingApproval {
-  const id = String(metadata?.approval_id ?? '');
-  return { id, tool, metadata: { tool: metadata?.tool, approval_preview: metadata?.approval_preview } };
+/** Draws the card that the owner came for, if it is none of the first. An approval on no list may still wait. */
+function drawSought(here: PendingApproval[], isWhole: boolean) {
+  const { cards, sought } = visit();
+  const id = sought && approvalId(sought);
+  if (!id || cards.has(id)) return;
+  const approval = here.find((one) => approvalId(one) === id) ?? (isWhole ? undefined : sought);
+  if (approval) draw(approval);
+}
+
+/**
+ * Opens the conversation of the approval, and highlights the approval's card as soon as the card is drawn. If more
+ * approvals wait than the platform lists, the card is drawn from `approval`.
+ */
+export async function revealApproval(approval: PendingApproval) {
+  await goToConversation(approvalAgentId(approval), approvalConversationId(approval));
+  const drawn = visit().cards.get(approvalId(approval));
+  if (drawn) pointAt(drawn.element);
+  else visit().sought = approval;
+  await refreshApprovals();
 }
 
 function draw(approval: PendingApproval) {
@@ -156,7 +182,7 @@ function draw(approval: PendingApproval) {
   if (known) return;
   cards.set(id, card);
   showCard(card.element);
-  if (id === sought) pointAt(card.element);
+  if (sought && id === approvalId(sought)) pointAt(card.element);
 }
 
 function approvalCard(id: string, agentId: string) {
@@ -234,6 +260,7 @@ function approvalCard(id: string, agentId: string) {
     status.say({ words: () => t('approval_sent'), tone: 'ok' });
     endCard(card);
     decided.tell(id);
+    if (visit().hasMore) void refreshApprovals();
     if (decision === 'approve' && conversationId && isOpen(agentId, conversationId))
       followApprovedRun(result);
     if (!standing) return;

@@ -16,7 +16,12 @@ export {
   onDecisionUnderWay,
   revealApproval,
 } from './approval-card.ts';
-export { approvalConversationId, approvalId, approvalParts } from '../../../approval-card/index.ts';
+export {
+  approvalAgentId,
+  approvalConversationId,
+  approvalId,
+  approvalParts,
+} from '../../../approval-card/index.ts';
 export { busyCardButton, cardButton, statusLine, type Note } from './card-frame.ts';
 export { revealLocalCard } from './local-approval-card.ts';
 export { answerQuestion, onQuestionEnded } from './open-question.ts';

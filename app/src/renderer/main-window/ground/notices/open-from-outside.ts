@@ -1,4 +1,5 @@
 // Opens what a system notice or an entry of the tray menu points to.
+import type { PendingApproval } from '../../../../shared/records/waiting.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { switchesDone } from '../businesses/index.ts';
 import { clearOverlays, destinations } from '../layout/index.ts';
@@ -17,8 +18,9 @@ export interface Places {
     agentId: string;
     agentName: string;
     conversationId: string;
+    approval?: PendingApproval;
   }): Promise<void>;
-  revealApproval(approval: Asker & { approval_id: string }): Promise<void>;
+  revealApproval(approval: PendingApproval): Promise<void>;
   revealLocalCard(asker: Asker): Promise<void>;
   openUpdates(): unknown;
 }

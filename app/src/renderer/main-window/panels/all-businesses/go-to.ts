@@ -1,6 +1,8 @@
 // Opens a business, then an agent and a conversation in it.
+import type { PendingApproval } from '../../../../shared/records/waiting.ts';
 import { qv2In } from '../../../shared/qv2.ts';
 import { agentById, listAgent } from '../../chat/agents/index.ts';
+import { revealApproval } from '../../chat/cards/index.ts';
 import { boxDraft, editBox } from '../../chat/composer/index.ts';
 import { selectAgent } from '../../chat/conversations/index.ts';
 import { businesses, switchBusiness } from '../../ground/businesses/index.ts';
@@ -15,10 +17,12 @@ export interface Way {
   conversationId?: string;
   /** A text for the message box, used if the box is empty. Without an agent, the text goes to the manager. */
   draft?: string;
+  /** The approval whose card the owner wants to see. */
+  approval?: PendingApproval;
 }
 
 /** Opens a place in any business. If switching fails, nothing else opens; the switcher shows the reason. */
-export async function goTo({ businessId, agentId, agentName = '', conversationId, draft }: Way) {
+export async function goTo({ businessId, agentId, agentName = '', conversationId, draft, approval }: Way) {
   if (businessId && businessId !== businesses.selected) {
     await switchBusiness(businessId);
     if (businessId !== businesses.selected) return;
@@ -27,6 +31,7 @@ export async function goTo({ businessId, agentId, agentName = '', conversationId
   if (!id) return closeWorkspace();
   listAgent({ id, name: agentName });
   await selectAgent(id, conversationId);
+  if (approval && place.agentId === id) await revealApproval(approval);
   if (draft && place.agentId === id && isChatShown() && !boxDraft().text.trim()) editBox({ text: draft });
 }
 

@@ -1,5 +1,6 @@
 // A row for one thing that waits for the owner, in any business. Approvals and questions can be answered in the row.
 import type { BusinessWaitingItem } from '../../../../shared/records/business.ts';
+import { approvalOf } from '../../../../shared/records/waiting.ts';
 import { panelRow } from '../../../controls/panel-parts.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { fill, h } from '../../../shared/h.ts';
@@ -85,6 +86,7 @@ const open = (item: BusinessWaitingItem) =>
     agentId: item.agent_id,
     agentName: item.agent_name,
     conversationId: item.conversation_id,
+    approval: item.type === 'approval' ? approvalOf(item) : undefined,
   });
 
 function decisionStrip(strip: HTMLElement, item: () => BusinessWaitingItem) {

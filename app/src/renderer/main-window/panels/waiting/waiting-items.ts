@@ -1,15 +1,20 @@
 // The rows of all that waits for the owner: requests on this computer, approvals and questions.
 import type { PendingApproval, WaitingQuestion } from '../../../../shared/records/waiting.ts';
+import { busyButton } from '../../../controls/busy-button.ts';
 import { plainAgentName } from '../../../shared/agent-name.ts';
 import { el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import {
+  approvalAgentId,
   approvalConversationId,
   approvalParts,
   isDecidedHere,
+  revealApproval,
   shortAtFirst,
+  statusLine,
   type Note,
 } from '../../chat/cards/index.ts';
 import { goToConversation } from '../../chat/conversations/index.ts';
@@ -18,7 +23,7 @@ import { agentName, stateOfVisit } from '../../ground/place/index.ts';
 import { answerChoices, answerInConversation } from './answer-choices.ts';
 import { decideInList, decisionControls, type Decision } from './list-decision.ts';
 import { itemFrame, waitingRow, type Item } from './waiting-row.ts';
-import { dropSettled, settle, tellWaiting, whatWaits } from './what-waits.ts';
+import { dropSettled, readMoreApprovals, settle, tellWaiting, whatWaits } from './what-waits.ts';
 
 /** What is being sent, by the id of the row: kept here, because the list may be closed and reopened meanwhile. */
 const underWay = stateOfVisit('business', () => ({
@@ -48,14 +53,14 @@ export function approvalItem(): Item<PendingApproval> {
   let approval: PendingApproval;
   let said: Note | undefined;
   const { element, text } = itemFrame('shield', 'waiting-approval');
-  const row = waitingRow(() => goToConversation(agentOf(approval), approvalConversationId(approval)));
+  const row = waitingRow(() => revealApproval(approval));
   const controls = decisionControls((decision) => decide(approval, decision));
   const draw = whenDifferent();
   text.append(row.element, controls.element);
 
   function paint(listed: PendingApproval) {
     approval = listed;
-    const name = plainAgentName(approval._context?.agent?.name ?? '') || agentName(agentOf(approval));
+    const name = plainAgentName(approval._context?.agent?.name ?? '') || agentName(approvalAgentId(approval));
     const { title, detail } = approvalParts(approval);
     draw([name, title, detail, approval.created_at], () => {
       const texts = [shortAtFirst(title, 200, 'waiting-gist')];
@@ -73,13 +78,39 @@ export function approvalItem(): Item<PendingApproval> {
   return { element, paint };
 }
 
-const agentOf = ({ agent_id, _context }: PendingApproval) => agent_id || _context?.agent?.id || '';
+/** The end of the approvals if more wait than are listed. `showAnew` lets rows come in their usual order. */
+export function furtherItem(showAnew: () => void): Item<'next' | 'later'> {
+  const element = el('li', 'waiting-further');
+  const status = statusLine();
+  const more = busyButton('ghost tiny-btn', () => t('load_more'), showMore);
+  const later = el('p', 'panel-row-line', () => t('waiting_more'));
+  element.append(more, later, status.element);
+
+  async function showMore() {
+    const last = element.previousElementSibling;
+    status.say();
+    showAnew();
+    try {
+      await readMoreApprovals();
+    } catch (failure) {
+      return status.say({ words: () => friendlyError(failure), tone: 'bad' });
+    }
+    last?.nextElementSibling?.querySelector<HTMLElement>('.waiting-head')?.focus({ preventScroll: true });
+  }
+  return {
+    element,
+    paint(further) {
+      more.hidden = further === 'later';
+      later.hidden = !more.hidden;
+    },
+  };
+}
 
 function decide(approval: PendingApproval, decision: Decision) {
   const held = whatWaits();
   const { decisions } = underWay();
   const { id } = approval;
-  const listed = { id, agentId: agentOf(approval), conversationId: approvalConversationId(approval) };
+  const listed = { id, agentId: approvalAgentId(approval), conversationId: approvalConversationId(approval) };
   function say(note: Note) {
     decisions.set(id, note);
     tellWaiting();

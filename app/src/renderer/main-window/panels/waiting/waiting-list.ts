@@ -15,9 +15,17 @@ import { localWaiting } from '../../ground/notices/index.ts';
 import { requestGroupCard } from './access-card.ts';
 import { groupRequests, isStale } from './access-groups.ts';
 import { forgetUnaskedServices, resumeSignIns } from './access-steps.ts';
-import { approvalItem, localItem, questionItem } from './waiting-items.ts';
+import { approvalItem, furtherItem, localItem, questionItem } from './waiting-items.ts';
 import { type Item } from './waiting-row.ts';
-import { dropSettled, isAllRead, onWaiting, readWhatWaits, tellWaiting, whatWaits } from './what-waits.ts';
+import {
+  dropSettled,
+  forgetFurtherPages,
+  isAllRead,
+  onWaiting,
+  readWhatWaits,
+  tellWaiting,
+  whatWaits,
+} from './what-waits.ts';
 
 /** How many rows are drawn at first: about as many as fit in the window. The other rows follow a frame later. */
 const FIRST_ROWS = 10;
@@ -35,7 +43,7 @@ export async function openWaiting() {
   let most = FIRST_ROWS;
   const places = steadyRows(list, () => paintWaiting(list, parts, partsOfWhatWaits(most, places)));
   const parts = rowsById(list, buildRow, undefined, places);
-  untilPanelLeaves(onWaiting(places.draw));
+  untilPanelLeaves(onWaiting(places.draw), forgetFurtherPages);
   dropSettled(whatWaits());
   refreshWaiting();
   await framePainted();
@@ -92,7 +100,7 @@ function heirsOfFocus(list: HTMLElement): Element[] {
 }
 
 function partsOfWhatWaits(most: number, places: SteadyRows): Row[] {
-  const { approvals, questions, requests } = whatWaits();
+  const { approvals, further, questions, requests } = whatWaits();
   const fresh = requests.filter((request) => !isStale(request));
   const groups = groupRequests(showStaleRequests ? requests : fresh);
   const parts: Row[] = [];
@@ -105,10 +113,10 @@ function partsOfWhatWaits(most: number, places: SteadyRows): Row[] {
 
   if (localWaiting().count) add('', [entry('local', localItem, localWaiting())]);
   if (approvals.length)
-    add(
-      'waiting_approvals',
-      approvals.map((one) => entry(`approval:${one.id}`, approvalItem, one)),
-    );
+    add('waiting_approvals', [
+      ...approvals.map((one) => entry(`approval:${one.id}`, approvalItem, one)),
+      ...(further ? [entry('further', () => furtherItem(places.forget), further)] : []),
+    ]);
   if (questions.length)
     add(
       'inbox_questions',

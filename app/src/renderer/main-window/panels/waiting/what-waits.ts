@@ -23,10 +23,17 @@ import { whenSignedIn } from '../../ground/sign-in/index.ts';
 /** For this long, lists that still name a settled item count as outdated. After that, such an item waits again. */
 const ON_ITS_WAY_MS = 60_000;
 
+/** How many approvals are added by "Show more". The main process regularly reads as many. */
+const PAGE = 100;
+
 type Kind = 'approvals' | 'requests' | 'questions';
 
 interface WhatWaits {
   approvals: PendingApproval[];
+  /** How many approvals the owner wants to see. */
+  most: number;
+  /** Whether more approvals may wait: `next` are shown if the owner asks, `later` once the platform lists them. */
+  further?: 'next' | 'later';
   requests: WaitingRequest[];
   questions: WaitingQuestion[];
   /** Whether the lists were read: until then, empty ones don't mean that nothing waits. */
@@ -48,6 +55,7 @@ export const onSettled = settling.add;
 /** What waits in the open business. Call this before an `await`, so that late answers count for the right business. */
 export const whatWaits = stateOfVisit('business', (): WhatWaits => ({
   approvals: [],
+  most: PAGE,
   requests: [],
   questions: [],
   read: { approvals: false, attention: false },
@@ -60,7 +68,11 @@ export const onWaiting = changed.add;
 export const tellWaiting = () => changed.tell();
 
 export function startWhatWaits() {
-  qv2.onApprovalsChanged(({ approvals }) => takeApprovals(whatWaits(), approvals));
+  qv2.onApprovalsChanged(({ approvals }) => {
+    const held = whatWaits();
+    if (held.most === PAGE) takeApprovals(held, approvals);
+    else void readApprovals(held).catch(() => {}); // the next change tries again
+  });
   qv2.onAttentionChanged((attention) => takeAttention(whatWaits(), attention));
   onLocalWaiting(tellWaiting);
   onPlace('business', tellWaiting);
@@ -93,19 +105,42 @@ export function isAllRead(): boolean {
   return read.approvals && read.attention;
 }
 
-/** Reads what waits. Approvals are read only until the main process has sent its own, longer list. Never throws. */
+/** Reads what waits. Approvals are read only until the main process has sent its own list. Never throws. */
 export async function readWhatWaits(): Promise<void> {
   const own = qv2OfOpenBusiness();
   const held = whatWaits();
   held.failure = undefined;
   const readings = await Promise.allSettled([
     own.attention().then((attention) => takeAttention(held, attention)),
-    held.read.approvals ||
-      own
-        .listApprovals('', lookupLanguage())
-        .then(({ approvals }) => held.read.approvals || takeApprovals(held, approvals)),
+    held.read.approvals || readApprovals(held),
   ]);
   held.failure = readings.find((reading) => reading.status === 'rejected')?.reason;
+  tellWaiting();
+}
+
+async function readApprovals(held: WhatWaits) {
+  const { most } = held;
+  const { approvals } = await qv2OfOpenBusiness().listApprovals('', lookupLanguage(), most);
+  const isNewest = most === PAGE ? !held.read.approvals : most === held.most;
+  if (isNewest) takeApprovals(held, approvals);
+}
+
+/** Adds the next page of approvals, if the platform lists so many. */
+export async function readMoreApprovals() {
+  const held = whatWaits();
+  const most = held.most + PAGE;
+  const { approvals = [] } = await qv2OfOpenBusiness().listApprovals('', lookupLanguage(), most);
+  if (approvals.length > held.most) held.most = most;
+  else held.further = 'later';
+  takeApprovals(held, approvals);
+}
+
+/** Lists only the first page from now on. */
+export function forgetFurtherPages() {
+  const held = whatWaits();
+  if (held.further || held.approvals.length > PAGE) held.further = 'next';
+  held.approvals = held.approvals.slice(0, PAGE);
+  held.most = PAGE;
   tellWaiting();
 }
 
@@ -129,6 +164,7 @@ function settleInConversation(kind: Kind, id: string) {
 }
 
 function takeApprovals(held: WhatWaits, approvals: PendingApproval[] = []) {
+  held.further = approvals.length < held.most ? undefined : (held.further ?? 'next');
   held.approvals = approvals.map((approval) => ({ ...approval, id: approvalId(approval) }));
   held.read.approvals = true;
   took(held, ['approvals']);
