@@ -13,6 +13,7 @@ import type { Uncovered } from '../shared/records/restore.ts';
 import { madeByTools } from './made-by-tools.ts';
 import { includesOthersWork } from './owners-changes.ts';
 import { realFolder } from './deleted-folder.ts';
+import { noteChanged } from './point-store.ts';
 import { saveFolder, uncoveredBy } from './restore-points.ts';
 import { watchStep } from './step-watch.ts';
 
@@ -76,10 +77,12 @@ async function saveAndWatch(
       (failure: Error) => void console.error(`no restore point was taken: ${failure.message}`),
     );
   const point = await save();
+  if (point && !PROGRAM_KINDS.has(kind)) await noteChanged([point.id]);
   if (!PROGRAM_KINDS.has(kind) || (isOther && !point?.covered)) return undefined;
   const { owner_id = '' } = loadConfig();
   const who = { owner_id, conversation_id: origin.conversation_id };
-  return watchStep(folder, who, point, async ({ files, hasMore }) => {
+  const isNew = point && point.at_ms >= beganAt;
+  return watchStep(folder, who, point && { ...point, isNew }, async ({ files, hasMore }) => {
     // if the restore point is from an earlier action and the owner has worked in the folder since, takes another one
     const isOlder = point?.covered && point.at_ms < beganAt;
     if (isOlder && (hasMore || (await includesOthersWork(folder, files, point.at_ms)))) await save(true);

@@ -4,7 +4,16 @@ import { dirname, join, relative, sep } from 'node:path';
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { atomicWrite, copyWithTime } from '../foundation/atomic-write.ts';
-import { entriesOf, link, lstat, lstatSync, mkdir, readFile, rm } from '../foundation/exact-names.ts';
+import {
+  entriesOf,
+  link,
+  lstat,
+  lstatSync,
+  mkdir,
+  readFile,
+  rm,
+  writeFile,
+} from '../foundation/exact-names.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { attributesOf, type Attributes } from '../foundation/file-attributes.ts';
@@ -12,7 +21,7 @@ import { sha256File } from '../foundation/file-digest.ts';
 import { changedAt } from '../foundation/mounts.ts';
 import { cut } from '../shared/cut.ts';
 import type { CheckpointSummary, PlannedFile, Uncovered } from '../shared/records/restore.ts';
-import { coverage, spareRoom, uncoveredPart } from './coverage.ts';
+import { coverage, uncoveredPart } from './coverage.ts';
 import { besideJournal, foldJournals, isDatabase, JOURNALS, whileHeld } from './databases.ts';
 import { identityOf } from './deleted-folder.ts';
 import {
@@ -29,14 +38,10 @@ import {
 import type { Owned } from './other-owners.ts';
 import { namesOfFileSets, fileSetOf } from './file-sets.ts';
 
-const MOST_POINTS = 40;
-/** How many second and later restore points of runs are kept, for all runs together. */
-const MOST_AGAIN = 10;
 /** How many times a file is copied at most if a program writes to it during each copy. */
 const MOST_TRIES = 5;
 const PAUSE_MS = 50;
 const LONGEST_TURN_MS = 8;
-const KEPT_MS = 7 * 24 * 3600_000;
 const POINT_ID = /^cp_\w+$/;
 
 export interface Checkpoint extends Omit<CheckpointSummary, 'has_manifest'> {
@@ -93,13 +98,19 @@ export interface PointRequest {
 
 let home = '';
 const summaries = new Map<string, CheckpointSummary>();
+/** By the ids of restore points, whether agents have changed anything in the folder since. Missing if that isn't known. */
+const changed = new Map<string, boolean>();
 /** The ids of the restore points that running or waiting restores need. */
 const inUse: string[] = [];
 
 export function openPointStore(profileFolder: string) {
   home = join(profileFolder, 'checkpoints');
   summaries.clear();
+  changed.clear();
 }
+
+/** The folder that holds all restore points. */
+export const storeFolder = () => home;
 
 export function savedCopy(id: string, rel: string): string {
   return join(home, id, 'files', rel);
@@ -112,7 +123,10 @@ export function savedAt(path: string): { id: string; rel: string } | undefined {
 }
 
 /** The restore point whose folder holds this copy. The copy may also be of a version that is younger than the point. */
-export const pointHolding = (copy: string) => readPoint(relative(home, copy).split(sep)[0] ?? '');
+export const pointHolding = (copy: string) => readPoint(holderOf(copy));
+
+/** The id of the restore point whose folder holds this copy. */
+export const holderOf = (copy: string) => relative(home, copy).split(sep)[0] ?? '';
 
 /** A new path for a copy of a version that is younger than the restore point. The copy is deleted with the point. */
 export function laterCopy(id: string): string {
@@ -190,9 +204,31 @@ async function readSummary(id: string): Promise<CheckpointSummary | undefined> {
   if (known) return known;
   const point = await readPoint(id);
   if (!point) return undefined;
+  if (!changed.has(id) && (await isThere(unchangedMark(id)))) changed.set(id, false);
   summaries.set(id, summaryOf(point));
   return summaries.get(id);
 }
+
+/** Whether it is certain that no agent has changed anything in the folder since the restore point was taken. */
+export const isUnchanged = ({ id }: Pick<Checkpoint, 'id'>) => changed.get(id) === false;
+
+/** Notes that no agent has changed anything since a restore point was taken, unless `noteChanged` was or is called. */
+export async function noteUnchanged(id: string) {
+  if (changed.get(id)) return;
+  changed.set(id, false);
+  await writeFile(unchangedMark(id), '').catch(tellUnnoted);
+}
+
+/** Notes that an agent may have changed something since these restore points were taken, or that their copies are needed. */
+export async function noteChanged(ids: Iterable<string>) {
+  for (const id of new Set(ids)) {
+    changed.set(id, true);
+    if (POINT_ID.test(id)) await rm(unchangedMark(id), { force: true }).catch(tellUnnoted);
+  }
+}
+
+const tellUnnoted = (failure: Error) =>
+  console.error(`what a restore point is needed for was not noted: ${failure.message}`);
 
 /** Keeps `sweepPoints` from deleting the restore point until `work` has ended. */
 export async function usingPoint<Result>(id: string, work: () => Promise<Result>): Promise<Result> {
@@ -205,36 +241,16 @@ export async function usingPoint<Result>(id: string, work: () => Promise<Result>
 }
 
 export const isRestoring = () => inUse.length > 0;
-
-/** Deletes old and surplus restore points, also those that a crash left unfinished: the id tells a point's age. */
-export async function sweepPoints() {
-  const points = await allPoints();
-  const kept = await keptPoints(points);
-  const further = points.filter(({ again }) => again).slice(MOST_AGAIN);
-  const surplus = [...points.slice(kept), ...further].map(({ id }) => id);
-  for (const id of await storedIds()) {
-    const isOld = Date.now() - parseInt(id.slice('cp_'.length), 36) > KEPT_MS;
-    if ((isOld || surplus.includes(id)) && !inUse.includes(id)) await removePoint(id);
-  }
-}
-
-/** How many of the newest restore points fit on the disk; at least one. */
-async function keptPoints(points: CheckpointSummary[]): Promise<number> {
-  if (!points.length) return 0;
-  const sizes = points.map(({ written = 0 }) => written);
-  const total = sizes.reduce((sum, size) => sum + size, 0);
-  let room = await spareRoom(home, total);
-  const beyond = sizes.findIndex((size, index) => (room -= size) < 0 && index > 0);
-  return beyond < 0 ? MOST_POINTS : Math.min(beyond, MOST_POINTS);
-}
+export const isInUse = (id: string) => inUse.includes(id);
 
 export async function removeEveryPoint() {
   for (const id of await storedIds()) await removePoint(id);
 }
 
 /** Deletes a restore point. Its record goes first, so that a half deleted point is never offered. */
-async function removePoint(id: string) {
+export async function removePoint(id: string) {
   summaries.delete(id);
+  changed.delete(id);
   try {
     await rm(recordOf(id), { force: true });
     await rm(join(home, id), { recursive: true, force: true });
@@ -246,7 +262,8 @@ async function removePoint(id: string) {
 /** Finds a file's repository by `.git`, `.hg` and `.svn`, for older restore points without a list of repositories. */
 const repositoryByName = (rel: string) => /^(?:.*?[/\\])??\.(?:git|hg|svn)(?=[/\\]|$)/i.exec(rel)?.[0] ?? '';
 
-async function storedIds(): Promise<string[]> {
+/** The ids of all restore points, also of those that a crash left unfinished. */
+export async function storedIds(): Promise<string[]> {
   const entries = await entriesOf(home).catch(() => []);
   return entries.map(({ name }) => name).filter((name) => POINT_ID.test(name));
 }
@@ -270,6 +287,7 @@ export const noted = <Value>(byName: Record<string, Value> = {}, rel: string): V
   Object.hasOwn(byName, rel) ? byName[rel] : undefined;
 
 const recordOf = (id: string) => join(home, id, 'meta.json');
+const unchangedMark = (id: string) => join(home, id, 'unchanged');
 
 async function newPoint(request: PointRequest): Promise<Checkpoint> {
   const now = new Date();
@@ -285,6 +303,7 @@ async function newPoint(request: PointRequest): Promise<Checkpoint> {
     owner_id: request.ownerId ?? '',
     reason: request.reason,
     ...(request.again && { again: true }),
+    ...(request.mostFiles && { is_other: true }),
     covered: false,
     skipped: '',
     files: 0,

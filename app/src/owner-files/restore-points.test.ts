@@ -502,18 +502,24 @@ test('a run shares one point for 15 minutes, also between actions that come at o
   expect(await points.list({ ownerId: 'dana' })).toEqual([later, first]);
 });
 
-test('the 41st point and the eighth day remove the oldest, but never one that is being restored', async () => {
-  const { computer, folder, take, restore } = await setUp({ a: 'saved' });
+test('a full disk and the eighth day remove the oldest, but never one that is being restored', async () => {
+  const { computer, folder, take, restore } = await setUp({ a: 'saved'.padEnd(99) });
   const stored = () => readdirSync(computer.at('profile/checkpoints'));
   const oldest = await take();
-  letPass(MINUTE_MS);
   fillFolder(folder, { a: 'changed' });
-  for (let count = 1; count < 40; count++) await take();
+  letPass(8 * DAY_MS);
   await Promise.all([take(), restore(oldest.id)]);
-  expect(readFolder(folder)).toEqual({ a: 'saved' });
-  await take();
-  expect([stored().length, stored().includes(oldest.id)]).toEqual([40, false]);
+  expect(readFolder(folder)).toEqual({ a: 'saved'.padEnd(99) });
+  const second = await take();
+  expect(stored()).not.toContain(oldest.id);
 
+  letPass(MINUTE_MS);
+  fillFolder(folder, { a: 'later'.padEnd(99) });
+  const third = await take();
+  expect(stored()).toContain(second.id);
+  freeSpace(0);
+  const last = await take();
+  expect(new Set(stored())).toEqual(new Set([third.id, last.id]));
   computer.file(`profile/checkpoints/cp_${Date.now().toString(36)}_crashed/files/a`);
   letPass(8 * DAY_MS);
   await points.openRestorePoints(computer.at('profile'));

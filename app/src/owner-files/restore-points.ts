@@ -18,8 +18,10 @@ import * as store from './point-store.ts';
 import { putBack, type Begins } from './put-back.ts';
 import { withFoldersOpen } from './folder-permissions.ts';
 import { realFolder } from './deleted-folder.ts';
+import { holdsWork, removeOldPoints, sweepPoints } from './lasting-points.ts';
 import { isSameFolder, planRestore, restorable, type Restorable } from './restore-plan.ts';
 import { openStepChanges } from './step-changes.ts';
+import { pointsOfSteps } from './step-watch.ts';
 
 const REUSED_MS = 15 * 60_000;
 /** The most files in a folder that is saved only because a command names it. More would take too long. */
@@ -32,7 +34,7 @@ const folderTurns = makeTurns();
 export function openRestorePoints(profileFolder: string): Promise<void> {
   store.openPointStore(profileFolder);
   openStepChanges(profileFolder);
-  return store.sweepPoints();
+  return removeOldPoints();
 }
 
 /** Takes a folder's restore point before an action. `isOther`: not a work folder, so saved only if it has few files. */
@@ -80,15 +82,25 @@ export async function before(request: store.PointRequest): Promise<CheckpointSum
     const point =
       (!request.again && (await recentPoint(folder, request.runId))) ||
       store.summaryOf(await store.takePoint({ ...request, folder }));
-    await store.sweepPoints();
+    // the new point counts only once it is known whether an agent changes anything in the folder
+    await sweepPoints(pointsOfSteps().add(point.id));
     return point;
   });
 }
 
-/** The newest 30 restore points. With `ownerId`, only the points of that owner and those without an owner. */
+/** All restore points, the newest first. With `ownerId`, only that owner's points and those without an owner. */
 export async function list({ ownerId = '' } = {}): Promise<CheckpointSummary[]> {
   const points = await store.allPoints();
-  return points.filter(({ owner_id }) => !ownerId || !owner_id || owner_id === ownerId).slice(0, 30);
+  const running = pointsOfSteps();
+  const seen = new Set<string>();
+  return points
+    .filter(({ owner_id }) => !ownerId || !owner_id || owner_id === ownerId)
+    .map((point) => {
+      const mayBeMinor = point.is_other || seen.has(point.folder);
+      seen.add(point.folder);
+      const isMinor = mayBeMinor && !running.has(point.id) && !holdsWork(point);
+      return isMinor ? { ...point, is_minor: true } : point;
+    });
 }
 
 export async function preview(id: string): Promise<RestorePreview | RestoreRefusal> {
@@ -129,7 +141,7 @@ export function restore(
       const result = await withFoldersOpen(folder, foldersOf(target), () =>
         putBackUnlessInUse(target, confirmed, begins),
       );
-      await store.sweepPoints();
+      await sweepPoints(pointsOfSteps());
       return result;
     });
   });
@@ -159,8 +171,8 @@ export async function clearAll(): Promise<true> {
 const foldersOf = ({ point }: Restorable) => (point.folders ?? []).map(({ rel }) => rel);
 
 async function recentPoint(folder: string, runId = '') {
-  const newest = runId ? (await store.allPoints()).slice(0, 20) : [];
-  return newest.find(
+  const points = runId ? await store.allPoints() : [];
+  return points.find(
     ({ run_id, at_ms, again, ...point }) =>
       run_id === runId && point.folder === folder && !again && Date.now() - at_ms < REUSED_MS,
   );

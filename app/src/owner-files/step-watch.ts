@@ -10,7 +10,7 @@ import { basename, dirname, join, sep } from 'node:path';
 import { copyWithTime } from '../foundation/atomic-write.ts';
 import { link, lstat, mkdir, rm } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
-import { isFolder } from '../foundation/file-errors.ts';
+import { isFolder, isThere } from '../foundation/file-errors.ts';
 import { leftovers, type Note } from '../foundation/leftovers.ts';
 import { changedAt, disksBelow, hasExactTimes, sharesBlocks } from '../foundation/mounts.ts';
 import { writtenByOthers } from '../foundation/other-accounts.ts';
@@ -33,7 +33,15 @@ import {
   type SurveyedLink,
 } from './folder-survey.ts';
 import { isRepositoryYounger, marksChanged, marksOf, type Marks } from './marks.ts';
-import { copyDatabase, laterCopy, readPoint, savedCopy } from './point-store.ts';
+import {
+  copyDatabase,
+  holderOf,
+  laterCopy,
+  noteChanged,
+  noteUnchanged,
+  readPoint,
+  savedCopy,
+} from './point-store.ts';
 import {
   hasLeft,
   hasLeftRunning,
@@ -172,11 +180,12 @@ export const stepLooks = {
 /**
  * Watches what a program changes in `folder`, a real path. Call this before the program runs, and the returned function
  * when the program has ended. `saveAgain` gets the changes made since the restore point, or since the last program ran.
+ * Set `point.isNew` if the restore point was taken for this program.
  */
 export async function watchStep(
   folder: string,
   who: Pick<Step, 'owner_id' | 'conversation_id'>,
-  point?: { id: string; at_ms: number },
+  point?: { id: string; at_ms: number; isNew?: boolean },
   saveAgain?: (younger: Found) => Promise<unknown>,
 ): Promise<() => Promise<void>> {
   await stepLooks.clear();
@@ -184,7 +193,7 @@ export async function watchStep(
   const seen = seePrograms(folder); // not awaited, since it takes longer than a short command
   const step: Step = { ...who, point: point?.id ?? '', beganAt: Date.now(), before, seen };
   step.ran = { from: Infinity, until: Infinity };
-  const younger = await turns.take([folder], () => begin(folder, step, point?.at_ms));
+  const younger = await turns.take([folder], () => begin(folder, step, point));
   await saveAgain?.(younger);
   const visits = setInterval(() => {
     if (!visiting.isTaken([step])) void visiting.take([step, 'all'], () => lookForOthers(folder, step));
@@ -207,6 +216,15 @@ export async function watchStep(
 /** Whether a file lies in a folder in which steps run, so that its changes are found. */
 export const isWatched = (place: string) =>
   [...watched.values()].some((it) => it.running.size && pathBelow(it.folder, place));
+
+/** The ids of the restore points that running steps need. */
+export function pointsOfSteps(): Set<string> {
+  const all = [...watched.values()].flatMap(({ running, held }) => [
+    ...[...running].map(({ point }) => point),
+    ...[...held.values()].map(holderOf),
+  ]);
+  return new Set(all);
+}
 
 /** The watched folders in which steps run and that are this folder, contain it or lie inside it. */
 function overlapping(folder: string): Watched[] {
@@ -248,7 +266,11 @@ export async function sawWrite(place: string) {
  * Begins to watch a step. Returns the changes made since the restore point, except those that are certainly the work of
  * earlier steps.
  */
-async function begin(folder: string, step: Step, pointAt = Infinity): Promise<Found> {
+async function begin(
+  folder: string,
+  step: Step,
+  { at_ms: pointAt = Infinity, isNew = false } = {},
+): Promise<Found> {
   const known = watched.get(folder);
   clearTimeout(known?.forgetting);
   const it = known ?? (await listFolder(folder));
@@ -274,6 +296,7 @@ async function begin(folder: string, step: Step, pointAt = Infinity): Promise<Fo
   if (step.point) await keepVersions(it, step.point, younger.files);
   if (step.point) await holdOpenFiles(it, step.point);
   it.running.add(step);
+  if (isNew) await noteUnchanged(step.point);
   noteLook(it);
   return younger;
 }
@@ -561,6 +584,7 @@ async function noteFor(
       ...(written && ({ wasWritten: true } as const)),
     });
   }
+  await noteChanged([point, ...files.flatMap(({ earlier }) => (earlier ? holderOf(earlier) : []))]);
   // without the time for the restore point and the list of files, which may take longer than the command
   const lasted = Math.min(Date.now(), ran?.until ?? Infinity) - (ran?.from ?? beganAt);
   const isOthers = (step: Step) => step.conversation_id !== conversation_id;
@@ -641,7 +665,8 @@ async function keptVersion(
 ): Promise<string> {
   if (!was) return '';
   const younger = kept.get(rel);
-  if (younger && isSameState(younger.state, was)) return younger.path;
+  // the copy is gone if its restore point was deleted meanwhile
+  if (younger && isSameState(younger.state, was) && (await isThere(younger.path))) return younger.path;
   const saved = point && savedCopy(point, rel);
   return saved && isSameState(await stateNow(saved), was) ? saved : '';
 }

@@ -27,6 +27,13 @@ export interface CheckpointSummary extends ActionOrigin {
   reason: string;
   /** Set if the run already had a restore point, but the owner has worked in the folder since that point was made. */
   again?: true;
+  /** Set if the folder isn't a work folder: a command named it, and might have worked there. */
+  is_other?: true;
+  /**
+   * Set in the owner's list if no agent has changed anything since, and the folder isn't a work folder or has a newer
+   * point. Such a point is shown only on request.
+   */
+  is_minor?: true;
   /** Whether the folder's files were saved. */
   covered: boolean;
   /** Why the files weren't saved. Empty if they were. */

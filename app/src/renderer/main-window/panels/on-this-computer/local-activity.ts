@@ -19,6 +19,7 @@ import { paced } from './paced.ts';
 import { restorePointRow } from './restore-points.ts';
 
 const MOST_ROWS = 200;
+/** How many restore points are shown at first. */
 const MOST_POINTS = 12;
 /** The least time between reads: every read goes through the whole log, in the process that also serves the pages. */
 const READ_PAUSE_MS = 1000;
@@ -44,6 +45,23 @@ export function openLocalActivity(onlyAgent = false) {
   const points = listSection<CheckpointSummary>('restore_points', (point) =>
     restorePointRow(point, onOwnersChange),
   );
+  let allPoints: CheckpointSummary[] = [];
+  const more = points.section.appendChild(
+    button('ghost tiny-btn', undefined, () => {
+      takePoints(more.ariaExpanded !== 'true');
+      paint(true);
+    }),
+  );
+
+  /** Shows a few restore points at first, without those since which nothing has happened. */
+  function takePoints(all = more.ariaExpanded === 'true') {
+    const short = allPoints.filter(({ is_minor }) => !is_minor).slice(0, MOST_POINTS);
+    points.take(all ? allPoints : short);
+    more.hidden = short.length === allPoints.length;
+    more.ariaExpanded = String(all);
+    localize(more, () => t(all ? 'show_less' : 'show_all'));
+  }
+
   const log = listSection<ListedActivity>('activity', (entry) => activityRow(entry, onOwnersChange));
   const loading = loadingNote();
   const lists = el('div', 'activity-lists');
@@ -73,8 +91,11 @@ export function openLocalActivity(onlyAgent = false) {
     ]);
     if (thisRead !== latestRead || !body.isConnected) return;
     loading.remove();
-    if (saved.status === 'fulfilled')
-      points.take(saved.value.enabled ? saved.value.points.slice(0, MOST_POINTS) : null);
+    if (saved.status === 'fulfilled') {
+      allPoints = saved.value.points;
+      if (saved.value.enabled) takePoints();
+      else points.take(null);
+    }
     if (logged.status === 'fulfilled') log.take(logged.value.entries.filter(isNews));
     else if (isAwaited) log.fail(logged.reason, readAfresh);
     paint(isAwaited);

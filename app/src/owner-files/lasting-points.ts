@@ -1,0 +1,66 @@
+/**
+ * Decides which restore points last for a week. A command that may work in ten folders gets a restore point of each, and
+ * mostly changes nothing there. Such points must not push out one that holds what an agent has changed or deleted.
+ */
+import type { CheckpointSummary } from '../shared/records/restore.ts';
+import { DAY_MS } from '../shared/durations.ts';
+import { spareRoom } from './coverage.ts';
+import { allPoints, isInUse, isUnchanged, removePoint, storedIds, storeFolder } from './point-store.ts';
+
+const KEPT_MS = 7 * DAY_MS;
+/** Restore points of folders in which no agent has changed anything are kept only among the newest of all points. */
+const MOST_UNCHANGED = 40;
+/** How many second and later restore points of runs are kept, for all runs together. */
+const MOST_AGAIN = 10;
+/** How many files all points may hold together: each takes up a name on the disk, even if the points share its copy. */
+const MOST_FILES = 800_000;
+/** A restore point counts as at least this many files, since each also takes time. */
+const LEAST_FILES = 2000;
+
+/** Deletes old restore points, also those that a crash left unfinished: the id tells a point's age. */
+export async function removeOldPoints() {
+  for (const id of await storedIds()) if (isOld(id) && !isInUse(id)) await removePoint(id);
+}
+
+/** Deletes old and surplus restore points. Those in `needed` are neither deleted, nor do others make room for them. */
+export async function sweepPoints(needed: ReadonlySet<string>) {
+  await removeOldPoints();
+  const points = await allPoints();
+  const again = points.filter((point) => point.again).slice(MOST_AGAIN);
+  const lasting = points.filter(
+    (point, at) =>
+      !needed.has(point.id) && !again.includes(point) && (at < MOST_UNCHANGED || holdsWork(point)),
+  );
+  const kept = new Set([...(await fitting(byValue(lasting))).map(({ id }) => id), ...needed]);
+  for (const { id } of points) if (!kept.has(id) && !isInUse(id)) await removePoint(id);
+}
+
+/** Whether a restore point may hold something that agents have changed or deleted since. */
+export const holdsWork = (point: CheckpointSummary) => point.covered && !isUnchanged(point);
+
+const isOld = (id: string) => Date.now() - parseInt(id.slice('cp_'.length), 36) > KEPT_MS;
+
+/** Puts first the newest and the oldest point of each folder that agents have changed, and last what nobody will miss. */
+function byValue(points: CheckpointSummary[]): CheckpointSummary[] {
+  const worthy = points.filter(holdsWork);
+  const byFolder = (all: CheckpointSummary[]) => new Map(all.map((point) => [point.folder, point]));
+  const ends = new Set([...byFolder(worthy).values(), ...byFolder(worthy.toReversed()).values()]);
+  const rankOf = (point: CheckpointSummary) => (ends.has(point) ? 0 : holdsWork(point) ? 1 : 2);
+  return points.toSorted((a, b) => rankOf(a) - rankOf(b));
+}
+
+/** Those points for which there is room, the first in any case. */
+async function fitting(points: CheckpointSummary[]): Promise<CheckpointSummary[]> {
+  if (!points.length) return [];
+  let bytes = await spareRoom(
+    storeFolder(),
+    points.reduce((sum, { written = 0 }) => sum + written, 0),
+  );
+  let files = MOST_FILES;
+  return points.filter(({ written = 0, files: held }, at) => {
+    const counted = Math.max(held, LEAST_FILES);
+    const fits = at === 0 || (written <= bytes && counted <= files);
+    if (fits) [bytes, files] = [bytes - written, files - counted];
+    return fits;
+  });
+}
