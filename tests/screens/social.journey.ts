@@ -89,6 +89,29 @@ test('an empty business gets its first video and its first idea, and the board n
     .toBe('true');
 });
 
+test('beside the chat, where the stages of the board are below each other, each is one press away', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  await page.setViewportSize({ width: 1000, height: 700 });
+  await openScreen(app, 'social');
+  const ways = page.getByRole('navigation', { name: 'Board' });
+  for (const stage of ['Published 15', 'In review 5']) {
+    await ways.getByRole('button', { name: stage }).click();
+    await app.text('.hub-column h2:focus').toBe(stage);
+    const fromWays = async () => {
+      const [heading, row] = [
+        await page.locator('.hub-column h2:focus').boundingBox(),
+        await ways.boundingBox(),
+      ];
+      return heading!.y - row!.y - row!.height;
+    };
+    await expect.poll(fromWays).toBeGreaterThanOrEqual(0);
+    await expect.poll(fromWays).toBeLessThan(60);
+  }
+  await page.setViewportSize({ width: 1900, height: 900 });
+  await expect.poll(() => ways.isVisible()).toBe(false);
+});
+
 test('a comment lands on its second, version 2 arrives beside version 1, and the new one is approved', async () => {
   const app = await sharedApp();
   const { page, platform } = app;

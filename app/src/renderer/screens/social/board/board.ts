@@ -2,6 +2,7 @@
 import { busyButton } from '../../../controls/busy-button.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { button } from '../../../shared/element.ts';
+import { framePainted } from '../../../shared/frame-painted.ts';
 import { firstRows, grownList } from '../../../shared/long-list.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { keptRows } from '../kept-rows.ts';
@@ -24,10 +25,27 @@ export function boardView(ctx: ScreenContext, hub: Hub): HubView {
     const { show } = keptRows<Item>(cards, (item) => itemCard(hub, item), heading);
     heading.tabIndex = -1;
     const node = h('section.hub-column', heading, none, cards);
-    return { stage, node, count, none, cards: grownList(cards, show, firstRows(10)) };
+    const countInWay = h('span.hub-count');
+    const way = button('tiny-btn ghost', undefined, async () => {
+      heading.focus({ preventScroll: true });
+      // the first frames still move the stage: cards in view get their real height, and lists their next rows
+      for (let frame = 0; frame < 3; frame++) {
+        node.scrollIntoView({ block: 'start' });
+        await framePainted();
+      }
+    });
+    way.append(named('stages', stage), ' ', countInWay);
+    const counts = [count, countInWay];
+    return { stage, node, way, counts, none, cards: grownList(cards, show, firstRows(10)) };
   });
   const board = h(
     '.hub-board',
+    // leads to each stage where they are below each other
+    h(
+      'nav.hub-stages',
+      { ariaLabel: named('views', 'board') },
+      columns.map(({ way }) => way),
+    ),
     columns.map(({ node }) => node),
   );
   const node = h('div');
@@ -64,10 +82,10 @@ export function boardView(ctx: ScreenContext, hub: Hub): HubView {
     const items = hub.state.byRating ? byRating(hub.state.items) : hub.state.items;
     let anew = false;
     whenOtherChoice([hub.filter, hub.state.byRating], () => (anew = true));
-    for (const { stage, count, none, cards } of columns) {
+    for (const { stage, counts, none, cards } of columns) {
       const own = items.filter((item) => columnOf(item) === stage);
       cards.show(own, { anew });
-      count.textContent = String(own.length);
+      for (const count of counts) count.textContent = String(own.length);
       none.hidden = own.length > 0;
     }
   }
