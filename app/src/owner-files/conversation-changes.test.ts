@@ -421,7 +421,7 @@ test('undo brings a deleted file back as closed as it was, also where new files 
 test('undo gives a file its mode back if a command has changed it, but not if the owner has', async () => {
   const modes = { pay: 0o600, 'run.sh': 0o755, 'settings of the shop': 0o666, closed: 0o644 };
   const names = Object.keys(modes);
-  const { folder, at } = await makePlace(Object.fromEntries(names.map((name) => [name, 'old'])));
+  const { folder, at } = await makePlace(Object.fromEntries([...names, 'tool'].map((name) => [name, 'old'])));
   for (const [name, mode] of Object.entries(modes)) chmodSync(at(name), mode);
   await agentWrites(at('run.sh'), 'by the agent');
   await agentRuns(folder, () => {
@@ -432,9 +432,12 @@ test('undo gives a file its mode back if a command has changed it, but not if th
     }
   });
   chmodSync(at('closed'), 0o600);
+  await agentRuns(folder, () => fillFolder(folder, { tool: 'by the agent' }));
+  chmodSync(at('tool'), 0o755);
+  names.push('tool');
   for (const name of names) expect(await undo(talk, at(name))).toMatchObject({ ok: true });
   const now = names.map((name) => [name, statSync(at(name)).mode & 0o777]);
-  expect(Object.fromEntries(now)).toEqual({ ...modes, closed: 0o600 });
+  expect(Object.fromEntries(now)).toEqual({ ...modes, closed: 0o600, tool: 0o755 });
 });
 
 test('in a folder with too many files to compare, anything may be the owner’s', async () => {

@@ -29,6 +29,7 @@ import { fileSetOf } from './file-sets.ts';
 import { bringBackFoldersAbove } from './folder-permissions.ts';
 import { markAt, modeIn } from './marks.ts';
 import { writeAsOwner } from './owners-write.ts';
+import { showsNoMore } from './other-owners.ts';
 import { movedFromUnsaved } from './owners-changes.ts';
 import { inTurn, placeOf, workingFolder, type Whose } from './place-record.ts';
 import { isInClosedCopy } from './private-copy.ts';
@@ -116,7 +117,7 @@ export function undo(whose: Whose, path: string, { force = false } = {}): Promis
   });
 }
 
-/** Gives a file its former mode, unless the owner has closed the file to others since. */
+/** Gives a file its former mode, unless the owner has closed the file to others or made it executable since. */
 async function takeBackMode({ place, before }: ChangedFile, { owner, conversation }: Whose) {
   const earlier = before ? await unlessMissing(lstat(before)) : undefined;
   const present = await unlessMissing(lstat(place));
@@ -126,7 +127,7 @@ async function takeBackMode({ place, before }: ChangedFile, { owner, conversatio
     marks.flatMap(([rel, mark]) => (join(folder, rel) === place ? (modeIn(mark) ?? []) : [])),
   );
   const isAgents = given.at(-1) === (present.mode & MODE);
-  if (!isAgents && (present.mode & earlier.mode) === present.mode) return;
+  if (!isAgents && showsNoMore(present.mode, earlier.mode)) return;
   await chmod(place, earlier.mode & MODE);
   const [folder, rel] = [dirname(place), basename(place)];
   await noteChanges({ folder, owner_id: owner, files: [], marks: [[rel, await markAt(folder, rel, false)]] });

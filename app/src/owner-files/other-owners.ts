@@ -22,6 +22,10 @@ export interface Owned {
 type Present = Required<{ [fact in keyof Owned]: number }>;
 
 const MODE = 0o7777;
+const EXECUTE = 0o111;
+
+/** Whether nobody can read or write a file with this mode who couldn't with the `earlier` one. Others may run it. */
+export const showsNoMore = (mode: number, earlier: number) => (mode & ~EXECUTE & ~earlier) === 0;
 
 const isAnothers = ({ uid }: Owned, present: Present) => uid !== undefined && uid !== present.uid;
 const isOtherGroups = ({ gid }: Owned, present: Present) => gid !== undefined && gid !== present.gid;

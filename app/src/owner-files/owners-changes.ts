@@ -16,6 +16,7 @@ import {
 } from './step-changes.ts';
 import { repositoryAmong, type SurveyedFile, type SurveyedLink } from './folder-survey.ts';
 import { markAt, modeIn, savedMark } from './marks.ts';
+import { showsNoMore } from './other-owners.ts';
 import type { Saved } from './point-store.ts';
 import { catchUp } from './step-watch.ts';
 
@@ -159,10 +160,10 @@ interface OwnersChanges {
    */
   of(place: string, saved: string, isMarked?: boolean): Promise<OwnersWork>;
   /**
-   * The narrower mode that the owner has given a file since it was saved with `mode`, so that others can't read it.
-   * Undefined if an agent has set the present mode, or if nothing is known.
+   * The mode that the owner has given a file since it was saved with `mode`, so that others can't read it, or so that it
+   * can be run. Undefined if an agent has set the present mode, or if nothing is known.
    */
-  narrowed(place: string, mode: number): Promise<number | undefined>;
+  ownMode(place: string, mode: number): Promise<number | undefined>;
   /** Files that were deleted by the last change that is recorded for them. */
   gone: string[];
 }
@@ -181,7 +182,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
   );
   const isGone = !isFolder(folder);
   if (isGone || steps.some(({ unseen }) => unseen))
-    return { of: async () => (isGone ? {} : { yours: 'maybe' }), narrowed: async () => undefined, gone: [] };
+    return { of: async () => (isGone ? {} : { yours: 'maybe' }), ownMode: async () => undefined, gone: [] };
 
   const changes = new Map<string, Change[]>();
   const note = (place: string, change: Change) => changes.set(place, [...(changes.get(place) ?? []), change]);
@@ -259,7 +260,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     return { ...(version ?? { yours: 'yes' }), moved };
   }
 
-  async function narrowed(place: string, mode: number): Promise<number | undefined> {
+  async function ownMode(place: string, mode: number): Promise<number | undefined> {
     const known = inOrder(place);
     if (!steps.length && !known.length) return undefined;
     const ofSteps = (marks.get(place) ?? []).filter(({ step }) => !isByOwner(step));
@@ -276,13 +277,14 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       const had = found?.isFile() ? found.mode : modeIn(mark);
       if (had !== undefined && !byAgents.has(had & MODE)) last = had & PERMISSIONS;
     }
-    const isNarrower = last !== (mode & PERMISSIONS) && (last & mode) === last;
-    return isNarrower ? last : undefined;
+    // after a restore, a mode that lets the file be run may be that of another restore point
+    const isOwn = known.some(({ isBack }) => isBack) ? (last & mode) === last : showsNoMore(last, mode);
+    return isOwn && last !== (mode & PERMISSIONS) ? last : undefined;
   }
 
   return {
     of,
-    narrowed,
+    ownMode,
     gone: [...changes.keys()].filter((place) => inOrder(place).at(-1)?.now.state === null),
   };
 }

@@ -68,7 +68,7 @@ export async function putBack(
     done[does === 'remove' ? 'removed' : 'came_back']++;
   }
   const untilNow = await takeUndoPoint(target).catch(tell('the undo point of a restore was not taken'));
-  const { files, databases, newer, narrowed, ...plan } = await planRestore(target);
+  const { files, databases, newer, ownModes, ...plan } = await planRestore(target);
   const undoPoint = untilNow && (await withBroughtBack(untilNow, newer.keys()));
   const filled = foldersAbove(newer.keys());
   const copyOf = (rel: string) => newer.get(rel) ?? savedCopy(point.id, rel);
@@ -147,7 +147,7 @@ export async function putBack(
     const undoCopy = undoPoint && savedCopy(undoPoint.id, rel);
     const way = ways.get(rel);
     refuseClosable(way);
-    const how = { copy: copyOf(rel), undoCopy, mode: narrowed.get(rel), inheritsList };
+    const how = { copy: copyOf(rel), undoCopy, mode: ownModes.get(rel), inheritsList };
     if (way) await restoreBelowProgram(target, rel, { ...how, isDatabase: way === 'database' });
     const hasComeBack = way || (await restoreFile(target, rel, how));
     if (hasComeBack || differs.has(rel)) done.came_back++;
@@ -205,7 +205,7 @@ export async function putBack(
     MOST_AT_ONCE,
     marked.filter(
       (rel) =>
-        !narrowed.has(rel) &&
+        !ownModes.has(rel) &&
         (besides.some((other) => other.rel === rel) ||
           !touched.some((file) => file.rel === rel && file.was?.size !== file.now?.size)),
     ),

@@ -302,37 +302,48 @@ test('what an older point brought back goes again with a newer one that lacks it
   ]);
 });
 
-test.skipIf(process.platform === 'win32')('what the owner has closed to others stays closed', async () => {
-  const { folder, at, agentRuns, planOf, newest } = await setUp({ wages: 'old', gone: 'old', web: 'old' });
-  const modes = () => ['wages', 'gone', 'web'].map((name) => (statSync(at(name)).mode & 0o777).toString(8));
-  await agentRuns(() => {});
-  const id = await newest();
-  for (const name of ['wages', 'gone']) chmodSync(at(name), 0o600);
-  await agentRuns(() => {
-    fillFolder(folder, { wages: 'by Maya', web: 'by Maya' });
-    chmodSync(at('web'), 0o600);
-    rmSync(at('gone'));
-  });
-  await restore(id);
-  expect(readFolder(folder)).toEqual({ wages: 'old', gone: 'old', web: 'old' });
-  expect(modes()).toEqual(['600', '600', '644']);
-  expect(await planOf(id)).toMatchObject([
-    { rel: 'gone', yours: 'yes' },
-    { rel: 'wages', yours: 'yes' },
-  ]);
+test.skipIf(process.platform === 'win32')(
+  'what the owner has closed to others or made executable stays so',
+  async () => {
+    const { folder, at, agentRuns, planOf, newest } = await setUp({
+      wages: 'old',
+      gone: 'old',
+      web: 'old',
+      tool: 'old',
+    });
+    const modes = () =>
+      ['wages', 'gone', 'web', 'tool'].map((name) => (statSync(at(name)).mode & 0o777).toString(8));
+    await agentRuns(() => {});
+    const id = await newest();
+    for (const name of ['wages', 'gone']) chmodSync(at(name), 0o600);
+    await agentRuns(() => {
+      fillFolder(folder, { wages: 'by Maya', web: 'by Maya', tool: 'by Maya' });
+      chmodSync(at('web'), 0o600);
+      rmSync(at('gone'));
+    });
+    chmodSync(at('tool'), 0o755);
+    await restore(id);
+    expect(readFolder(folder)).toEqual({ wages: 'old', gone: 'old', web: 'old', tool: 'old' });
+    expect(modes()).toEqual(['600', '600', '644', '755']);
+    expect(await planOf(id)).toMatchObject([
+      { rel: 'gone', yours: 'yes' },
+      { rel: 'tool', yours: 'yes' },
+      { rel: 'wages', yours: 'yes' },
+    ]);
 
-  const written = await writeUndoably(at('web'), 'by Maya', { overwrite: true });
-  const row = await record({
-    type: 'action',
-    kind: 'write_file',
-    owner_id: 'dana',
-    status: 'completed',
-    ...written,
-  });
-  chmodSync(at('web'), 0o600);
-  expect(await log.undo(row.id)).toMatchObject({ ok: true });
-  expect(modes()).toEqual(['600', '600', '600']);
-});
+    const written = await writeUndoably(at('web'), 'by Maya', { overwrite: true });
+    const row = await record({
+      type: 'action',
+      kind: 'write_file',
+      owner_id: 'dana',
+      status: 'completed',
+      ...written,
+    });
+    chmodSync(at('web'), 0o600);
+    expect(await log.undo(row.id)).toMatchObject({ ok: true });
+    expect(modes()).toEqual(['600', '600', '600', '755']);
+  },
+);
 
 test.skipIf(process.platform === 'win32')(
   'what the owner has closed or led elsewhere is asked about, also after an agent changed it again',

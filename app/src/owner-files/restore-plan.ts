@@ -71,8 +71,8 @@ export async function isSameFolder({ point, folder }: Restorable): Promise<boole
 
 /**
  * Lists every file that a restore would change, and marks those that the owner may have changed. `newer` has copies of
- * work that the owner did after the restore point and an agent deleted: a restore brings this work back too. `narrowed`
- * has the stricter permissions that the owner has given to files since the restore point: a restore keeps them.
+ * work that the owner did after the restore point and an agent deleted: a restore brings this work back too. `ownModes`
+ * has the permissions that the owner has given to files since the restore point: a restore keeps them.
  */
 export async function planRestore(target: Restorable) {
   const { point, folder } = target;
@@ -128,7 +128,7 @@ export async function planRestore(target: Restorable) {
   const newer = new Map<string, string>();
   const movedAway: string[] = [];
   const incomplete = new Set<string | undefined>();
-  const narrowed = new Map<string, number>();
+  const ownModes = new Map<string, number>();
   const marked = new Set(besides.map(({ rel }) => rel));
   const isOnlyOne = await movedFromUnsaved(point.at_ms);
   const files = await mapFewAtOnce(MOST_AT_ONCE, differing, async ({ rel, does }): Promise<PlannedFile> => {
@@ -147,8 +147,8 @@ export async function planRestore(target: Restorable) {
     if (deleted && (await isThere(deleted))) newer.set(rel, deleted);
     else if (deleted !== undefined) incomplete.add(belongsTo(rel));
     const copy = isSaved.has(rel) && !marked.has(rel) && (await stat(saved).catch(() => undefined));
-    const mode = copy ? await owners.narrowed(place, copy.mode) : undefined;
-    if (mode !== undefined) narrowed.set(rel, mode);
+    const mode = copy ? await owners.ownMode(place, copy.mode) : undefined;
+    if (mode !== undefined) ownModes.set(rel, mode);
     const isDoubtful = !yours && does === 'remove' && (await isOnlyOne(place));
     return { rel, does, seen, ...(isDoubtful ? { yours: 'maybe' } : yours && { yours }) };
   });
@@ -171,7 +171,7 @@ export async function planRestore(target: Restorable) {
   /** Whether the owner's newer files come back into this new, still empty folder: then it isn't removed. */
   const isNeeded = ({ rel, does }: PlannedFile) =>
     does === 'remove' && filled.has(rel) && lstatSync(join(folder, rel))?.isDirectory();
-  return { ...plan, files: planned.filter((file) => !isNeeded(file)), databases, newer, narrowed };
+  return { ...plan, files: planned.filter((file) => !isNeeded(file)), databases, newer, ownModes };
 }
 
 /**
