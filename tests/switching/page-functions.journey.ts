@@ -135,6 +135,19 @@ test('a page that loads, is empty or asks for a sign-in is known as such', async
   }
 });
 
+test('an application that keeps the address of its sign-in page is known by its way to sign out', async () => {
+  const { page, show, run, look } = await openMarkup();
+  for (const [markup, asks] of [
+    ['<p>Continue with your company account', true],
+    ['<p>Orders <a href="/out">Log out</a>', false],
+    ['<p>Orders <a href="/out" style="display:none">Log out</a>', true],
+  ] as const) {
+    await show(markup);
+    await look('location.hash = "#/login"');
+    expect(await run(page.swIsAuthenticationPage), markup).toBe(asks);
+  }
+});
+
 test('a link that a script turns into a change counts as a risky control, and not as a way to a page', async () => {
   const { page, show, run } = await openMarkup();
   const changes = ['data-method="post"', 'data-confirm="Sure?"', 'hx-delete="/x"', 'data-turbo-method="put"'];

@@ -173,12 +173,14 @@ async function signIn(page: Page, { user, password }: RunningApplication) {
       .first()
       .click();
   if (user) await page.locator('input[type=password]').first().waitFor();
+  // scripts may still replace the fields, which would empty them
+  await page.waitForLoadState('networkidle', { timeout: 10_000 }).catch(() => {});
   // sets the values by script: typed keys go to the page that has the focus, which Playwright can't move
   await page.evaluate(
     (given) => {
       const secret = document.querySelector<HTMLInputElement>('input[type=password]');
       const name = secret?.form?.querySelector<HTMLInputElement>(
-        'input:not([type]), input[type=text], input[type=email]',
+        ':is(input:not([type]), input[type=text], input[type=email])[name]',
       );
       if (!secret || !name || !given.user) return;
       name.value = given.user;

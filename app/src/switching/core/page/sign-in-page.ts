@@ -1,4 +1,5 @@
 // Recognises pages for signing in or for entering a code. Such pages are never captured.
+import { isSignOutLabel } from '../safety.ts';
 
 function isSeen(element: Element): boolean {
   if (element.checkVisibility?.({ opacityProperty: true, visibilityProperty: true }) === false) return false;
@@ -39,13 +40,20 @@ function wantsCode(root: Document | ShadowRoot): boolean {
   return rootsBelow(root).some(wantsCode);
 }
 
-export function swIsAuthenticationPage(): boolean {
-  if (wantsSecret(document) || wantsCode(document)) return true;
-  const word = '(?:login|signin|sign-in|oauth|sso|mfa)';
-  return (
-    new RegExp(`(?:^|/)${word}(?=[/.]|$)`, 'i').test(location.pathname) ||
-    new RegExp(`^#/?${word}(?=[/?]|$)`, 'i').test(location.hash)
+/** Only a page for somebody who is signed in offers to sign out. */
+const offersSignOut = () =>
+  seenIn(document, 'a, button, [role=button], [role=menuitem], [role=treeitem]').some((control) =>
+    isSignOutLabel(control.innerText || control.ariaLabel || control.title),
   );
+
+const isCalled = (words: string) =>
+  new RegExp(`(?:^|/)(?:${words})(?=[/.]|$)`, 'i').test(location.pathname) ||
+  new RegExp(`^#/?(?:${words})(?=[/?]|$)`, 'i').test(location.hash);
+
+export function swIsAuthenticationPage(): boolean {
+  if (wantsSecret(document) || wantsCode(document) || isCalled('oauth|sso|mfa')) return true;
+  // some applications keep the address of their sign-in page
+  return isCalled('login|signin|sign-in') && !offersSignOut();
 }
 
 /** Whether the page's links contain the session: anybody who knows such an address is signed in. */
