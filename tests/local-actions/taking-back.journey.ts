@@ -1,5 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { RestoreResult } from '../../app/src/shared/records/restore.ts';
 import { fillFolder, readFolder, type FolderMap } from '../support/folders.ts';
@@ -91,21 +91,25 @@ test('a restore takes back all a run did by files and by a command, and two rest
 });
 
 test('what a command changes where nothing was saved is told to the agent and the owner', async () => {
-  const { app, folder } = await openWork({ 'tidy.sh': 'cd ../Accounts; unlink old.csv; echo > paid.csv' });
+  const script = 'cd ../Accounts; unlink old.csv; echo > paid.csv; echo > site/page.html';
+  const { app, folder } = await openWork({ 'tidy.sh': script });
   const accounts = join(app.computer.home, 'Accounts');
-  fillFolder(accounts, { 'orders.csv': 'rye,3', 'paid.csv': 'rye,3', 'old.csv': 'rye,1' });
+  const website = fillFolder(join(dirname(app.computer.home), 'www'), { 'page.html': 'Bread' });
+  const site = { link: website };
+  fillFolder(accounts, { 'orders.csv': 'rye,3', 'paid.csv': 'rye,3', 'old.csv': 'rye,1', site });
   const origin = { agent_id: 'agent-maya', agent_name: 'Maya', run_id: 'run', conversation_id: 'talk' };
   const { outcome } = app.platform.queueAction({
     kind: 'run_command',
     payload: { command: 'sh tidy.sh', cwd: folder },
     ...origin,
   });
-  const files = ['old.csv', 'paid.csv'].map((name) => join(accounts, name));
-  expect((await outcome).result).toMatchObject({ exit_code: 0, not_undoable: { files, count: 2 } });
+  const files = [...['old.csv', 'paid.csv'].map((name) => join(accounts, name)), join(website, 'page.html')];
+  expect((await outcome).result).toMatchObject({ exit_code: 0, not_undoable: { files, count: 3 } });
   expect(await app.qv2.workChanges('agent-maya', 'talk')).toMatchObject({
     files: [
       { path: files[0], status: 'deleted', unknown: true },
       { path: files[1], status: 'changed', unknown: true },
+      { path: files[2], status: 'changed', unknown: true },
     ],
   });
 });

@@ -108,7 +108,7 @@ async function otherFolders(changedFolder: string, workFolder: string, request: 
 const isWithin = (folder: string, other: string) => folder === other || Boolean(pathBelow(other, folder));
 
 /** Whether a folder may hold the owner's work. Not the whole home folder, nor those of system and programs. */
-async function isOwnersWork(folder: string): Promise<boolean> {
+export async function isOwnersWork(folder: string): Promise<boolean> {
   const isHidden = /^\.|[\\/]\./.test(pathBelow(realPath(homedir()), folder));
   if (isHidden || folder === dirname(folder) || SYSTEMS.test(folder) || protectionOf(folder)) return false;
   if ([homedir(), tmpdir()].some((place) => isInside(place, folder))) return false;

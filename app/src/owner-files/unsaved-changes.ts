@@ -1,17 +1,20 @@
 /**
  * Notices which of the owner's files a command changed or deleted outside the folders that were saved before it. A
  * script may find any folder, whatever its command line says. Such changes can't be undone, so the agent and the owner
- * are told about them. Works on Linux only, whose own `find` lists a home folder in a fraction of a second.
+ * are told about them. Looks into the home folder and where its links lead, such as a website's folder. Works on Linux
+ * only, whose own `find` lists a home folder in a fraction of a second.
  */
 import { execFile } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { homedir, tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { dirname, join, parse } from 'node:path';
 import { promisify } from 'node:util';
-import { mkdir, nameOf, rm } from '../foundation/exact-names.ts';
+import { isTextName, mkdir, nameOf, rm, stat } from '../foundation/exact-names.ts';
+import { isFolder, unlessMissing } from '../foundation/file-errors.ts';
 import { leftovers } from '../foundation/leftovers.ts';
 import { isOnNetwork } from '../foundation/mounts.ts';
-import { ownersWriters } from '../foundation/programs-there.ts';
+import { writtenByOthers } from '../foundation/other-accounts.ts';
+import { ownersWriters, writtenSoFar } from '../foundation/programs-there.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
 import { commandsIn } from '../permissions/command-line.ts';
 import { onlyReads } from '../permissions/named-files.ts';
@@ -20,7 +23,8 @@ import { loadConfig } from '../settings/settings-record.ts';
 import type { ActionOrigin } from '../shared/records/action.ts';
 import type { ActivityRow } from '../shared/records/activity.ts';
 import { newestRows } from './activity-log.ts';
-import { isSameState, noteChanges, stateNow, type FileChange } from './step-changes.ts';
+import { isOwnersWork } from './before-step.ts';
+import { isSameState, noteChanges, stateNow, type FileChange, type FileState } from './step-changes.ts';
 import { isWatched, MOMENT_MS } from './step-watch.ts';
 
 /** For how many seconds listing the files may delay a command's start, and listing them again may delay its result. */
@@ -29,13 +33,22 @@ const LONGEST = { before: 1, after: 5 };
 const PAUSE_MS = 60_000;
 const MOST_BYTES = 64 * 1024 ** 2;
 const MOST_FILES = 5000;
+/** How many places outside the home folder are listed because links lead there. */
+const MOST_LINKED = 10;
 
-/** Writes a sorted list of the visible files in "$2", each with its size and time, to the file "$1". */
+/**
+ * Writes a sorted list of the visible files in "$2", each with its size and time, to the file "$1", and the links that
+ * may lead out of "$2" to "$1.links".
+ */
 const LIST = `
 to=$1
 timeout "$3" find "$2" -xdev \\( -name '.?*' -o -name node_modules -o -name snap \\) -prune \\
+  -o -type l \\( -lname '/*' -o -lname '*..*' \\) -fprintf "$to.links" '%p\\0' \\
   -o -type f -printf '%p//%s %T@\\0' > "$to" 2> /dev/null
 [ $? -lt 2 ] && sort -z -o "$to" "$to"`;
+
+/** Prints where the links in the file "$1" lead. */
+const FOLLOW = `timeout 1 xargs -0 -r realpath -zqe -- < "$1" | sort -zu`;
 
 const run = promisify(execFile);
 const options = {
@@ -44,7 +57,9 @@ const options = {
   maxBuffer: MOST_BYTES,
 } as const;
 
-let pausedUntil = -Infinity;
+/** Until when each place isn't listed. */
+const pausedUntil = new Map<string, number>();
+const isPaused = (place: string) => performance.now() < (pausedUntil.get(place) ?? 0);
 
 /** Folders with lists of the owner's files, which a killed app leaves behind. */
 export const fileLists = leftovers<string>('file-list', removeLists);
@@ -58,46 +73,86 @@ export async function watchUnsaved({ conversation_id }: ActionOrigin, command: s
   if (commandsIn(command).every(({ words }) => onlyReads(words))) return undefined;
   const home = realPath(homedir());
   const isListed = process.platform === 'linux' && home !== dirname(home) && !isOnNetwork(home);
-  if (!isListed || performance.now() < pausedUntil) return undefined;
+  if (!isListed || isPaused(home)) return undefined;
   const lists = join(tmpdir(), `zevovozo-${randomUUID()}`);
   const note = fileLists.note(lists);
   await mkdir(lists, { mode: 0o700 });
-  const list = (when: keyof typeof LONGEST) =>
-    run('/bin/sh', ['-c', LIST, 'sh', join(lists, when), home, String(LONGEST[when])], options);
   const drop = () => removeLists(lists).finally(note.drop);
-  const giveUp = async () => {
-    pausedUntil = performance.now() + PAUSE_MS;
-    await drop();
-  };
-  if (!(await list('before').catch(giveUp))) return undefined;
+
+  /** Lists the files in a place; "at" is its number. False if that takes too long. */
+  async function list(place: string, at: number, when: keyof typeof LONGEST): Promise<boolean> {
+    if (isPaused(place)) return false;
+    const words = [join(lists, `${when}-${at}`), place, String(LONGEST[when])];
+    const isDone = await run('/bin/sh', ['-c', LIST, 'sh', ...words], options).catch(() => undefined);
+    if (!isDone) pausedUntil.set(place, performance.now() + PAUSE_MS);
+    return Boolean(isDone);
+  }
+
+  /** The files of a place that were changed or deleted since the first list, each with its earlier state. */
+  async function changedIn(place: string, at: number): Promise<[string, FileState][]> {
+    if (!(await list(place, at, 'after'))) return [];
+    const both = [`before-${at}`, `after-${at}`];
+    return changesIn((await run('comm', ['-z', '-3', ...both], { ...options, cwd: lists })).stdout);
+  }
+
+  if (!(await list(home, 0, 'before'))) return void (await drop());
+  const linked = await placesBehind(join(lists, 'before-0.links'), home).catch((failure: Error) => {
+    console.error(`where the links in the home folder lead was not found: ${failure.message}`);
+    return [];
+  });
+  const places = [home, ...linked];
+  const areListed = await Promise.all(places.map((place, at) => at === 0 || list(place, at, 'before')));
+  const written = linked.length ? await writtenSoFar() : undefined;
   const beganAt = Date.now();
   return async (): Promise<string[]> => {
-    if (!(await list('after').catch(giveUp))) return [];
-    const { stdout } = await run('comm', ['-z', '-3', 'before', 'after'], { ...options, cwd: lists }).finally(
-      drop,
-    );
+    const all = places.map((place, at) => (areListed[at] ? changedIn(place, at) : []));
+    const found = (await Promise.all(all).finally(drop)).flat();
     const appData = appDataFolder();
-    const isUnsaved = ({ rel }: FileChange) =>
-      !isWatched(join(home, rel)) && !(appData && pathBelow(appData, join(home, rel)));
-    const places = new Map<string, FileChange>();
-    for (const change of changesIn(stdout, home).filter(isUnsaved).slice(0, MOST_FILES)) {
-      const place = join(home, change.rel);
+    const isUnsaved = ([place]: [string, FileState]) =>
+      !isWatched(place) && !(appData && pathBelow(appData, place));
+    const files = new Map<string, Pick<FileChange, 'was' | 'now'>>();
+    for (const [place, was] of found.filter(isUnsaved).slice(0, MOST_FILES)) {
       // looks at the file itself, since a full disk may have cut short the list made after the command
       const now = await stateNow(place);
-      if (!isSameState(change.was, now)) places.set(place, { ...change, now });
+      if (!isSameState(was, now)) files.set(place, { was, now });
     }
-    if (!places.size) return [];
+    if (!files.size) return [];
     const isWrite = ({ at, resolved_path = '' }: ActivityRow) =>
-      Date.parse(at) >= beganAt && places.has(resolved_path);
-    for (const { resolved_path = '' } of await newestRows(MOST_FILES, isWrite)) places.delete(resolved_path);
-    for (const place of (await ownersWriters(places.keys())).keys()) places.delete(place);
+      Date.parse(at) >= beganAt && files.has(resolved_path);
+    for (const { resolved_path = '' } of await newestRows(MOST_FILES, isWrite)) files.delete(resolved_path);
+    for (const place of (await ownersWriters(files.keys())).keys()) files.delete(place);
+    const isAtHome = (place: string) => Boolean(pathBelow(home, place));
+    // a web server writes in its website's folder all the time
+    const outside = [...files.keys()].flatMap((path) => (isAtHome(path) ? [] : { path, isNew: false }));
+    for (const place of written ? await writtenByOthers(outside, written) : []) files.delete(place);
     const beside = Date.now() - beganAt > MOMENT_MS && { beside: true as const };
     const { owner_id = '' } = loadConfig();
-    const files = [...places.values()];
-    if (files.length) await noteChanges({ folder: home, owner_id, conversation_id, ...beside, files });
-    return [...places.keys()];
+    for (const folder of [home, parse(home).root]) {
+      const own = [...files].filter(([place]) => isAtHome(place) === (folder === home));
+      const changes = own.map(([place, states]) => ({ rel: pathBelow(folder, place), ...states }));
+      if (own.length) await noteChanges({ folder, owner_id, conversation_id, ...beside, files: changes });
+    }
+    return [...files.keys()];
   };
 }
+
+/** The places outside the home folder to which its links lead, if they may hold the owner's work. */
+async function placesBehind(links: string, home: string): Promise<string[]> {
+  if (!(await unlessMissing(stat(links)))?.size) return [];
+  const { stdout } = await run('/bin/sh', ['-c', FOLLOW, 'sh', links], options);
+  const targets = namesIn(stdout).filter((place) => !isOnHomesWay(place, home) && isTextName(place));
+  const found: string[] = [];
+  for (const place of targets) {
+    if (found.length === MOST_LINKED) break;
+    if (found.some((outer) => pathBelow(outer, place)) || isOnNetwork(place)) continue;
+    if (await isOwnersWork(isFolder(place) ? place : dirname(place))) found.push(place);
+  }
+  return found;
+}
+
+/** Whether a place is the home folder, or lies in it or around it. */
+const isOnHomesWay = (place: string, home: string) =>
+  place === home || Boolean(pathBelow(home, place) || pathBelow(place, home));
 
 function removeLists(folder: string) {
   return rm(folder, { recursive: true, force: true });
@@ -107,11 +162,13 @@ function removeLists(folder: string) {
  * The changed and deleted files in what `comm` printed, each with its earlier state. Lines of the second list begin
  * with a tab, and are left out.
  */
-function changesIn(printed: string, home: string): FileChange[] {
-  return printed.split('\0').flatMap((line) => {
+function changesIn(printed: string): [string, FileState][] {
+  return namesIn(printed).flatMap((line) => {
     const [, path, size, time] = /^(\/[^]+)\/\/(\d+) ([\d.]+)$/.exec(line) ?? [];
-    if (!path) return [];
-    const was = { size: Number(size), mtimeMs: Number(time) * 1000 };
-    return { rel: pathBelow(home, nameOf(Buffer.from(path, 'latin1'))), was, now: null };
+    return path ? [[path, { size: Number(size), mtimeMs: Number(time) * 1000 }]] : [];
   });
 }
+
+/** The paths or lines in what a program printed with a zero byte after each. */
+const namesIn = (printed: string) =>
+  printed.split('\0').flatMap((name) => (name ? nameOf(Buffer.from(name, 'latin1')) : []));
