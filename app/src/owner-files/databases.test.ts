@@ -325,6 +325,35 @@ test.runIf(process.platform === 'linux')('a log goes on in the same file', async
   await expect.poll(log).toBe('one\ntwo\nthree\n');
 });
 
+test.runIf(hasPython).each(['', 'PRAGMA journal_mode=WAL'])(
+  "a database that an agent moved away comes back over the empty one that the shop's program then made (%j)",
+  async (opening) => {
+    const { folder, sql, shop } = await openShop('DELETE');
+    shop.kill();
+    await once(shop, 'close');
+    const runs = async (command: string) => {
+      const request = { kind: 'run_command', agent_id: 'maya', place: [folder] };
+      const end = await beforeStep(folder, origin, request);
+      execFileSync('/bin/sh', ['-c', command], { cwd: folder });
+      await end?.();
+    };
+    await runs('mkdir backup; mv shop.db backup/');
+    sql(opening);
+    expect(existsSync(`${folder}/shop.db`)).toBe(true);
+    const [point] = await points.list();
+    const shown = async () => {
+      const preview = await points.preview(point!.id);
+      return preview.ok && preview.files.find(({ rel }) => rel === 'shop.db');
+    };
+    const replaced = { rel: 'shop.db', does: 'replace', seen: expect.any(String) };
+    expect(await shown()).toEqual(replaced);
+    await runs('echo new > shop.db');
+    expect(await shown()).toEqual(replaced);
+    fillFolder(folder, { 'shop.db': 'orders since' });
+    expect(await shown()).toEqual({ ...replaced, yours: 'yes' });
+  },
+);
+
 test.runIf(hasPython)('a point taken while orders pour in holds a sound database', async () => {
   const { folder, shop, takePoint } = await openShop('WAL');
   const busy = `import sqlite3, time

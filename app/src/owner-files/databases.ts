@@ -15,6 +15,9 @@ import { isOpenAnywhere } from '../foundation/programs-there.ts';
 
 const BEGINNING = 'SQLite format 3\0';
 const SMALLEST_PAGE = 512;
+/** Where a database's first page begins to list its tables, and the kind of such a page if it has few or none. */
+const TABLES = 100;
+const SHORT_LIST = 13;
 /** The endings of files beside the database that hold part of its data. */
 export const JOURNALS = ['-wal', '-journal'];
 /** The ending of an index that the programs using the database share. These programs make a missing index again. */
@@ -89,6 +92,24 @@ export async function isDatabase(path: string): Promise<boolean> {
     return false;
   } finally {
     await file?.close();
+  }
+}
+
+/**
+ * Whether a file is empty or a database without tables. A program that doesn't find its database makes such a file in
+ * its place.
+ */
+export async function holdsNothing(path: string): Promise<boolean> {
+  const found = await unlessMissing(stat(path));
+  if (!found?.size) return Boolean(found);
+  if (!(await isDatabase(path)) || (await filledJournals(path)).length) return false;
+  const file = await open(path, 'r');
+  try {
+    const list = Buffer.alloc(5);
+    await file.read(list, 0, list.length, TABLES);
+    return list[0] === SHORT_LIST && list.readUInt16BE(3) === 0;
+  } finally {
+    await file.close();
   }
 }
 

@@ -6,6 +6,7 @@ import { isFolder, isThere } from '../foundation/file-errors.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import type { ActivityRow } from '../shared/records/activity.ts';
 import { newestRows } from './activity-log.ts';
+import { holdsNothing } from './databases.ts';
 import {
   changesSince,
   isSameState,
@@ -236,8 +237,20 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     const known: Version[] = [saved ? { state: await stateNow(saved), copy: saved } : { state: null }];
     const replaced: Version[] = [];
     const moved: string[] = [];
+    /**
+     * The agent's deletion of the file, if all that came after it is an empty file or database: a shop's program makes
+     * one when it doesn't find its orders.
+     */
+    async function deletionBefore({ copy }: Version): Promise<Version | undefined> {
+      const last = known.at(-1);
+      if (last?.state !== null || !(saved || last.deleted)) return undefined;
+      return copy && (await holdsNothing(copy)) ? last : undefined;
+    }
     for (const { was, now, beside, isBack, wasOpen, wasWritten } of inOrder(place)) {
-      let before = (await versionAmong(known, was)) ?? (wasWritten && known.findLast(({ digest }) => digest));
+      let before =
+        (await versionAmong(known, was)) ??
+        (wasWritten && known.findLast(({ digest }) => digest)) ??
+        (await deletionBefore(was));
       if (isBack) {
         if (!before) replaced.push(was);
         const isKnown = (await versionAmong(known, now)) ?? (await versionAmong(replaced, now));
@@ -256,7 +269,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       known.push({ ...now, yours: yours ?? (beside ? 'maybe' : undefined), deleted, owners });
     }
     const present = found ? { state: await stateNow(place), copy: place } : { state: null };
-    const version = await versionAmong(known, present);
+    const version = (await versionAmong(known, present)) ?? (await deletionBefore(present));
     return { ...(version ?? { yours: 'yes' }), moved };
   }
 
