@@ -387,6 +387,7 @@ test.skipIf(process.platform !== 'linux' || sharesBlocks(tmpdir()))(
     const { folder } = await makePlace({ notes: 'old', 'mail/': '' });
     const run = (command: string) => startCommandLine(command, { cwd: folder, onOutput() {} }).ended;
     await agentRuns(folder, () => run('cp notes copy; ln copy link; echo new > notes; seq 9999 > list'));
+    await agentRuns(folder, () => run('mv list copy'));
     const [{ id }] = (await list()) as [CheckpointSummary];
     const asked = async () => {
       const plan = await preview(id);

@@ -644,7 +644,9 @@ async function neededMore(folder: string, changes: FileChange[], beganAt: number
     if (!found) continue;
     const isNew = found.birthtimeMs >= beganAt;
     const size = Math.min(found.size, found.blocks * BLOCK);
-    const bytes = isNew ? size : was ? Math.max(0, found.size - was.size) : 0;
+    // a file that was only moved over another one keeps its time, and nothing was written into it
+    const hasGrown = was && found.mtimeMs > beganAt - CLOCK_STEP_MS;
+    const bytes = isNew ? size : hasGrown ? Math.max(0, found.size - was.size) : 0;
     needed.bytes += bytes;
     needed.toDisk += (isNew ? Math.ceil(bytes / PAGE) : Math.floor(bytes / PAGE)) * PAGE;
   }
