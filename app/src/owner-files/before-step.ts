@@ -5,7 +5,7 @@ import { isInside, pathBelow, realPath } from '../foundation/real-path.ts';
 import { foldersChangedBy } from '../permissions/changed-folders.ts';
 import { workFolderFor } from '../permissions/confinement.ts';
 import { PROGRAM_KINDS } from '../permissions/kind-groups.ts';
-import { protectionOf } from '../permissions/protected-places.ts';
+import { holdsProtectedPlace, protectionOf } from '../permissions/protected-places.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import type { ActionOrigin } from '../shared/records/action.ts';
 import type { PolicyRequest } from '../shared/records/permission.ts';
@@ -20,6 +20,8 @@ import { watchStep } from './step-watch.ts';
 const MOST_NAMED = 5;
 const MOST_OTHERS = 10;
 const SYSTEMS = /^\/(dev|sys|boot|lib\w*)(\/|$)/;
+/** Hidden folders whose files programs make again or the owner has thrown away. */
+const NO_WORK = /(^|[\\/])(\.cache|\.Trash|\.local[\\/]share[\\/]Trash)([\\/]|$)/;
 const IN_REPOSITORY = /[\\/]\.git([\\/].*)?$/;
 
 /**
@@ -107,10 +109,15 @@ async function otherFolders(changedFolder: string, workFolder: string, request: 
 
 const isWithin = (folder: string, other: string) => folder === other || Boolean(pathBelow(other, folder));
 
-/** Whether a folder may hold the owner's work. Not the whole home folder, nor those of system and programs. */
+/**
+ * Whether a folder may hold the owner's work. Not the whole home folder, nor those of the system. Hidden folders may:
+ * mail and photo programs keep their data there. But caches don't, and keys that lie in a hidden folder aren't copied.
+ */
 export async function isOwnersWork(folder: string): Promise<boolean> {
-  const isHidden = /^\.|[\\/]\./.test(pathBelow(realPath(homedir()), folder));
-  if (isHidden || folder === dirname(folder) || SYSTEMS.test(folder) || protectionOf(folder)) return false;
+  const below = pathBelow(realPath(homedir()), folder);
+  const isHidden = /^\.|[\\/]\./.test(below);
+  if (isHidden && (NO_WORK.test(below) || holdsProtectedPlace(folder))) return false;
+  if (folder === dirname(folder) || SYSTEMS.test(folder) || protectionOf(folder)) return false;
   if ([homedir(), tmpdir()].some((place) => isInside(place, folder))) return false;
   try {
     // a folder that belongs to the owner's account counts even if write-protected: a command can lift the protection

@@ -575,6 +575,15 @@ test('a command that ruins or deletes another folder of the owner can be undone 
     expect(await restore(points[0]!.id)).toMatchObject({ ok: true, failed: [] });
     expect(readFolder(accounts)).toEqual(books);
   }
+  const mail = fillFolder(computer.at('.mail/Local Folders'), { 'Archive/2025': 'an order' });
+  fillFolder(computer.at('.cache/pages'), { 'Archive/2025': 'a page' });
+  const [ofMail, ...others] = await run(
+    'rm -r "../.mail/Local Folders/Archive" ../.cache/pages/Archive',
+    'hidden',
+  );
+  expect(others.map((point) => point.folder)).toEqual([folder]);
+  expect(await restore(ofMail!.id)).toMatchObject({ ok: true, failed: [] });
+  expect(readFolder(mail)).toEqual({ 'Archive/2025': 'an order' });
   // more files than a restore point holds outside the work folder
   const many = Object.fromEntries(Array.from({ length: 20_001 }, (_, index) => [`${index}`, '']));
   const archive = fillFolder(computer.at('Archive'), { ...many, 'old/a': 'a' });
