@@ -34,7 +34,7 @@ export function agentChips(ctx: ScreenContext, access: Access) {
       chips.append(...some.slice(chips.childElementCount).map(chip));
       mark();
     },
-    firstRows(30),
+    { ...firstRows(20), near: '0px' }, // a wider margin would add hundreds of buttons to each connection in sight
   );
   const trouble = h('div');
   const begin = ctx.newest();

@@ -95,7 +95,7 @@ export function mailboxesTab(tab: Tab): TabPane {
       return wait.signIn('gmail_composio', 'Gmail');
     }),
   );
-  const drawn = firstRows(4); // only a few rows at first: each row has a button for every agent
+  const drawn = firstRows(2); // only a few rows at first: each row has a button for every agent
   let isQuick = false;
 
   function showForm(isOpen: boolean) {

@@ -47,7 +47,7 @@ export function sharingTab({ ctx, sharedLists, line, clear, sayFailed }: Tab): T
   const access = new Map<string, ReturnType<typeof agentChips>>();
   const list = h('ul.panel-rows');
   const { show } = rowsById<Connection>(list, connectionRow);
-  const rows = grownList(list, show, firstRows(4)); // only a few rows at first: each row has a button for every agent
+  const rows = grownList(list, show, firstRows(2)); // only a few rows at first: each row has a button for every agent
 
   const socialRows = panelRows(socialRow);
   const socialPart = h('section');
