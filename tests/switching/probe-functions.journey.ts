@@ -129,6 +129,12 @@ test('tables have the same numbers as in the page’s record, and a pager tells 
       '1 2 3',
       { current: 1, total_reported: 9 },
     ],
+    [
+      `${grid(3)}<nav><a aria-label="Go to page 1, current page" aria-current="true">1</a> <a aria-label="Go to page 2">2</a>
+        <span>Displaying 1 to 3 of 9 found</span></nav>`,
+      'Go to page 1, current page Go to page 2',
+      { current: 1, total_reported: 9 },
+    ],
     [`${grid(3)}<div>${buttons('10 25 50')}</div>`, '', { total_reported: 0 }],
     [`${grid(3)}<div style="width:30px">${buttons('1 2 3 4 5')}</div>`, '', {}],
     [grid(3).replaceAll('<td>4', `<td>${buttons('1 2 3 4 5')}`), '', {}],

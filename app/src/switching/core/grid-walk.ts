@@ -110,7 +110,7 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
       if (!pagesShown.size) pagesShown.add(now.current || 1);
       const [next] = now.candidates
         .filter(({ dir }) => dir === 'page')
-        .map((one) => ({ ...one, page: Number(/\d+$/.exec(one.label)) }))
+        .map((one) => ({ ...one, page: Number(/\d+/.exec(one.label)) }))
         .filter(({ page }) => !pagesShown.has(page))
         .sort((one, other) => one.page - other.page);
       if (next) pagesShown.add(next.page);

@@ -16,8 +16,8 @@ const ARROW = `(?:${[...FORWARD_ARROWS, ...BACKWARD_ARROWS].join('|')})`;
 /** A pattern for labels that consist of one of these words, with or without an arrow at either side. */
 const pager = (...words: string[]) => `^(?:${ARROW}\\s*)?(?:${words.join('|')})(?:\\s*${ARROW})?$`;
 
-/** A label that many pages give their arrows for screen readers, such as "go to the next page". */
-const toPage = (which: string) => `(?:go to (?:the )?)?${which} page`;
+/** A label that many pages give their arrows for screen readers, such as "go to the next page, 2". */
+const toPage = (which: string) => `(?:go to (?:the )?)?${which} page(?:,? \\d{1,4})?`;
 
 const MORE = ['(?:load|show|view) more(?: (?:data|rows|results|records|items|entries))?', 'more results'];
 const MORE_HEBREW = ['טען עוד', 'הצג עוד', 'עוד תוצאות', 'טען עוד תוצאות'];
@@ -92,7 +92,7 @@ export const SAFETY = {
     pager('הבא', 'הקודם', 'קדימה', 'אחורה', 'ראשון', 'אחרון'),
     pager(...MORE),
     pager(...MORE_HEBREW),
-    pager('(?:page|עמוד) \\d{1,4}'),
+    pager('(?:(?:go to )?page|עמוד) \\d{1,4}(?:, current page)?'),
     pager('\\d{1,4}'),
     `^${ARROW}$`,
   ],

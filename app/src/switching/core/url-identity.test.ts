@@ -21,7 +21,7 @@ test('labels and addresses are told apart by the one vocabulary', () => {
   expect(['Delete', 'delete selected', 'מחק הכול'].every(isDestructiveLabel)).toBe(true);
   expect(isDestructiveLabel('deleted items')).toBe(false);
   expect(
-    ['→ הבא', 'הבא →', 'לעמוד הבא', 'Next »', '‹ Previous', '5', 'Go to next page'].filter(
+    ['→ הבא', 'הבא →', 'לעמוד הבא', 'Next »', '‹ Previous', '5', 'Go to next page, 2'].filter(
       (one) => !isPagingLabel(one),
     ),
   ).toEqual([]);

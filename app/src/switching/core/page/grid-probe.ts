@@ -37,7 +37,7 @@ const PRESSED = `${LINKS}, li`;
 const SIZE_BOXES = 'select, [role=listbox], [role=combobox]';
 const BARE_NUMBER = /^\d{1,4}$/;
 /** The label of a page number in a pager, including labels for screen readers. */
-const PAGE_NUMBER = /^(?:page |עמוד )?(\d{1,4})$/i;
+const PAGE_NUMBER = /^(?:(?:go to )?page |עמוד )?(\d{1,4})(?:, current page)?$/i;
 const CURRENT =
   '[aria-current]:not([aria-current=false]), [aria-selected=true], [aria-pressed=true], [aria-disabled=true], :disabled';
 const CURRENT_CLASS = /(?:^|[\s_-])(?:active|current|selected)(?:$|[\s_-])/i;
