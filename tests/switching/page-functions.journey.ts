@@ -295,8 +295,11 @@ test('the labels of old forms and lists also say which value is a password', asy
     <table><tr><td>Token Ring cable</td><td>TR-2044</td></tr><tr><td>Reisepass</td><td>C01X00T47</td></tr></table>
     <ul><li>Passwords</li><li>Orders-2026</li></ul><ul><li class="token-input-token"><p>Rye-12</p></li></ul>
     <p>${'The shop has many tills. '.repeat(5)}Le mot de passe du café est <b><i>planted-12</i></b>.</p><p>A password is <b>required</b> for it.</p>
-    <p>आपका पासवर्ड <b>planted-13</b> है</p><svg><g clip-path="url(#clip0-12)" data-copy="mail-12"></g></svg>`);
-  const planted = Array.from({ length: 13 }, (_, at) => `planted-${at + 1}`);
+    <p>आपका पासवर्ड <b>planted-13</b> है</p><svg><g clip-path="url(#clip0-12)" data-copy="mail-12"></g></svg>
+    <form><table><tr><td><textarea name="own[1][name]">{$SMTP_PASS}</textarea><td><div><input name="own[1][value]" value="planted-14"></div></tr>
+      <tr><td><textarea name="own[2][name]">{$SMTP_HOST}</textarea><td><div><input name="own[2][value]" value="mail-13"></div></tr></table></form>
+    <table><tr><td>{$DB.PASSWORD}</td><td>planted-15</td><td>yes</td></tr><tr><td>{$DB.HOST}</td><td>mail-14</td><td>yes</td></tr></table>`);
+  const planted = Array.from({ length: 15 }, (_, at) => `planted-${at + 1}`);
   expect((await run(page.swShownSecrets)).sort()).toEqual(planted.sort());
   const styles = `[...document.querySelectorAll('[name=f2], text')].map((one) => [getComputedStyle(one).textShadow, getComputedStyle(one).fill])`;
   expect(await look(styles)).toEqual(Array(2).fill(['none', 'rgba(0, 0, 0, 0)']));

@@ -85,6 +85,15 @@ test('a secret that is named beside it is hidden, in data and however a text wri
     ["$a = array('host' => 'mail-12', 'smtp_pass' => '", "');"],
     ["[['name' => 'smtp_pass', 'value' => '", "'], ['name' => 'host', 'value' => 'mail-12']]"],
     ['Array\n(\n    [smtp_pass] => ', '\n    [host] => mail-12\n)'],
+    [
+      '<td><textarea name="v[1][name]">{$SMTP_PASS}</textarea></td><td><div><textarea name="v[1][value]">',
+      '</textarea></div></td>',
+    ],
+    [
+      'all = [{"macro":"{$DB.PASSWORD}","value":"',
+      '","type":"0"}, {"macro":"{$DB.HOST}","value":"mail-12"}];',
+    ],
+    ['v%5B1%5D%5Bname%5D=%7B%24SMTP_PASS%7D&v%5B1%5D%5Bvalue%5D=', '&v%5B2%5D%5Bvalue%5D=mail-12'],
     ['host;password;port\nmail-12;', ';port-12\nmail-13;;port-13\n'],
     ['host,password,port\r\nmail-12,none,port-12\r\nmail-13,', ''],
     ['a:2:{s:9:"smtp_pass";s:11:"', '";s:4:"host";s:7:"mail-12";}'],

@@ -160,8 +160,8 @@ const ELEMENT = /<(\\?\/)?([\w:.-]+)([^<>]*)>([^<]*)/g;
 
 /** Elements that, one after the other, are the entries of a list and not a label with its value. */
 const ENTRY = /^(?:li|th|dt|option)$/i;
-const DRAWING = /^(?:b|strong|font|span|i|em|u|small)$/i;
-const PAGE_ELEMENT = /^(?:td|dd|dt|th|div|p|span|li|b|strong|small|font|i|em|u|code|pre)$/i;
+const DRAWING = /^(?:b|strong|font|span|i|em|u|small|textarea)$/i;
+const PAGE_ELEMENT = /^(?:td|dd|dt|th|div|p|span|li|b|strong|small|font|i|em|u|code|pre|textarea)$/i;
 
 /** The key for an element's text. In data it is the element's name; in a page it is "label", "value" or "other". */
 function keyOf(tag: string, isFirst: boolean): string {
@@ -278,11 +278,17 @@ function inLines(text: string, index: number): Written[] {
 /** A text that ends right before the first value of a list within a list. */
 const IN_LIST = /(?:\[|\]\s*,)\s*\[[^[\]']*$/;
 
-/** A secret's name at the end of a value: before a quote, an element, another field or a new line. */
+/**
+ * A secret's name at the end of a value: before a quote, an element, another field or a new line. It may be in brackets,
+ * as in "{$SMTP_PASS}".
+ */
 const EACH_NAME = new RegExp(
-  String.raw`(?:${SECRET_NAME}|authorization|cookie)[^"'\x60<>&%\\{}:=\n]{0,40}(?:[:：] ?)?(?=(${QUOTE})(?!\]?\s*[:=])|(?:\s|&nbsp;)*(<)|&|\s*[\r\n]|$)`,
+  String.raw`(?:${SECRET_NAME}|authorization|cookie)[^"'\x60<>&%\\{}:=\n]{0,40}(?:[:：] ?|(?:\}|%7d){1,2})?(?=(${QUOTE})(?!\]?\s*[:=])|(?:\s|&nbsp;)*(<)|&|\s*[\r\n]|$)`,
   'giu',
 );
+
+/** What a name in brackets has before the word for a secret: "{$SMTP_". */
+const IN_BRACKETS = /(?:[{$]|%7b|%24)*[\w. -]*$/i;
 
 /** The positions of all secrets in a text that stand beside their names. */
 export function namedValues(text: string): { from: number; to: number }[] {
@@ -290,11 +296,13 @@ export function namedValues(text: string): { from: number; to: number }[] {
   for (const { 0: name, index, 1: isQuoted, 2: isElement } of text.matchAll(EACH_NAME)) {
     const [before] = /[^"'`<>&;:=\n\\]*$/.exec(text.slice(Math.max(0, index - 80), index))!;
     if (!isName(sent(before + name))) continue;
+    const opening = /(?:\}|%7d)$/i.test(name) ? IN_BRACKETS.exec(before)![0] : '';
+    const start = index - opening.length;
     const readers = isQuoted ? [inCalls, inBrackets, inLines] : isElement ? [inElements] : [inForm, inLines];
     for (const read of readers) {
-      const fields = read(text, index);
-      const start = fields[0]?.from ?? 0;
-      const isRow = IN_LIST.test(text.slice(Math.max(0, start - 20), start));
+      const fields = read(text, start);
+      const first = fields[0]?.from ?? 0;
+      const isRow = IN_LIST.test(text.slice(Math.max(0, first - 20), first));
       const areSecret = areNamedSecret(fields, { isRow, isForeign: true });
       for (const [at, field] of fields.entries()) if (areSecret[at]) found.set(field.from, field);
       if (fields.length > 1) break;

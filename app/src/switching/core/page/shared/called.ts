@@ -1,5 +1,5 @@
 // Decides whether the value of a field or the text of an element is a secret, by its names, label, column and row.
-import { isMadeUp } from '../../named-values.ts';
+import { areNamedSecret, isMadeUp } from '../../named-values.ts';
 import { isSecretMark, isSecretName, SAYS, SAYS_BEHIND } from '../../secret-names.ts';
 import { fieldLabel } from '../record/field-label.ts';
 import { deepClosest } from './deep.ts';
@@ -11,8 +11,8 @@ const MOST_LABEL = 80;
 const SAYS_WHAT =
   /^(?:name|placeholder|aria-label|headers|data-(?:[a-z]+-)?(?:col(?:umn)?(?:-?name)?|field|name|label|title|th))$/;
 
-/** A text that is the name of a setting, such as "smtp_pass". */
-const SETTING = /^\s*\w+(?:[_.[\]-]+\w+)+\]?\s*$/;
+/** A text that is the name of a setting, such as "smtp_pass" or "{$SMTP.PASS}". */
+const SETTING = /^\s*[{$%]*\w+(?:[_.[\]-]+\w+)+[\]}%]*\s*$/;
 
 /** The end of a text before a value in its own element, as in "The password is <b>5ecre7</b>". */
 const SAID = new RegExp(String.raw`${SAYS}\s*$`, 'iu');
@@ -171,13 +171,31 @@ function isInSecretColumn(element: Element): boolean {
   return columns.get(column)!;
 }
 
+const ENTRIES =
+  'textarea, select, input:is(:not([type]), [type=text], [type=search], [type=password], [type=email], [type=url])';
+const MOST_IN_ROW = 12;
+
+/** Whether another field of its row names the field's value, as in a list of variables: "SMTP_PASS" beside "5ecre7". */
+function isNamedBeside(field: HTMLElement): boolean {
+  for (let at = field.parentElement; at && at.childElementCount <= MOST_IN_ROW; at = at.parentElement) {
+    const row = [...at.querySelectorAll<HTMLInputElement>(ENTRIES)];
+    if (row.length < 2) continue;
+    // the name may have the row's number, as in "variables[1][value]"
+    const fields = row.map(({ name, value }) => ({ key: /\w*(?=\]?$)/.exec(name)![0], value }));
+    const areSecret = areNamedSecret(fields, { isForeign: true, isRow: true, isPair: row.length === 2 });
+    return row.length <= MOST_IN_ROW && areSecret[row.indexOf(field as HTMLInputElement)] === true;
+  }
+  return false;
+}
+
 export function isSecretField(field: HTMLElement): boolean {
   const { labels } = field as HTMLInputElement;
   return (
     isCalledSecret(field) ||
     saysSecret([...(labels ?? [])].map(rendered)) ||
     saysSecret([fieldLabel(field), labelBefore(field), textBefore(field)]) ||
-    isInSecretColumn(field)
+    isInSecretColumn(field) ||
+    isNamedBeside(field)
   );
 }
 
