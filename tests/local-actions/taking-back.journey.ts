@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, truncateSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { RestoreResult } from '../../app/src/shared/records/restore.ts';
@@ -91,8 +91,9 @@ test('a restore takes back all a run did by files and by a command, and two rest
 });
 
 test('what a command changes where nothing was saved is told to the agent and the owner', async () => {
-  const script = 'cd ../Accounts; unlink old.csv; echo > paid.csv; echo > site/page.html';
-  const { app, folder } = await openWork({ 'tidy.sh': script });
+  const script = 'unlink film.mp4; cd ../Accounts; unlink old.csv; echo > paid.csv; echo > site/page.html';
+  const { app, folder } = await openWork({ 'tidy.sh': script, 'film.mp4': '' });
+  truncateSync(join(folder, 'film.mp4'), 300 * 1024 ** 2); // too large for a restore point
   const accounts = join(app.computer.home, 'Accounts');
   const website = fillFolder(join(dirname(app.computer.home), 'www'), { 'page.html': 'Bread' });
   const site = { link: website };
@@ -103,13 +104,18 @@ test('what a command changes where nothing was saved is told to the agent and th
     payload: { command: 'sh tidy.sh', cwd: folder },
     ...origin,
   });
-  const files = [...['old.csv', 'paid.csv'].map((name) => join(accounts, name)), join(website, 'page.html')];
-  expect((await outcome).result).toMatchObject({ exit_code: 0, not_undoable: { files, count: 3 } });
+  const files = [
+    ...['old.csv', 'paid.csv'].map((name) => join(accounts, name)),
+    join(folder, 'film.mp4'),
+    join(website, 'page.html'),
+  ];
+  expect((await outcome).result).toMatchObject({ exit_code: 0, not_undoable: { files, count: 4 } });
   expect(await app.qv2.workChanges('agent-maya', 'talk')).toMatchObject({
     files: [
       { path: files[0], status: 'deleted', unknown: true },
       { path: files[1], status: 'changed', unknown: true },
-      { path: files[2], status: 'changed', unknown: true },
+      { path: files[2], status: 'deleted', unknown: true },
+      { path: files[3], status: 'changed', unknown: true },
     ],
   });
 });

@@ -226,6 +226,21 @@ export function pointsOfSteps(): Set<string> {
   return new Set(all);
 }
 
+/**
+ * Returns a test for files in the folders in which steps run: whether no earlier version is kept because the file didn't
+ * fit into the restore point.
+ */
+export async function lackedByPoints(): Promise<(place: string) => boolean> {
+  const lacking = new Set<string>();
+  for (const { folder, running, kept } of watched.values()) {
+    for (const { point } of running) {
+      const { excluded = [] } = (await readPoint(point)) ?? {};
+      for (const rel of excluded) if (!kept.has(rel)) lacking.add(join(folder, rel));
+    }
+  }
+  return (place) => lacking.has(place);
+}
+
 /** The watched folders in which steps run and that are this folder, contain it or lie inside it. */
 function overlapping(folder: string): Watched[] {
   const isOne = (other: string) =>

@@ -1,8 +1,8 @@
 /**
- * Notices which of the owner's files a command changed or deleted outside the folders that were saved before it. A
- * script may find any folder, whatever its command line says. Such changes can't be undone, so the agent and the owner
- * are told about them. Looks into the home folder and where its links lead, such as a website's folder. Works on Linux
- * only, whose own `find` lists a home folder in a fraction of a second.
+ * Notices which of the owner's files a command changed or deleted that weren't saved before it: a script may find any
+ * folder, whatever its command line says, and some files are too large. Such changes can't be undone, so the agent and
+ * the owner are told about them. Looks into the home folder and where its links lead, such as a website's folder. Works
+ * on Linux only, whose own `find` lists a home folder in a fraction of a second.
  */
 import { execFile } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
@@ -25,7 +25,7 @@ import type { ActivityRow } from '../shared/records/activity.ts';
 import { newestRows } from './activity-log.ts';
 import { isOwnersWork } from './before-step.ts';
 import { isSameState, noteChanges, stateNow, type FileChange, type FileState } from './step-changes.ts';
-import { isWatched, MOMENT_MS } from './step-watch.ts';
+import { isWatched, lackedByPoints, MOMENT_MS } from './step-watch.ts';
 
 /** For how many seconds listing the files may delay a command's start, and listing them again may delay its result. */
 const LONGEST = { before: 1, after: 5 };
@@ -108,8 +108,9 @@ export async function watchUnsaved({ conversation_id }: ActionOrigin, command: s
     const all = places.map((place, at) => (areListed[at] ? changedIn(place, at) : []));
     const found = (await Promise.all(all).finally(drop)).flat();
     const appData = appDataFolder();
+    const isLacked = await lackedByPoints();
     const isUnsaved = ([place]: [string, FileState]) =>
-      !isWatched(place) && !(appData && pathBelow(appData, place));
+      (!isWatched(place) || isLacked(place)) && !(appData && pathBelow(appData, place));
     const files = new Map<string, Pick<FileChange, 'was' | 'now'>>();
     for (const [place, was] of found.filter(isUnsaved).slice(0, MOST_FILES)) {
       // looks at the file itself, since a full disk may have cut short the list made after the command
@@ -128,7 +129,7 @@ export async function watchUnsaved({ conversation_id }: ActionOrigin, command: s
     const beside = Date.now() - beganAt > MOMENT_MS && { beside: true as const };
     const { owner_id = '' } = loadConfig();
     for (const folder of [home, parse(home).root]) {
-      const own = [...files].filter(([place]) => isAtHome(place) === (folder === home));
+      const own = [...files].filter(([place]) => !isWatched(place) && isAtHome(place) === (folder === home));
       const changes = own.map(([place, states]) => ({ rel: pathBelow(folder, place), ...states }));
       if (own.length) await noteChanges({ folder, owner_id, conversation_id, ...beside, files: changes });
     }
