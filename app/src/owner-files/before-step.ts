@@ -20,8 +20,9 @@ import { watchStep } from './step-watch.ts';
 const MOST_NAMED = 5;
 const MOST_OTHERS = 10;
 const SYSTEMS = /^\/(dev|sys|boot|lib\w*)(\/|$)/;
-/** Hidden folders whose files programs make again or the owner has thrown away. */
-const NO_WORK = /(^|[\\/])(\.cache|\.Trash|\.local[\\/]share[\\/]Trash)([\\/]|$)/;
+/** Among hidden folders: caches, which programs fill again, and recycle bins. */
+const NO_WORK =
+  /(^|[\\/])(\.?cache|caches|_cacache)([\\/]|$)|^(\.Trash|\.local[\\/]share[\\/]Trash)([\\/]|$)/i;
 const IN_REPOSITORY = /[\\/]\.git([\\/].*)?$/;
 
 /**
@@ -111,7 +112,7 @@ const isWithin = (folder: string, other: string) => folder === other || Boolean(
 
 /**
  * Whether a folder may hold the owner's work. Not the whole home folder, nor those of the system. Hidden folders may:
- * mail and photo programs keep their data there. But caches don't, and keys that lie in a hidden folder aren't copied.
+ * mail and photo programs keep their data there. Those that contain keys or passwords aren't copied, though.
  */
 export async function isOwnersWork(folder: string): Promise<boolean> {
   const below = pathBelow(realPath(homedir()), folder);
