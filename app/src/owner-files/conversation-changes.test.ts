@@ -592,6 +592,26 @@ test('a command that ruins or deletes another folder of the owner can be undone 
   expect(readFolder(join(archive, 'old'))).toEqual({ a: 'a' });
 });
 
+test('invoices that an agent moved in from another folder stay until that folder is restored', async () => {
+  const { computer, folder } = await makePlace({ 'old.pdf': 'old' });
+  const downloads = fillFolder(computer.at('Downloads'), { 'june.pdf': 'june' });
+  utimesSync(join(downloads, 'june.pdf'), 1000, 1000);
+  const command = 'mv ../Downloads/june.pdf .; echo list > list';
+  const asked = { kind: 'run_command', agent_id: 'maya', place: [folder], cwd: folder, command };
+  const end = await beforeStep(folder, origin, asked);
+  await startCommandLine(command, { cwd: folder, onOutput() {} }).ended;
+  await end?.();
+  const pointOf = async (place: string) => (await list()).find((point) => point.folder === place)!.id;
+  const planned = async () => {
+    const plan = await preview(await pointOf(folder));
+    return plan.ok && plan.files.map(({ rel, yours = '' }) => [rel, yours].join(' ').trim());
+  };
+  expect(await planned()).toEqual(['june.pdf maybe', 'list']);
+  await restore(await pointOf(downloads));
+  expect(readFolder(downloads)).toEqual({ 'june.pdf': 'june' });
+  expect(await planned()).toEqual(['june.pdf', 'list']);
+});
+
 test('what the owner did before a command that changes an outer folder too is not taken for later work', async () => {
   const { folder, at } = await makePlace({ notes: 'old', 'site/page': 'old' });
   const asked = { kind: 'run_command', agent_id: 'maya', place: [at('site')], command: 'cd .. && ./tidy' };

@@ -69,11 +69,18 @@ export async function madeByAgents(
 
 /**
  * Returns a test: whether a file was moved or copied here since the time `since`, from a place where it is gone and where
- * no copy of it was kept. Removing such a file would destroy the only copy.
+ * no copy of it was kept. Removing such a file would destroy the only copy. With `restored`, the folder that a restore is
+ * about to change, a copy counts only if this restore uses it: invoices that an agent sorted from the downloads into this
+ * folder would otherwise be in neither.
  */
-export async function movedFromUnsaved(since: number): Promise<(place: string) => Promise<boolean>> {
+export async function movedFromUnsaved(
+  since: number,
+  restored?: string,
+): Promise<(place: string) => Promise<boolean>> {
   /** By version, the path of the kept copy of a file that an agent's program deleted; empty if there is no copy. */
   const copies = new Map<string, string>();
+  /** By version, where agents' programs deleted such a file. */
+  const origins = new Map<string, string[]>();
   /** The versions that agents made, by path, and those of them that agents have moved or deleted since. */
   const made = new Map<string, string>();
   const moved = new Set<string>();
@@ -83,18 +90,28 @@ export async function movedFromUnsaved(since: number): Promise<(place: string) =
       const place = join(step.folder, rel);
       const version = was && !now && !wasWritten ? versionOf(was) : undefined;
       if (version && made.get(place) === version) moved.add(version);
-      else if (version) copies.set(version, copies.get(version) || earlier);
+      else if (version) {
+        copies.set(version, copies.get(version) || earlier);
+        origins.set(version, [...(origins.get(version) ?? []), place]);
+      }
       if (now && (!was || earlier) && !step.beside) made.set(place, versionOf(now));
     }
+  }
+  /** Whether a file is gone from all these places, and the restore doesn't put it back into one of them. */
+  async function isNowhereElse(places: string[] = []): Promise<boolean> {
+    if (!restored || places.some((place) => pathBelow(restored, place))) return false;
+    for (const place of places) if (await isThere(place)) return false;
+    return true;
   }
   return async (place) => {
     const found = await lstat(place).catch(() => undefined);
     if (!found?.isFile()) return false;
-    const copy = copies.get(versionOf(found));
-    if (copy !== undefined) return !(copy && (await isThere(copy)));
+    const version = versionOf(found);
+    const copy = copies.get(version);
+    if (copy !== undefined) return !copy || !(await isThere(copy)) || isNowhereElse(origins.get(version));
     // the file may also come from a folder that nobody watched; some disks don't tell when a file was made
     const isOlder = found.birthtimeMs > 0 && found.birthtimeMs < since - CLOCK_STEP_MS;
-    return isOlder && !moved.has(versionOf(found));
+    return isOlder && !moved.has(version);
   };
 }
 

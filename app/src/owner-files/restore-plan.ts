@@ -130,7 +130,7 @@ export async function planRestore(target: Restorable) {
   const incomplete = new Set<string | undefined>();
   const ownModes = new Map<string, number>();
   const marked = new Set(besides.map(({ rel }) => rel));
-  const isOnlyOne = await movedFromUnsaved(point.at_ms);
+  const isOnlyOne = await movedFromUnsaved(point.at_ms, folder);
   const files = await mapFewAtOnce(MOST_AT_ONCE, differing, async ({ rel, does }): Promise<PlannedFile> => {
     const place = join(folder, rel);
     const seen = await versionMark(place);
