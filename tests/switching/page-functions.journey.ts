@@ -298,6 +298,7 @@ test('the labels of old forms and lists also say which value is a password', asy
     <p>आपका पासवर्ड <b>planted-13</b> है</p><svg><g clip-path="url(#clip0-12)" data-copy="mail-12"></g></svg>
     <form><table><tr><td><textarea name="own[1][name]">{$SMTP_PASS}</textarea><td><div><input name="own[1][value]" value="planted-14"></div></tr>
       <tr><td><textarea name="own[2][name]">{$SMTP_HOST}</textarea><td><div><input name="own[2][value]" value="mail-13"></div></tr></table></form>
+    <div><input type="hidden" name="action" value="profile.edit"><p><label>Password</label> <button>Change it</button></p></div>
     <table><tr><td>{$DB.PASSWORD}</td><td>planted-15</td><td>yes</td></tr><tr><td>{$DB.HOST}</td><td>mail-14</td><td>yes</td></tr></table>`);
   const planted = Array.from({ length: 15 }, (_, at) => `planted-${at + 1}`);
   expect((await run(page.swShownSecrets)).sort()).toEqual(planted.sort());

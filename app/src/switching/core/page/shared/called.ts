@@ -189,11 +189,12 @@ function isNamedBeside(field: HTMLElement): boolean {
 }
 
 export function isSecretField(field: HTMLElement): boolean {
-  const { labels } = field as HTMLInputElement;
+  const { labels, type } = field as HTMLInputElement;
   return (
     isCalledSecret(field) ||
     saysSecret([...(labels ?? [])].map(rendered)) ||
-    saysSecret([fieldLabel(field), labelBefore(field), textBefore(field)]) ||
+    // a hidden field has no label of its own, only those of other fields around it
+    saysSecret([type === 'hidden' ? '' : fieldLabel(field), labelBefore(field), textBefore(field)]) ||
     isInSecretColumn(field) ||
     isNamedBeside(field)
   );
