@@ -168,6 +168,8 @@ interface Change {
 interface OwnersWork extends Pick<Version, 'yours' | 'deleted'> {
   /** Copies of all the owner's newer work that agents deleted under this name, or only moved away. */
   moved?: string[];
+  /** A copy of the file that an agent deleted or moved away before the owner gave its name to another one. */
+  displaced?: string;
 }
 
 interface OwnersChanges {
@@ -254,6 +256,8 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     const known: Version[] = [saved ? { state: await stateNow(saved), copy: saved } : { state: null }];
     const replaced: Version[] = [];
     const moved: string[] = [];
+    /** A copy of the file as an agent deleted it last, and the copy of one whose name the owner has used again since. */
+    let [gone, displaced] = ['', ''];
     /**
      * The agent's deletion of the file, if all that came after it is an empty file or database: a shop's program makes
      * one when it doesn't find its orders.
@@ -269,6 +273,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
         (wasWritten && known.findLast(({ digest }) => digest)) ??
         (await deletionBefore(was));
       if (isBack) {
+        gone = '';
         if (!before) replaced.push(was);
         const isKnown = (await versionAmong(known, now)) ?? (await versionAmong(replaced, now));
         // the file is back in a version from before the restore point, or in one to which a program wrote after the
@@ -276,18 +281,23 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
         if (!isKnown) known.push({ ...now, yours: before?.deleted && now.state ? 'yes' : undefined });
         continue;
       }
-      if (!before) known.push((before = { ...was, yours: isUnknown(was) ? undefined : 'yes' }));
+      if (!before) {
+        if (known.at(-1)?.state === null) displaced ||= gone;
+        known.push((before = { ...was, yours: isUnknown(was) ? undefined : 'yes' }));
+      }
       const isGone = now.state === null;
       const yours = isGone ? undefined : before.yours;
       const last = was.copy || before.copy || before.owners;
       const deleted = isGone && (before.yours || wasOpen) ? (last ?? '') : before.deleted;
       const owners = before.yours && last;
       if (isGone && owners) moved.push(owners);
+      if (isGone) gone = beside ? '' : deleted || saved;
       known.push({ ...now, yours: yours ?? (beside ? 'maybe' : undefined), deleted, owners });
     }
     const present = found ? { state: await stateNow(place), copy: place } : { state: null };
     const version = (await versionAmong(known, present)) ?? (await deletionBefore(present));
-    return { ...(version ?? { yours: 'yes' }), moved };
+    if (!version && known.at(-1)?.state === null) displaced ||= gone;
+    return { ...(version ?? { yours: 'yes' }), moved, displaced };
   }
 
   async function ownMode(place: string, mode: number): Promise<number | undefined> {

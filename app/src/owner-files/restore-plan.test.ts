@@ -157,6 +157,39 @@ test('a film too large to save stays when the agent has moved it; such a databas
   expect(await undo(talk, at('films'))).toMatchObject({ ok: true });
 });
 
+test('a file that an agent deleted can come back beside the one that has its name now', async () => {
+  const { folder, at, agentRuns, planOf, newest } = await setUp({
+    'scan 1.pdf': 'contract',
+    'scan 2.pdf': 'plan',
+  });
+  await agentRuns(() => {
+    rmSync(at('scan 1.pdf'));
+    renameSync(at('scan 2.pdf'), at('plan.pdf'));
+  });
+  fillFolder(folder, { 'scan 1.pdf': 'invoice', 'scan 2.pdf': 'receipt' });
+  const since = readFolder(folder);
+  const id = await newest();
+  const told = async () => (await planOf(id)).map(({ rel, yours }) => [rel, yours]);
+  const owners = [
+    ['plan.pdf', 'maybe'],
+    ['scan 1.pdf', 'yes'],
+    ['scan 2.pdf', 'yes'],
+  ];
+  const beside = 'scan 1 (2).pdf';
+  expect(await told()).toEqual([owners[0], [beside, 'maybe'], ...owners.slice(1)]);
+  const confirmed = (await planOf(id)).map(({ rel, seen }) => ({
+    rel,
+    seen,
+    ...(rel !== beside && { keep: true as const }),
+  }));
+  const result = await restore(id, confirmed);
+  expect(result).toMatchObject({ ok: true, came_back: 1 });
+  expect(readFolder(folder)).toEqual({ ...since, [beside]: 'contract' });
+  expect(await told()).toEqual(owners);
+  await restore('undo_point' in result ? (result.undo_point ?? '') : '');
+  expect(readFolder(folder)).toEqual(since);
+});
+
 test("what an agent moved away from the owner's newer work stays or comes back", async () => {
   const { folder, at, agentRuns, planOf } = await setUp({
     report: 'January',

@@ -1,5 +1,5 @@
 /** Finds out how a folder differs from a restore point. Preview, restore and "Changes" all use this module. */
-import { dirname, join, sep } from 'node:path';
+import { dirname, join, parse, sep } from 'node:path';
 import { lstat, lstatSync, stat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
@@ -72,9 +72,10 @@ export async function isSameFolder({ point, folder }: Restorable): Promise<boole
 /**
  * Lists every file that a restore would change, and marks those that the owner may have changed. `newer` has copies of
  * work that the owner did after the restore point and an agent deleted: a restore brings this work back too. `ownModes`
- * has the permissions that the owner has given to files since the restore point: a restore keeps them.
+ * has the permissions that the owner has given to files since the restore point: a restore keeps them. `hasChoice`: the
+ * owner decides which of their own files stay.
  */
-export async function planRestore(target: Restorable) {
+export async function planRestore(target: Restorable, hasChoice = true) {
   const { point, folder } = target;
   const { remove, repositories, ...plan } = await planRemoval(target);
   const journals = await journalsAmong([...point.manifest, ...remove], target);
@@ -127,6 +128,7 @@ export async function planRestore(target: Restorable) {
   differing.push(...besides, ...behindLinks);
   const newer = new Map<string, string>();
   const movedAway: string[] = [];
+  const displaced = new Map<string, string>();
   const incomplete = new Set<string | undefined>();
   const ownModes = new Map<string, number>();
   const marked = new Set(besides.map(({ rel }) => rel));
@@ -140,10 +142,12 @@ export async function planRestore(target: Restorable) {
       yours,
       deleted,
       moved = [],
+      displaced: copyOfOther,
     } = isOfCommits(point, rel)
       ? {}
       : await owners.of(link ? join(folder, link) : place, saved, marked.has(rel));
     movedAway.push(...moved.filter((copy) => copy !== deleted));
+    if (copyOfOther && belongsTo(rel) === undefined) displaced.set(rel, copyOfOther);
     if (deleted && (await isThere(deleted))) newer.set(rel, deleted);
     else if (deleted !== undefined) incomplete.add(belongsTo(rel));
     const copy = isSaved.has(rel) && !marked.has(rel) && (await stat(saved).catch(() => undefined));
@@ -153,6 +157,7 @@ export async function planRestore(target: Restorable) {
     return { rel, does, seen, ...(isDoubtful ? { yours: 'maybe' } : yours && { yours }) };
   });
   await keepMovedVersions(target, files, { newer, movedAway });
+  if (hasChoice) await offerBeside(target, files, { newer, displaced });
   // inseparable files all come back as the owner had them, or all as saved
   for (const { rel, yours } of files) if (yours && !newer.has(rel)) incomplete.add(belongsTo(rel));
   files.push(...(await asNewRepositories(repositories, files, target)));
@@ -203,6 +208,44 @@ async function keepMovedVersions(
     for (const copy of staying.get(size) ?? [])
       if ((await compareBytes(copy, path)) === 'same') file.yours = 'maybe';
   }
+}
+
+/**
+ * Offers to bring back files whose names are taken by others since an agent deleted them: a scanner, for example, numbers
+ * its files anew. They would come back as "scan (2).pdf". The owner is asked, since the other file may also be the same
+ * one made again, such as a page of a website. Leaves out files whose content stays under another name.
+ */
+async function offerBeside(
+  { point, folder }: Restorable,
+  files: PlannedFile[],
+  { newer, displaced }: { newer: Map<string, string>; displaced: ReadonlyMap<string, string> },
+) {
+  const isSaved = new Set(point.manifest);
+  const staying = displaced.size ? files.filter(({ does, yours }) => does === 'remove' && yours) : [];
+  const sizes = new Map(staying.map(({ rel }) => [rel, lstatSync(join(folder, rel))?.size]));
+  for (const [rel, copy] of displaced) {
+    const { size = 0 } = (await unlessMissing(stat(copy))) ?? {};
+    const hasContent = async (other: string) => (await compareBytes(copy, join(folder, other))) === 'same';
+    const alike = [...sizes].flatMap(([other, otherSize]) => (otherSize === size ? other : []));
+    if (!size) continue;
+    const { dir, name, ext } = parse(rel);
+    let beside = '';
+    for (let count = 2; !beside; count++) {
+      const path = join(dir, `${name} (${count})${ext}`);
+      const isTaken = isSaved.has(path) || newer.has(path) || (await isThere(join(folder, path)));
+      if (!isTaken || (await hasContent(path))) beside = path;
+    }
+    const known = files.findIndex((file) => file.rel === beside && file.does === 'remove');
+    if (known >= 0) files.splice(known, 1); // an earlier restore has brought it back already
+    if ((await isThere(join(folder, beside))) || (await anyOf(alike, hasContent))) continue;
+    newer.set(beside, copy);
+    files.push({ rel: beside, does: 'recreate', seen: '', yours: 'maybe' });
+  }
+}
+
+async function anyOf<Item>(items: Item[], test: (item: Item) => Promise<boolean>): Promise<boolean> {
+  for (const item of items) if (await test(item)) return true;
+  return false;
 }
 
 /**
