@@ -37,11 +37,12 @@ export function controlPage(
       addManyApprovals(conversationStore, waiting, Number(count)),
     ),
     ...errands.routes,
-    'POST /control/answer': onPress(({ route = '', status, delay, never, lost, cut, page, once }) => {
+    'POST /control/answer': onPress(({ route = '', status, delay, longer, never, lost, cut, page, once }) => {
       server.answer(route, {
         status: status && !lost ? Number(status) : undefined,
         ...(page && webServersPage),
         delay: Number(delay) || undefined,
+        longer: Number(longer) || undefined,
         never: never ? true : undefined,
         lost: lost ? true : undefined,
         cut: cut ? true : undefined,
@@ -109,6 +110,7 @@ export function controlPage(
         <label>Route <input name="route" value="GET /api/auth/me" size="40" required /></label>
         <label>Status <input name="status" type="number" min="200" max="599" value="503" /></label>
         <label>Delay in ms <input name="delay" type="number" min="0" value="0" /></label>
+        <label>Times as long lists <input name="longer" type="number" min="1" /></label>
         <label><input name="page" type="checkbox" /> As a web server’s page</label>
         <label><input name="lost" type="checkbox" /> Carry it out, lose the answer</label>
         <label><input name="cut" type="checkbox" /> Break the connection before it is carried out</label>

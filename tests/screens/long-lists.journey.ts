@@ -43,6 +43,43 @@ test('the work of an avatar comes into sight below any number of cards', async (
   await expect.poll(() => page.locator('.av-cards > li').count()).toBeLessThan(50);
 });
 
+test('each stage of the social board is one press away, however many posts the stages above it have', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  answerAllCalls(app, { longer: 100 });
+  await page.setViewportSize({ width: 1000, height: 700 });
+  await openScreen(app, 'social');
+  const ways = page.getByRole('navigation', { name: 'Board' });
+  for (const stage of ['Approved 200', 'Published 1500', 'In review 500']) {
+    await ways.getByRole('button', { name: stage }).click();
+    await app.text('.hub-column h2:focus').toBe(stage);
+    await page.waitForTimeout(500); // the stage above it could grow now
+    expect((await page.locator('.hub-column h2:focus').boundingBox())!.y).toBeLessThan(200);
+  }
+  await page.setViewportSize({ width: 1900, height: 900 });
+});
+
+test('a source far down in a long notebook is shown beside its list, not above it', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  answerAllCalls(app, { longer: 100 });
+  await openScreen(app, 'brain');
+  await page.getByRole('searchbox', { name: 'Search notebooks' }).fill('Recipes');
+  await page
+    .getByRole('button', { name: /^Recipes/ })
+    .first()
+    .click();
+  await page.getByRole('tab', { name: /^Sources/ }).click();
+  const sources = page.locator('.brain-source-list > button');
+  await sources.last().hover();
+  await page.mouse.wheel(0, 3000);
+  await expect.poll(() => sources.count()).toBeGreaterThan(20);
+  await sources.nth(20).click();
+  await expect
+    .poll(async () => (await page.getByRole('button', { name: 'Rename' }).boundingBox())?.y)
+    .toBeGreaterThan(0);
+});
+
 test('when connections turn out to be gone, those below them come all the same', async () => {
   const app = await sharedApp();
   const { page, platform } = app;

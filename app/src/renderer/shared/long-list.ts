@@ -41,7 +41,7 @@ export function followEndKey() {
 
 /** When the end of the drawn rows comes close to the visible part, tells `grow` how many steps of rows to add. */
 export function nearEnd(grow: (steps: number) => void, near = BELOW) {
-  const goesDown = near === BELOW;
+  const goesDown = near !== ABOVE && near.includes(' '); // lists that grow sideways have one margin for all sides
   let last: Element | undefined;
   let goesOn = false;
   let stepsToEnd = STEPS_TO_END;
@@ -102,6 +102,12 @@ export function scrollerOf(part?: Element) {
 /** How many rows are drawn. Keep this object when the list is rebuilt, so that the owner stays at the same place. */
 export const firstRows = (step = USUAL_STEP) => ({ room: step, step, isFromEnd: false, near: BELOW });
 
+/** Like `firstRows`, for one of several lists below a sticky bar: rows up to `height` from the top don't count as seen. */
+export const rowsBelowBar = (height: number, step = USUAL_STEP) => ({
+  ...firstRows(step),
+  near: `-${height}px 300px 300px`,
+});
+
 /** Like `firstRows`, for a list that grows sideways. */
 export const firstColumns = (step = USUAL_STEP) => ({ ...firstRows(step), near: BESIDE });
 
@@ -126,7 +132,8 @@ export function grownList<Item>(
     const { room, isFromEnd } = drawn;
     draw(!hasMore ? all : isFromEnd ? all.slice(-room) : all.slice(0, room));
     end.watch(hasMore && (isFromEnd ? list.firstElementChild : list.lastElementChild));
-    if (!isFromEnd && list.matches('ul, ol, [role=listbox]')) tellSize(list, hasMore ? String(all.length) : null);
+    if (!isFromEnd && list.matches('ul, ol, [role=listbox]'))
+      tellSize(list, hasMore ? String(all.length) : null);
   }
 
   return {

@@ -3,7 +3,7 @@ import { busyButton } from '../../../controls/busy-button.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { button } from '../../../shared/element.ts';
 import { framePainted } from '../../../shared/frame-painted.ts';
-import { firstRows, grownList } from '../../../shared/long-list.ts';
+import { grownList, rowsBelowBar } from '../../../shared/long-list.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { keptRows } from '../kept-rows.ts';
 import { emptyNote, fill, h, type ScreenContext } from '../../host/index.ts';
@@ -14,6 +14,9 @@ import { named, t } from '../words.ts';
 import { BOARD_STAGES, byRating, columnOf } from './card-facts.ts';
 import { itemCard } from './card.ts';
 import { firstUpload } from './first-upload.ts';
+
+/** The height of the bar that leads to the stages, as in the styles: a stage above it must not grow. */
+const BAR_HEIGHT = 72;
 
 export function boardView(ctx: ScreenContext, hub: Hub): HubView {
   const upload = firstUpload(ctx, hub);
@@ -36,7 +39,7 @@ export function boardView(ctx: ScreenContext, hub: Hub): HubView {
     });
     way.append(named('stages', stage), ' ', countInWay);
     const counts = [count, countInWay];
-    return { stage, node, way, counts, none, cards: grownList(cards, show, firstRows(10)) };
+    return { stage, node, way, counts, none, cards: grownList(cards, show, rowsBelowBar(BAR_HEIGHT, 10)) };
   });
   const board = h(
     '.hub-board',
