@@ -223,9 +223,17 @@ async function offerBeside(
   const isSaved = new Set(point.manifest);
   const staying = displaced.size ? files.filter(({ does, yours }) => does === 'remove' && yours) : [];
   const sizes = new Map(staying.map(({ rel }) => [rel, lstatSync(join(folder, rel))?.size]));
+  const digests = new Map<string, Promise<string>>();
+  function digestOf(path: string) {
+    const digest = digests.get(path) ?? sha256File(path);
+    digests.set(path, digest);
+    return digest;
+  }
   for (const [rel, copy] of displaced) {
     const { size = 0 } = (await unlessMissing(stat(copy))) ?? {};
-    const hasContent = async (other: string) => (await compareBytes(copy, join(folder, other))) === 'same';
+    const hasContent = async (other: string) =>
+      lstatSync(join(folder, other))?.size === size &&
+      (await digestOf(copy)) === (await digestOf(join(folder, other)));
     const alike = [...sizes].flatMap(([other, otherSize]) => (otherSize === size ? other : []));
     if (!size) continue;
     const { dir, name, ext } = parse(rel);
