@@ -68,7 +68,10 @@ export async function putBack(
     done[does === 'remove' ? 'removed' : 'came_back']++;
   }
   const untilNow = await takeUndoPoint(target).catch(tell('the undo point of a restore was not taken'));
-  const { files, databases, newer, ownModes, ...plan } = await planRestore(target, Boolean(agreed));
+  const { files, databases, newer, ownModes, ...plan } = await planRestore(
+    target,
+    (rel) => agreed?.get(rel)?.keep === true,
+  );
   const undoPoint = untilNow && (await withBroughtBack(untilNow, newer.keys()));
   const filled = foldersAbove(newer.keys());
   const copyOf = (rel: string) => newer.get(rel) ?? savedCopy(point.id, rel);

@@ -188,6 +188,8 @@ test('a file that an agent deleted can come back beside the one that has its nam
   expect(await told()).toEqual(owners);
   await restore('undo_point' in result ? (result.undo_point ?? '') : '');
   expect(readFolder(folder)).toEqual(since);
+  await restore(id, await planOf(id)); // with nothing to keep, each file comes back in its own place
+  expect(readFolder(folder)).toEqual({ 'scan 1.pdf': 'contract', 'scan 2.pdf': 'plan' });
 });
 
 test("what an agent moved away from the owner's newer work stays or comes back", async () => {

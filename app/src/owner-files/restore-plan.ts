@@ -72,10 +72,10 @@ export async function isSameFolder({ point, folder }: Restorable): Promise<boole
 /**
  * Lists every file that a restore would change, and marks those that the owner may have changed. `newer` has copies of
  * work that the owner did after the restore point and an agent deleted: a restore brings this work back too. `ownModes`
- * has the permissions that the owner has given to files since the restore point: a restore keeps them. `hasChoice`: the
- * owner decides which of their own files stay.
+ * has the permissions that the owner has given to files since the restore point: a restore keeps them. `staysHere`
+ * tells which of the owner's own files stay, if the owner has decided.
  */
-export async function planRestore(target: Restorable, hasChoice = true) {
+export async function planRestore(target: Restorable, staysHere: (rel: string) => boolean = () => true) {
   const { point, folder } = target;
   const { remove, repositories, ...plan } = await planRemoval(target);
   const journals = await journalsAmong([...point.manifest, ...remove], target);
@@ -157,7 +157,8 @@ export async function planRestore(target: Restorable, hasChoice = true) {
     return { rel, does, seen, ...(isDoubtful ? { yours: 'maybe' } : yours && { yours }) };
   });
   await keepMovedVersions(target, files, { newer, movedAway });
-  if (hasChoice) await offerBeside(target, files, { newer, displaced });
+  for (const rel of displaced.keys()) if (!staysHere(rel)) displaced.delete(rel);
+  await offerBeside(target, files, { newer, displaced });
   // inseparable files all come back as the owner had them, or all as saved
   for (const { rel, yours } of files) if (yours && !newer.has(rel)) incomplete.add(belongsTo(rel));
   files.push(...(await asNewRepositories(repositories, files, target)));
