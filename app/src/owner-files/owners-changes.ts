@@ -172,7 +172,7 @@ interface OwnersWork extends Pick<Version, 'yours' | 'deleted'> {
   displaced?: string;
 }
 
-interface OwnersChanges {
+export interface OwnersChanges {
   /**
    * Whether a file contains work that the owner did after `since`, even if an agent has changed the file afterwards. If
    * an agent has deleted that work, `deleted` is the place of a copy. `saved` is the file's copy from the time `since`;
@@ -184,6 +184,8 @@ interface OwnersChanges {
    * can be run. Undefined if an agent has set the present mode, or if nothing is known.
    */
   ownMode(place: string, mode: number): Promise<number | undefined>;
+  /** Whether a file had the content of one of these copies before agents or the owner's undo changed it. */
+  hadContentOf(copies: string[], place: string): Promise<boolean>;
   /** Files that were deleted by the last change that is recorded for them. */
   gone: string[];
 }
@@ -202,7 +204,12 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
   );
   const isGone = !isFolder(folder);
   if (isGone || steps.some(({ unseen }) => unseen))
-    return { of: async () => (isGone ? {} : { yours: 'maybe' }), ownMode: async () => undefined, gone: [] };
+    return {
+      of: async () => (isGone ? {} : { yours: 'maybe' }),
+      ownMode: async () => undefined,
+      hadContentOf: async () => false,
+      gone: [],
+    };
 
   const changes = new Map<string, Change[]>();
   const note = (place: string, change: Change) => changes.set(place, [...(changes.get(place) ?? []), change]);
@@ -322,9 +329,17 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     return isOwn && last !== (mode & PERMISSIONS) ? last : undefined;
   }
 
+  async function hadContentOf(copies: string[], place: string): Promise<boolean> {
+    const earlier = inOrder(place).flatMap(({ was }) => (was.state === null ? [] : was));
+    for (const copy of earlier.length ? copies : [])
+      if (await versionAmong(earlier, { state: await stateNow(copy), copy })) return true;
+    return false;
+  }
+
   return {
     of,
     ownMode,
+    hadContentOf,
     gone: [...changes.keys()].filter((place) => inOrder(place).at(-1)?.now.state === null),
   };
 }

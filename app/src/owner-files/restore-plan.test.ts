@@ -215,6 +215,7 @@ test("what an agent moved away from the owner's newer work stays or comes back",
   await agentRuns(() => {
     renameSync(at('prices'), at('archive/prices'));
     renameSync(at('plan'), at('archive/plan'));
+    fillFolder(folder, { 'archive/report': 'January, archived by Maya' });
   });
   fillFolder(folder, { plan: 'for Tuesday' });
 
@@ -226,7 +227,7 @@ test("what an agent moved away from the owner's newer work stays or comes back",
     prices: 'flour 10, rolls 3',
     diary: 'Tuesday',
     plan: 'for Tuesday',
-    'archive/report': 'January',
+    'archive/report': 'January, archived by Maya',
     'archive/plan': 'for Monday',
     'archive/Monday': 'Monday',
     'offers/cake': 'my offer',

@@ -22,7 +22,13 @@ import {
   underKnownNames,
   type SurveyedFile,
 } from './folder-survey.ts';
-import { madeByAgents, movedFromUnsaved, ownersChanges, repositoriesOfAgents } from './owners-changes.ts';
+import {
+  madeByAgents,
+  movedFromUnsaved,
+  ownersChanges,
+  repositoriesOfAgents,
+  type OwnersChanges,
+} from './owners-changes.ts';
 import { isOfCommits } from './repositories.ts';
 import { isOwnedSo } from './other-owners.ts';
 import { laterCopy, ownedAs, readPoint, savedCopy, type Checkpoint, type Difference } from './point-store.ts';
@@ -156,7 +162,7 @@ export async function planRestore(target: Restorable, staysHere: (rel: string) =
     const isDoubtful = !yours && does === 'remove' && (await isOnlyOne(place));
     return { rel, does, seen, ...(isDoubtful ? { yours: 'maybe' } : yours && { yours }) };
   });
-  await keepMovedVersions(target, files, { newer, movedAway });
+  await keepMovedVersions(target, files, { newer, movedAway, owners });
   for (const rel of displaced.keys()) if (!staysHere(rel)) displaced.delete(rel);
   await offerBeside(target, files, { newer, displaced });
   // inseparable files all come back as the owner had them, or all as saved
@@ -182,13 +188,17 @@ export async function planRestore(target: Restorable, staysHere: (rel: string) =
 
 /**
  * Marks new files with the content of one that may not come back, since the owner has put another in its place or deleted
- * it. An agent moved last month's report to the archive, for example, before the owner wrote this month's. `movedAway`
- * has copies of such files that are newer than the restore point.
+ * it. An agent moved last month's report to the archive, for example, before the owner wrote this month's, and may have
+ * changed it there. `movedAway` has copies of such files that are newer than the restore point.
  */
 async function keepMovedVersions(
   { point, folder }: Restorable,
   files: PlannedFile[],
-  { newer, movedAway }: { newer: ReadonlyMap<string, string>; movedAway: string[] },
+  {
+    newer,
+    movedAway,
+    owners,
+  }: { newer: ReadonlyMap<string, string>; movedAway: string[]; owners: OwnersChanges },
 ) {
   const isSaved = new Set(point.manifest);
   const staying = new Map<number, string[]>();
@@ -208,6 +218,7 @@ async function keepMovedVersions(
     const { size = 0 } = (await unlessMissing(lstat(path))) ?? {};
     for (const copy of staying.get(size) ?? [])
       if ((await compareBytes(copy, path)) === 'same') file.yours = 'maybe';
+    if (!file.yours && (await owners.hadContentOf([...staying.values()].flat(), path))) file.yours = 'maybe';
   }
 }
 
