@@ -107,7 +107,8 @@ export async function walk(wish: Wish): Promise<boolean> {
     captures.watchFor(old.secrets);
     const before = await old.rows();
     const began = Date.now();
-    await start(bar);
+    // once the app knows that the application can't be captured, it says so and has no button to start
+    if (await bar.locator('#bar-primary').isVisible()) await start(bar);
     const capture = await startedCapture(app, bar);
     if (typeof capture === 'string') {
       console.log(`It can’t begin: ${capture}`);
