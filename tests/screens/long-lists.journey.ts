@@ -80,6 +80,29 @@ test('a source far down in a long notebook is shown beside its list, not above i
     .toBeGreaterThan(0);
 });
 
+test('a conversation far down in the social inbox opens beside its list, which stays where it is', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  answerAllCalls(app, { longer: 100 });
+  await page.setViewportSize({ width: 1900, height: 900 });
+  await openScreen(app, 'social', { view: 'inbox', tab: 'messages' });
+  const wanted = page.locator('.hub-talks > li').nth(18);
+  await wanted.click();
+  await page.locator('.hub-thread textarea').waitFor();
+  await expect.poll(async () => (await wanted.boundingBox())!.y).toBeLessThan(900);
+});
+
+test('the Core counts all approvals that wait, and leads to the last one', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  for (let at = 1; at <= 30; at++)
+    platform.addWaiting({ type: 'approval', agentId: 'agent-omar', text: `Pay bill ${at}` });
+  await openScreen(app, 'core');
+  await app.text('.core-waiting b').toBe('30');
+  await page.locator('.core-waiting').click();
+  await expect.poll(() => countScrolled(page.locator('.core-pinned li'))).toBe(30);
+});
+
 test('when connections turn out to be gone, those below them come all the same', async () => {
   const app = await sharedApp();
   const { page, platform } = app;

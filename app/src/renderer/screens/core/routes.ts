@@ -162,8 +162,8 @@ export function coreCalls(ctx: ScreenContext) {
     },
 
     async approvals(): Promise<Approval[]> {
-      const answer = await get(route`/api/agents/approvals?status=pending&limit=20&lang=${ctx.lang}`);
-      return (listIn(answer, 'approvals') as Approval[]).filter(({ id }) => id).slice(0, 8);
+      const answer = await get(route`/api/agents/approvals?status=pending&limit=100&lang=${ctx.lang}`);
+      return (listIn(answer, 'approvals') as Approval[]).filter(({ id }) => id);
     },
     /** Returns the run in which the work goes on, if the platform names it. */
     async decide(id: string, yes: boolean): Promise<string> {

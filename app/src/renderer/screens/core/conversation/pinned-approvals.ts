@@ -1,5 +1,6 @@
 // The approvals above the conversation, without those that a tile of the board of running work already shows.
 import { iconEl } from '../../../look/icons.ts';
+import { grownList } from '../../../shared/long-list.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { fill, h } from '../../host/index.ts';
 import { isChoosing, type Approvals } from '../approvals.ts';
@@ -21,6 +22,8 @@ interface Circumstances {
 
 const OF_REQUEST_MS = 2000;
 const MOST = 3;
+/** The platform lists up to 100, so with as many there may be more. */
+const MOST_COUNTED = 99;
 
 /** The heading counts the `waiting` approvals; only the `shown` ones are visible. */
 function approvalsToPin(now: Circumstances): { waiting: Approval[]; shown: Approval[] } {
@@ -58,6 +61,7 @@ export function pinnedApprovals(
     update();
     return { row: h('li', asking, rowOf(approval)), update };
   });
+  const grown = grownList(list, rows.show);
   const node = h('div.core-pinned', { hidden: true }, fold, list);
 
   function paint() {
@@ -70,8 +74,9 @@ export function pinnedApprovals(
     if (shown.length && isChoosing(node) && before !== shown.map(({ id }) => id).join()) return;
     node.hidden = !waiting.length;
     fold.ariaExpanded = String(isUnfolded);
-    if (count.textContent !== String(waiting.length)) fill(count, String(waiting.length));
-    rows.show(shown);
+    const total = waiting.length > MOST_COUNTED ? `${MOST_COUNTED}+` : String(waiting.length);
+    if (count.textContent !== total) fill(count, total);
+    grown.show(shown);
   }
 
   // paints what had to wait while the pointer was on an approval button
