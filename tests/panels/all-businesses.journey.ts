@@ -42,6 +42,20 @@ test('the link counts what waits in all businesses; a busy one doesn’t hide th
   await app.text('#chat-title').toContain('Eli');
 });
 
+test('hundreds of waiting matters are drawn as the owner scrolls, down to the last one', async () => {
+  const app = await sharedApp({ env: quickBeats });
+  await withOtherBusinesses(app);
+  for (let bill = 1; bill <= 300; bill++)
+    app.platform.addWaiting({ type: 'approval', agentId: 'agent-ben', text: `Pay bill ${bill}` });
+  const panel = await openAllBusinesses(app);
+  await press(panel, '297 more');
+  const matters = panel.locator('.need-row');
+  await expect.poll(() => matters.count()).toBeGreaterThan(20);
+  await expect.poll(() => matters.count()).toBeLessThan(120);
+  await app.page.keyboard.press('End');
+  await expect.poll(() => matters.count()).toBe(302);
+});
+
 test('another business’s approval is decided once on its line; its question is answered only where it was asked', async () => {
   const app = await sharedApp({ env: quickBeats });
   const { platform } = app;

@@ -5,6 +5,7 @@ import { panelRead } from '../../../controls/panel-read.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
 import { fill, h } from '../../../shared/h.ts';
+import { firstRows, grownList } from '../../../shared/long-list.ts';
 import { steadyRows, type SteadyRows } from '../../../shared/steady-rows.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
@@ -55,7 +56,7 @@ export function openAllBusinesses() {
   const drawHeading = whenDifferent();
   const needList = h('ul.panel-rows');
   const places = steadyRows(needList, paint);
-  const needs = lineList(heading, needList, places);
+  const needs = grownList(needList, lineList(heading, needList, places).show, firstRows(50));
   const standings = lineList(heading);
   const manage = button(
     'biz-manage',
@@ -118,7 +119,7 @@ export function openAllBusinesses() {
     name: 'biz_title',
     content: h(
       '.all-businesses',
-      h('section.panel-section.biz-needs', heading, needs.list),
+      h('section.panel-section.biz-needs', heading, needList),
       h(
         'section.panel-section.biz-list',
         h('h2', () => t('nav_businesses')),
