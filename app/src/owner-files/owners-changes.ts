@@ -166,9 +166,12 @@ interface Change {
 }
 
 interface OwnersWork extends Pick<Version, 'yours' | 'deleted'> {
-  /** Copies of all the owner's newer work that agents deleted under this name, or only moved away. */
+  /** Copies of all the owner's newer work that agents changed or deleted under this name, or only moved away. */
   moved?: string[];
-  /** A copy of the file that an agent deleted or moved away before the owner gave its name to another one. */
+  /**
+   * A copy of the file that won't come back under its name: the owner has given this to another one since an agent
+   * deleted it, or the owner's newer version comes back, in which an agent had changed something too.
+   */
   displaced?: string;
 }
 
@@ -265,6 +268,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
     const moved: string[] = [];
     /** A copy of the file as an agent deleted it last, and the copy of one whose name the owner has used again since. */
     let [gone, displaced] = ['', ''];
+    let isMixed = false;
     /**
      * The agent's deletion of the file, if all that came after it is an empty file or database: a shop's program makes
      * one when it doesn't find its orders.
@@ -281,6 +285,7 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
         (await deletionBefore(was));
       if (isBack) {
         gone = '';
+        isMixed = false;
         if (!before) replaced.push(was);
         const isKnown = (await versionAmong(known, now)) ?? (await versionAmong(replaced, now));
         // the file is back in a version from before the restore point, or in one to which a program wrote after the
@@ -297,8 +302,10 @@ export async function ownersChanges({ point, folder }: Saved): Promise<OwnersCha
       const last = was.copy || before.copy || before.owners;
       const deleted = isGone && (before.yours || wasOpen) ? (last ?? '') : before.deleted;
       const owners = before.yours && last;
-      if (isGone && owners) moved.push(owners);
+      if (owners) moved.push(owners);
       if (isGone) gone = beside ? '' : deleted || saved;
+      if (isGone && deleted && isMixed) displaced ||= saved;
+      isMixed ||= !isGone && before.state !== null;
       known.push({ ...now, yours: yours ?? (beside ? 'maybe' : undefined), deleted, owners });
     }
     const present = found ? { state: await stateNow(place), copy: place } : { state: null };

@@ -70,7 +70,7 @@ export async function putBack(
   const untilNow = await takeUndoPoint(target).catch(tell('the undo point of a restore was not taken'));
   const { files, databases, newer, ownModes, ...plan } = await planRestore(
     target,
-    (rel) => agreed?.get(rel)?.keep === true,
+    (rel, comesNewer) => agreed !== undefined && (comesNewer || agreed.get(rel)?.keep === true),
   );
   const undoPoint = untilNow && (await withBroughtBack(untilNow, newer.keys()));
   const filled = foldersAbove(newer.keys());

@@ -192,6 +192,44 @@ test('a file that an agent deleted can come back beside the one that has its nam
   expect(readFolder(folder)).toEqual({ 'scan 1.pdf': 'contract', 'scan 2.pdf': 'plan' });
 });
 
+test("the owner's latest offer stays where an agent has moved it, also over an older one", async () => {
+  const { folder, at, agentRuns, planOf, newest } = await setUp({
+    offer: 'May',
+    draft: 'July?',
+    'old offer': 'April',
+  });
+  await agentRuns(() => fillFolder(folder, { list: 'new' }));
+  const id = await newest();
+  fillFolder(folder, { offer: 'June, with rolls' });
+  await agentRuns(() => {
+    renameSync(at('offer'), at('old offer'));
+    renameSync(at('draft'), at('offer'));
+  });
+  expect((await planOf(id)).map(({ rel, yours }) => [rel, yours])).toEqual([
+    ['draft', undefined],
+    ['list', undefined],
+    ['offer', 'yes'],
+    ['old offer', 'maybe'],
+  ]);
+});
+
+test('prices that an agent ruined before the owner went on with them can come back too', async () => {
+  const { folder, at, agentRuns, planOf, newest } = await setUp({ 'prices.csv': 'rye 3, spelt 4' });
+  await agentRuns(() => fillFolder(folder, { 'prices.csv': 'rye 3' }));
+  const id = await newest();
+  fillFolder(folder, { 'prices.csv': 'rye 3, barley 5' });
+  await agentRuns(() => rmSync(at('prices.csv')));
+  expect((await planOf(id)).map(({ rel, yours }) => [rel, yours])).toEqual([
+    ['prices (2).csv', 'maybe'],
+    ['prices.csv', undefined],
+  ]);
+  await restore(id, await planOf(id));
+  expect(readFolder(folder)).toEqual({
+    'prices.csv': 'rye 3, barley 5',
+    'prices (2).csv': 'rye 3, spelt 4',
+  });
+});
+
 test("what an agent moved away from the owner's newer work stays or comes back", async () => {
   const { folder, at, agentRuns, planOf } = await setUp({
     report: 'January',

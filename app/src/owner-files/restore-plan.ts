@@ -78,10 +78,13 @@ export async function isSameFolder({ point, folder }: Restorable): Promise<boole
 /**
  * Lists every file that a restore would change, and marks those that the owner may have changed. `newer` has copies of
  * work that the owner did after the restore point and an agent deleted: a restore brings this work back too. `ownModes`
- * has the permissions that the owner has given to files since the restore point: a restore keeps them. `staysHere`
- * tells which of the owner's own files stay, if the owner has decided.
+ * has the permissions that the owner has given to files since the restore point: a restore keeps them. `isWanted`
+ * tells whether a saved file may come back beside the one at its place, which may also be a newer one that comes back.
  */
-export async function planRestore(target: Restorable, staysHere: (rel: string) => boolean = () => true) {
+export async function planRestore(
+  target: Restorable,
+  isWanted: (rel: string, comesNewer: boolean) => boolean = () => true,
+) {
   const { point, folder } = target;
   const { remove, repositories, ...plan } = await planRemoval(target);
   const journals = await journalsAmong([...point.manifest, ...remove], target);
@@ -163,7 +166,7 @@ export async function planRestore(target: Restorable, staysHere: (rel: string) =
     return { rel, does, seen, ...(isDoubtful ? { yours: 'maybe' } : yours && { yours }) };
   });
   await keepMovedVersions(target, files, { newer, movedAway, owners });
-  for (const rel of displaced.keys()) if (!staysHere(rel)) displaced.delete(rel);
+  for (const rel of displaced.keys()) if (!isWanted(rel, newer.has(rel))) displaced.delete(rel);
   await offerBeside(target, files, { newer, displaced });
   // inseparable files all come back as the owner had them, or all as saved
   for (const { rel, yours } of files) if (yours && !newer.has(rel)) incomplete.add(belongsTo(rel));
@@ -187,7 +190,7 @@ export async function planRestore(target: Restorable, staysHere: (rel: string) =
 }
 
 /**
- * Marks new files with the content of one that may not come back, since the owner has put another in its place or deleted
+ * Marks files with the content of one that may not come back, since the owner has put another in its place or deleted
  * it. An agent moved last month's report to the archive, for example, before the owner wrote this month's, and may have
  * changed it there. `movedAway` has copies of such files that are newer than the restore point.
  */
@@ -213,12 +216,13 @@ async function keepMovedVersions(
     if (isReplaced && isSaved.has(rel)) await note(copy);
   }
   for (const file of staying.size ? files : []) {
-    if (file.does !== 'remove' || file.yours) continue;
+    if (file.does === 'recreate' || file.yours) continue;
     const path = join(folder, file.rel);
     const { size = 0 } = (await unlessMissing(lstat(path))) ?? {};
     for (const copy of staying.get(size) ?? [])
       if ((await compareBytes(copy, path)) === 'same') file.yours = 'maybe';
-    if (!file.yours && (await owners.hadContentOf([...staying.values()].flat(), path))) file.yours = 'maybe';
+    if (file.yours || file.does === 'replace') continue;
+    if (await owners.hadContentOf([...staying.values()].flat(), path)) file.yours = 'maybe';
   }
 }
 
