@@ -132,6 +132,8 @@ interface Watched {
   written: Map<string, FileState>;
   /** Files that the owner may have changed while a program ran, and of which no copy is kept yet. */
   doubtful: Set<string>;
+  /** The versions that somebody else made between two steps. `files` still has the earlier ones, until a step begins. */
+  byOthers: Map<string, FileState>;
   /** Copies of files that are newer than the restore point, since the next step may destroy these files. */
   kept: Map<string, { state: FileState; path: string }>;
   keptBytes: number;
@@ -294,7 +296,7 @@ async function begin(
   if (step.point && !it.points.includes(step.point)) it.points.unshift(step.point);
   const seenAt = known?.seenAt ?? pointAt;
   const found = known
-    ? await findChanges(known)
+    ? await findChanges(known, { begins: true })
     : { files: [], hasMore: isRepositoryYounger(it.marks, pointAt) };
   const isMovedHere = known ? () => false : await lackedBy(step.point);
   const changed = new Set(found.files.map(({ rel }) => rel));
@@ -376,6 +378,7 @@ async function compareAfterKill({ files, links, marks, checkouts, running, kept,
     running: new Set(running),
     written: new Map(),
     doubtful: new Set<string>(),
+    byOthers: new Map(),
     touchedAt: new Map(),
     disks: disksBelow(look.folder),
     kept: new Map(kept),
@@ -433,6 +436,7 @@ async function listFolder(folder: string): Promise<Watched> {
     running: new Set(),
     written: new Map(),
     doubtful: new Set(),
+    byOthers: new Map(),
     kept: new Map(),
     keptBytes: 0,
     held: new Map(),
@@ -446,13 +450,16 @@ interface Found {
   hasMore: boolean;
 }
 
-/** Returns what has changed since the last comparison, and records it for the running steps. */
-function findChanges(it: Watched): Promise<Found> {
+/**
+ * Returns what has changed since the last comparison, and records it for the running steps. If another step `begins`, also
+ * returns what somebody else has changed since a step that is still being compared.
+ */
+function findChanges(it: Watched, { begins = false } = {}): Promise<Found> {
   const known = ['', ...foldersAbove(it.files.keys())];
-  return withFoldersOpen(it.folder, known, () => compareWithLast(it));
+  return withFoldersOpen(it.folder, known, () => compareWithLast(it, begins));
 }
 
-async function compareWithLast(it: Watched): Promise<Found> {
+async function compareWithLast(it: Watched, begins: boolean): Promise<Found> {
   if (await isAway(it)) return { files: [], hasMore: false };
   const earlier = { files: it.files.keys(), remade: it.remade, repositories: it.repositories };
   const seenAt = Date.now();
@@ -462,13 +469,20 @@ async function compareWithLast(it: Watched): Promise<Found> {
   const disks = disksBelow(it.folder);
   const isSwapped = amongSwappedDisks(it, disks);
   let changes: FileChange[] = [];
+  const younger: FileChange[] = [];
   const mayBeOfSteps = changedWhileRunning(it, found.files);
   for (const [rel, now] of files) {
     const was = it.files.get(rel) ?? null;
     if (isSameState(was, now)) continue;
-    if (mayBeOfSteps(rel)) changes.push({ rel, was, now });
-    else setState(files, rel, was); // no step made this: keeps the old state, so that the next step finds the change
+    const isByOthers = it.byOthers.has(rel) && isSameState(it.byOthers.get(rel) ?? null, now);
+    if (!isByOthers && mayBeOfSteps(rel)) changes.push({ rel, was, now });
+    else if (begins) younger.push({ rel, was, now });
+    else {
+      setState(files, rel, was); // no step made this: keeps the old state, so that the next step finds the change
+      it.byOthers.set(rel, now);
+    }
   }
+  if (begins) it.byOthers.clear();
   changes.push(...(await rewrittenAmong(found.files, it)));
   // with too many files only part of the folder was read, so a missing one may still exist
   for (const [rel, was] of found.complete ? it.files : [])
@@ -500,7 +514,7 @@ async function compareWithLast(it: Watched): Promise<Found> {
     delete it.wasKilled;
     dropLook(it);
   } else if (changes.length + madeMarks.length && it.note) noteLookSoon(it);
-  return { files: changes, hasMore: madeMarks.length > 0 };
+  return { files: [...changes, ...younger], hasMore: madeMarks.length > 0 };
 }
 
 /**
